@@ -69,20 +69,20 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"BLOB", "bytea", "'" + longText + longText + "'", ValueType::blob, longText + longText},
         {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string,
          "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", longestStringLength},
-        {" ", "", "2.5", ValueType::number, "2.5"},
         {"", "inet", "'10.0.1.7/8'", ValueType::string, "10.0.1.7/8", longestStringLength},
+        {" ", "", "2.5", ValueType::number, "2.5"},
         // What a column of SQLite may hold against its declaration.
         {"INTEGER", "", "''", ValueType::number, ""},
         {"DATE", "", "'2023-02-30'", ValueType::date, ""},
         {"DATE", "", "'20240102'", ValueType::date, "2024-01-02"},
         {"DATE", "", "20241302", ValueType::date, "1970-08-23"},
         {"TIMESTAMP", "", "1700000000", ValueType::dateTime, "2023-11-14 22:13:20"},
-        {"TIMESTAMP", "", "'2024-01-05 01:30 PM'", ValueType::dateTime, "2024-01-05 13:30:00"},
-        {"TIME", "", "'12:30am'", ValueType::time, "00:30:00"},
         {"TIMESTAMP", "", "-86400000000", ValueType::dateTime, "1967-04-07 00:00:00"},
         {"TIMESTAMP", "", "1700000000000000", ValueType::dateTime, "2023-11-14 22:13:20"},
         {"TIMESTAMP", "", "-62135596800", ValueType::dateTime, "0001-01-01 00:00:00"},
         {"TIMESTAMP", "", "253402300799", ValueType::dateTime, "9999-12-31 23:59:59"},
+        {"TIMESTAMP", "", "'2024-01-05 01:30 PM'", ValueType::dateTime, "2024-01-05 13:30:00"},
+        {"TIME", "", "'12:30am'", ValueType::time, "00:30:00"},
         {"TIME", "", "'1:30 PM'", ValueType::time, "13:30:00"},
         {"VARCHAR(2)", "", "'CUST-00012'", ValueType::string, "CUST-00012", 6},
         {"TEXT", "", "'a' || char(0, 98, 0)", ValueType::string, "a\uFFFDb", longestStringLength},
@@ -409,6 +409,15 @@ TEST_F(DatabaseTest, DistinctRecordsDifferInWhatIgnoresCaseElsewhere) {
     add(u"t");
     const auto distinct = [](QEQueryBuilder& query) { return query.setDistinct(true); };
     EXPECT_EQ(document->rows({u"t.name", u"t.n"}, distinct), "al|1\nAl|1\nAL|1\n");
+
+    // Of a program that has an order of its own.
+    runSqlite(folder.path("other.db"),
+              "CREATE TABLE u (name TEXT COLLATE NOCASE); INSERT INTO u VALUES ('al'), ('Al'), ('al');"
+              "PRAGMA writable_schema = ON;"
+              "UPDATE sqlite_master SET sql = replace(sql, 'NOCASE', 'RMNOCASE');");
+    document = DatabaseReport::create();
+    ASSERT_EQ(document->addFileTable(folder.text("other.db"), u"u"), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"u.name"}, distinct), "al\nAl\n");
 
     document = DatabaseReport::create();
     const ServerLogon odbc{u"qvdb_odbc.dll", {}, {u"-", folder.text("data.db"), {}, {}}, u"Driver=SQLite3"};

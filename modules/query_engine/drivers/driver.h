@@ -64,6 +64,8 @@ public:
 
     // Whether the database takes the column's texts for equal that differ in case only.
     virtual bool ignoresCase(const Sql& /*statement*/, TextView /*column*/) { return false; }
+    // What a COLLATE clause must name for the database to compare the two columns; mostly empty.
+    virtual CString collationFor(const QELink&) { return {}; }
 
     virtual std::unique_ptr<Cursor> open(const Request& request) = 0;
 

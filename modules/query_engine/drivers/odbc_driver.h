@@ -45,6 +45,9 @@ public:
     // Gives a row for the schema, table and name of a column whose collation ignores case. Empty where that
     // can't be asked.
     virtual TextView caseQuestion() const { return {}; }
+    // Gives a row with the collation that a comparison of two columns must name, for schema, table and name
+    // of each; a schema may be empty. Empty where the server compares all texts.
+    virtual TextView collationQuestion() const { return {}; }
     // False for a statement that only changes the database. It mustn't run to have its columns known.
     virtual bool mayGiveRows(TextView /*statement*/) const { return true; }
 

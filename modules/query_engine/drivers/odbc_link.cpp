@@ -1,5 +1,8 @@
 #include "query_engine/drivers/odbc_link.h"
 
+#include <chrono>
+#include <unordered_map>
+
 #include "platform/locale/locale_items.h"
 #include "query_engine/drivers/odbc_cursor.h"
 #include "query_engine/drivers/odbc_logon.h"
@@ -125,6 +128,7 @@ public:
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
     bool ignoresCase(const Sql& statement, TextView column) override;
+    CString collationFor(const QELink& link) override;
     std::unique_ptr<Cursor> open(const Request& request) override;
 
 private:
@@ -165,6 +169,8 @@ private:
     // Empty where owners are no catalogues.
     const CString ownCatalogue_ = owner_ == Owner::catalogue ? information(SQL_DATABASE_NAME) : CString();
 
+    std::unordered_map<std::u16string, CString> collations_;
+    std::chrono::steady_clock::time_point collationsEnd_;
     CString dialectLanguage_;
     std::shared_ptr<const Dialect> dialect_;
 };
@@ -441,6 +447,29 @@ bool OdbcLink::ignoresCase(const Sql& statement, TextView column) {
         question.values.push_back(
             QEValue::ofText(columnText(prepared, static_cast<SQLUSMALLINT>(place + 1), part)));
     return !firstValue(question).isNull();
+}
+
+CString OdbcLink::collationFor(const QELink& link) {
+    const auto isText = [](const QEColumn& end) { return plainType(end.field.type) == ValueType::string; };
+    Sql question = driver().collationQuestion();
+    if (question.empty() || !isText(link.from) || !isText(link.to)) return {};
+    std::u16string names;
+    for (const QEColumn* end : {&link.from, &link.to}) {
+        for (const CString& name : {end->table->schema, end->table->name, end->field.name}) {
+            question.values.push_back(QEValue::ofText(name));
+            names += name.view();
+            names += u'\0';
+        }
+    }
+    // A subreport asks for each group. Somebody may alter a column meanwhile.
+    const auto now = std::chrono::steady_clock::now();
+    if (now > collationsEnd_) {
+        collations_.clear();
+        collationsEnd_ = now + std::chrono::seconds(10);
+    }
+    const auto known = collations_.find(names);
+    if (known != collations_.end()) return known->second;
+    return collations_[names] = TextView(firstValue(question).text);
 }
 
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {

@@ -64,6 +64,16 @@ public:
         return u"SELECT 1 FROM information_schema.columns WHERE table_schema = ? AND table_name = ? AND "
                u"column_name = ? AND RIGHT(collation_name, 3) = '_ci'";
     }
+    // Two columns of one character set, each with a collation that isn't binary, are an illegal mix. The
+    // second one's collation leaves it its index.
+    TextView collationQuestion() const override {
+        return u"SELECT t.collation_name FROM information_schema.columns f JOIN information_schema.columns t "
+               u"ON f.character_set_name = t.character_set_name AND f.collation_name <> t.collation_name "
+               u"WHERE f.table_schema = COALESCE(NULLIF(?, ''), DATABASE()) AND f.table_name = ? AND "
+               u"f.column_name = ? AND t.table_schema = COALESCE(NULLIF(?, ''), DATABASE()) AND "
+               u"t.table_name = ? AND t.column_name = ? AND RIGHT(f.collation_name, 4) <> '_bin' AND "
+               u"RIGHT(t.collation_name, 4) <> '_bin'";
+    }
     // Asked where preparing the statement has shown no columns, as for a procedure.
     bool mayGiveRows(TextView statement) const override {
         constexpr TextView changes[] = {u"ALTER", u"CREATE", u"DELETE",  u"DROP",   u"GRANT",    u"INSERT",

@@ -57,6 +57,18 @@ public:
     // The driver looks into the first only, which may be the user's own.
     TextView schemasQuestion() const override { return u"SELECT unnest(current_schemas(false))"; }
     bool hasOverloads() const override { return true; }
+    // Only the database's own collation, number 100, gives way to another.
+    TextView collationQuestion() const override {
+        return u"SELECT quote_ident(nspname) || '.' || quote_ident(collname) "
+               u"FROM pg_attribute f, pg_attribute t JOIN pg_collation c ON c.oid = t.attcollation "
+               u"JOIN pg_namespace n ON n.oid = collnamespace "
+               u"WHERE f.attrelid = to_regclass(concat_ws('.', quote_ident(NULLIF(?, '')), quote_ident(?))) "
+               u"AND f.attname = ? "
+               u"AND t.attrelid = to_regclass(concat_ws('.', quote_ident(NULLIF(?, '')), quote_ident(?))) "
+               u"AND t.attname = ? "
+               u"AND f.attcollation <> t.attcollation AND f.attcollation NOT IN (0, 100) "
+               u"AND t.attcollation <> 100";
+    }
 
     void correct(QEField& field, std::uint64_t size) const override {
         // What the driver says of a text that has no limit.

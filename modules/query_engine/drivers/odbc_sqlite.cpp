@@ -1,6 +1,5 @@
 // SQLite through its ODBC driver, where a host asks for that.
 #include "query_engine/drivers/odbc_driver.h"
-#include "query_engine/drivers/sqlite_link.h"
 
 namespace varnock::engine {
 
@@ -11,7 +10,7 @@ public:
     using Dialect::Dialect;
     bool hasLooseTypes() const override { return true; }
     std::optional<Sql> distinguishing(const Term& term) const override {
-        return sqliteDialect()->distinguishing(term);
+        return u"rtrim(" + term.sql + u") COLLATE BINARY";
     }
 };
 

@@ -120,6 +120,7 @@ public:
     bool ignoresCase(const Sql& statement, TextView column) override {
         return Loan(*this, statement.isOfAuthor)->ignoresCase(statement, column);
     }
+    CString collationFor(const QELink& link) override { return Loan(*this)->collationFor(link); }
     std::unique_ptr<Cursor> open(const Request& request) override {
         return std::make_unique<Rows>(std::static_pointer_cast<LinkWithSpares>(shared_from_this()), request);
     }

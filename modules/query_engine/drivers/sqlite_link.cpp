@@ -114,6 +114,7 @@ public:
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name, QETableKind wanted) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry&) override { return {}; }
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
+    CString collationFor(const QELink& link) override;
     std::unique_ptr<Cursor> open(const Request& request) override;
     void addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) override;
 
@@ -132,6 +133,9 @@ private:
     std::unique_ptr<Rows> openRows(const Sql& statement);
     void run(const Sql& statement) { step(prepare(statement).get()); }
     bool hasUnion(const Sql& statement);
+    // Music and genealogy programs declare columns with orders that only they know.
+    bool knowsOrder(const Sql& source, TextView column);
+    bool compiles(const Sql& statement);
     std::vector<CatalogueEntry> catalogue(const Sql& condition);
 
     const std::string path_;
@@ -394,9 +398,14 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
     const auto isDeclaredNumber = [](const QEField& field) {
         return isNumericType(field.type) && !field.nativeType.empty();
     };
-    if (std::ranges::any_of(fields, isDeclaredNumber) && hasUnion(statement)) {
+    if (std::ranges::any_of(fields, isDeclaredNumber)) {
+        const Sql source = known && known->kind != QETableKind::command
+                               ? Sql(sqliteDialect()->quoted(known->name))
+                               : u"(" + statement + u")";
+        const bool isUnion = hasUnion(statement), knowsAll = compiles(u"SELECT DISTINCT * FROM " + source);
         for (QEField& field : fields) {
-            if (isNumericType(field.type)) field.nativeType.clear();
+            if (isDeclaredNumber(field) && (isUnion || (!knowsAll && !knowsOrder(source, field.name))))
+                field.nativeType.clear();
         }
     }
     // A word may stand behind numbers, such as "A-17" behind 1001. A column of numbers would lose it. Views
@@ -408,6 +417,10 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
         std::erase_if(undecided, [&](int column) {
             const int storageClass = sqlite3_column_type(prepared.get(), column);
             if (storageClass == SQLITE_NULL) return false;
+            const bool isFirst = std::erase(untyped, column) > 0;
+            if (!isFirst &&
+                (storageClass != SQLITE_TEXT || !isWord(sqlite3_column_value(prepared.get(), column))))
+                return false;
             QEField& field = fields[static_cast<std::size_t>(column)];
             field.type = typeOfSqliteValue(storageClass);
             field.length = fieldOfType(field.type).length;
@@ -417,14 +430,30 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
     for (const int column : untyped) {
         QEField& field = fields[static_cast<std::size_t>(column)];
         if (!calculatesNumber(statement.text, field.name)) continue;
-            const bool isFirst = std::erase(untyped, column) > 0;
-            if (!isFirst &&
-                (storageClass != SQLITE_TEXT || !isWord(sqlite3_column_value(prepared.get(), column))))
-                return false;
         field.type = ValueType::number;
         field.length = fieldOfType(field.type).length;
     }
     return fields;
+}
+
+bool SqliteLink::compiles(const Sql& statement) {
+    sqlite3_stmt* made = nullptr;
+    sqlite3_prepare_v2(database_.get(), toUtf8(statement.text).c_str(), -1, &made, nullptr);
+    return SqliteStatement(made) != nullptr;
+}
+
+bool SqliteLink::knowsOrder(const Sql& source, TextView column) {
+    const CString name = sqliteDialect()->quoted(column);
+    return compiles(u"SELECT " + name + u" = " + name + u" FROM " + source);
+}
+
+CString SqliteLink::collationFor(const QELink& link) {
+    const auto held = lockForJob(lock_);
+    const auto isKnown = [&](const QEColumn& end) {
+        return end.table->kind == QETableKind::command ||
+               knowsOrder(sqliteDialect()->quoted(end.table->name), end.field.name);
+    };
+    return isKnown(link.from) && isKnown(link.to) ? u"" : u"NOCASE";
 }
 
 void SqliteLink::addTextRules(const QETextRules& rules) {

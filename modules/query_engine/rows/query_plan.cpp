@@ -89,6 +89,11 @@ Sql valueInJoin(const SqlWriter& joining, const QEColumn& column, const CString&
            joining.column(column) + u" END";
 }
 
+bool joinsDayWithMoment(const QELink& link) {
+    return std::minmax({link.from.field.type, link.to.field.type}) ==
+           std::pair(ValueType::date, ValueType::dateTime);
+}
+
 // The store compares moments as texts. Where links join dates with date-times, all linked dates have a time.
 void addTimesToLinkedDates(std::vector<QEField>& columns, const QEQuery& query, const QETablePtr& table) {
     if (std::ranges::none_of(query.links, joinsDayWithMoment)) return;
@@ -126,7 +131,15 @@ void joinTextsAsServersDo(SqlWriter& joining, const QEQuery& query, const std::v
     for (const QELink& link : query.links) {
         if (link.comparison == QELinkOperator::equal && query.textRules &&
             databaseOf(link.from) == databaseOf(link.to) && ignoresCase(link.from) && ignoresCase(link.to))
-            joining.joinWithoutCase(link);
+            joining.compareBy(link, u"report_order_nocase");
+    }
+}
+
+void nameCollations(SqlWriter& writer, Link& database, const std::vector<QELink>& links) {
+    for (const QELink& link : links) {
+        if (writer.standsAlone(*link.from.table) || writer.standsAlone(*link.to.table)) continue;
+        if (CString collation = database.collationFor(link); !collation.empty())
+            writer.compareBy(link, std::move(collation));
     }
 }
 
@@ -171,6 +184,7 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         SqlWriter writer(*dialect, form);
         for (const QETablePtr& table : tables)
             nameSharedColumns(writer, *links.front(), *table, query.arguments);
+        nameCollations(writer, *links.front(), query.links);
         request_.byName =
             std::ranges::any_of(tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
         if (!request_.byName || (tables.size() == 1 && takesRowsAsTheyAre(query))) {

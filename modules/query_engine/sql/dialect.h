@@ -61,8 +61,9 @@ public:
 
     // In the list of columns.
     virtual Sql selected(const Term& term) const { return term.sql; }
-    // What dates and date-times have in common, where the database would compare them as texts.
-    virtual std::optional<Sql> moment(const Sql& /*column*/) const { return {}; }
+    // What a link compares of the column, where the database would refuse to compare it with the other one as
+    // it is, or would do so in another way than reports.
+    virtual std::optional<Sql> linked(const Term&, const QEField& /*other*/) const { return {}; }
     // Stands beside a text in distinct rows, and differs where the column's collation takes for equal what
     // the report shows as different.
     virtual std::optional<Sql> distinguishing(const Term&) const { return {}; }

@@ -28,7 +28,7 @@ Sql postgresText(const Term& term) {
 }
 
 Sql postgresTextAsRead(const Term& term) {
-    // The server has no text for a moment without an end.
+    // The server has no text for an infinite moment.
     if (term.isFolded()) {
         return u"CASE " + term.sql +
                u" WHEN 'infinity' THEN '9999/12/31 23:59:59.00' WHEN '-infinity' THEN "
@@ -231,8 +231,8 @@ Sql PostgresDialect::roughly(const Term& term, const QEBound& low, const QEBound
     const bool isOneUuid = term.operand.field().nativeType == u"uuid" && low.value == high.value &&
                            low.value.kind == QEValue::Kind::text && isUuid(low.value.text);
     if (isOneUuid) return term.sql + u" = CAST(" + write(low.value) + u" AS uuid)";
-    constexpr int day = 86400;
     if (!hasZone(term)) return {};
+    constexpr int day = 86400;
     Sql test;
     const auto add = [&](const QEBound& bound, int seconds, TextView sign) {
         if (!bound.value.isMoment()) return;
@@ -246,6 +246,17 @@ Sql PostgresDialect::roughly(const Term& term, const QEBound& low, const QEBound
 
 Sql PostgresDialect::openEnd(const Term& term) const {
     return isBinary(term) ? postgresNumber(term) + u" < 'NaN'" : Sql();
+}
+
+// The server has no "=" for a text and a UUID, a number and money, or two documents, and that of boxes
+// compares their areas. What is safe stays as it is, for its indexes.
+std::optional<Sql> PostgresDialect::linked(const Term& term, const QEField& other) const {
+    static constexpr TextView texts[] = {u"bpchar", u"char", u"citext", u"name", u"uuid"};
+    const CString& native = term.operand.field().nativeType;
+    const bool isAlike = native == other.nativeType &&
+                         (!term.isText() || std::ranges::find(texts, TextView(native)) != std::end(texts));
+    if (isAlike || holdsDays(term) || plainType(term.operand.type) == ValueType::time) return {};
+    return isNumericType(term.operand.type) ? postgresNumber(term) : selected(term);
 }
 
 // Binary numbers that are equal for the report may differ in their last bits.

@@ -38,6 +38,7 @@ public:
     TextView direction(bool descending) const override {
         return descending ? u" DESC NULLS LAST" : u" NULLS FIRST";
     }
+    std::optional<Sql> linked(const Term& term, const QEField& other) const override;
     Sql key(const Term& term) const override;
     Sql summary(const Term& term, QESummary operation) const override;
 

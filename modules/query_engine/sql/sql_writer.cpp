@@ -119,11 +119,6 @@ std::vector<QETablePtr> tablesOf(const QEQuery& query) {
     return tables;
 }
 
-bool joinsDayWithMoment(const QELink& link) {
-    return std::minmax({link.from.field.type, link.to.field.type}) ==
-           std::pair(ValueType::date, ValueType::dateTime);
-}
-
 CString storedTableName(std::size_t place) {
     return u"rows" + integerText(static_cast<std::int64_t>(place));
 }
@@ -175,28 +170,36 @@ Sql SqlWriter::valueOf(const QEOperand& operand) const {
     return place == places_.end() ? u"(" + checkedText(text, dialect_) + u")" : place->second;
 }
 
+std::optional<Sql> SqlWriter::linked(const Sql& value, const QEColumn& column, const QEColumn& other) const {
+    const QEOperand operand{column, nullptr, QESummary::none, column.field.type, column.field.length};
+    return dialect_.linked({value, operand, true}, other.field);
+}
+
 Sql SqlWriter::linkCondition(const QELink& link, bool areCopies) const {
     Sql from = column(link.from), to = column(link.to);
-    if (std::ranges::find(linksWithoutCase_, &link) != linksWithoutCase_.end())
-        from += u" COLLATE report_order_nocase";
-    // Copied days have a time.
-    if (!areCopies && joinsDayWithMoment(link)) {
-        from = dialect_.moment(from).value_or(from);
-        to = dialect_.moment(to).value_or(to);
+    // Copies hold what reports compare.
+    if (!areCopies) {
+        from = linked(from, link.from, link.to).value_or(from);
+        to = linked(to, link.to, link.from).value_or(to);
+    }
+    if (const auto own = collations_.find(&link); own != collations_.end()) {
+        from += u" COLLATE " + own->second;
+        // SQLite may turn the two round, and look for the order of the other one.
+        if (dialect_.asksReport()) to += u" COLLATE " + own->second;
     }
     return from + comparisonSign(link.comparison) + to;
 }
 
-Sql SqlWriter::joinMoments(const QELink& link, const QETablePtr& joined, const Sql& rows, TextView words,
-                           Sql& text) const {
+Sql SqlWriter::joinValues(const QELink& link, const QETablePtr& joined, const Sql& rows, TextView words,
+                          Sql& text) const {
     const bool isFrom = link.from.table == joined;
-    const Sql own = column(isFrom ? link.from : link.to), other = column(isFrom ? link.to : link.from);
-    const Sql moments = dialect_.quoted(u"{" + joined->alias + u"}");
+    const QEColumn &own = isFrom ? link.from : link.to, &other = isFrom ? link.to : link.from;
+    const Sql name = column(own), values = dialect_.quoted(u"{" + joined->alias + u"}");
     // With a limit, SQLite works them out once.
-    text += words + (u"(SELECT v, " + *dialect_.moment(u"v") + u" AS moment FROM (SELECT DISTINCT " + own +
-                     u" AS v FROM " + rows + u" WHERE " + own + u" IS NOT NULL) LIMIT -1 OFFSET 0) " +
-                     moments + u" ON " + moments + u".moment = " + *dialect_.moment(other));
-    return own + u" = " + moments + u".v";
+    text += words + (u"(SELECT v, " + *linked(u"v", own, other) + u" AS compared FROM (SELECT DISTINCT " +
+                     name + u" AS v FROM " + rows + u" WHERE " + name + u" IS NOT NULL) LIMIT -1 OFFSET 0) " +
+                     values + u" ON " + values + u".compared = " + *linked(column(other), other, own));
+    return name + u" = " + values + u".v";
 }
 
 SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) const {
@@ -224,10 +227,12 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
             u" " + dialect_.quoted(table.alias);
         Sql conditions;
         for (const QELink* link : step.links) {
-            // Beside other links, these narrow the rows.
-            const bool joinsMoments = !fromCopies && step.links.size() == 1 && joinsDayWithMoment(*link) &&
-                                      link->comparison == QELinkOperator::equal && dialect_.moment({});
-            const Sql condition = joinsMoments ? joinMoments(*link, step.table, rows, step.words, text)
+            // SQLite alone knows no way but an index to find what equals a value. Beside other links, these
+            // narrow the rows.
+            const bool joinsByValue = !fromCopies && step.links.size() == 1 && dialect_.asksReport() &&
+                                      link->comparison == QELinkOperator::equal &&
+                                      linked({}, link->from, link->to);
+            const Sql condition = joinsByValue ? joinValues(*link, step.table, rows, step.words, text)
                                                : linkCondition(*link, fromCopies);
             conditions.add(
                 mayBeginWrongly && step.words == innerJoin ? dialect_.rare(condition, u"0.1") : condition,
@@ -280,7 +285,10 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
             const Sql summary = dialect_.summary(term, field.summary);
             columns.add(field.picksValue() ? asField(summary) : summary);
         } else if (!isGrouped) {
-            columns.add(dialect_.selected(term));
+            // SQLite needs to know the order of what is distinct, and other programs declare orders of their
+            // own.
+            const bool namesOrder = query.distinct && term.isText() && dialect_.asksReport();
+            columns.add(dialect_.selected(term) + (namesOrder ? u" COLLATE BINARY" : u""));
         } else {
             // A key needn't be a value of the field; one of those that share it stands for the group.
             columns.add(

@@ -18,8 +18,6 @@ std::vector<QETablePtr> tablesOf(const QEQuery& query);
 // place.
 CString storedTableName(std::size_t place = 0);
 
-bool joinsDayWithMoment(const QELink& link);
-
 struct SelectStatement : Sql {
     // The place in the text behind the WHERE clause; 0 where it has none.
     std::size_t conditionsEnd = 0;
@@ -42,8 +40,8 @@ public:
     void placeExpression(const QEExpression& expression, Sql place) {
         places_[expression.text] = std::move(place);
     }
-    // The link of copies then joins texts that differ in case only.
-    void joinWithoutCase(const QELink& link) { linksWithoutCase_.push_back(&link); }
+    // The link then compares by this collation.
+    void compareBy(const QELink& link, CString collation) { collations_[&link] = std::move(collation); }
     // Queries of one table then give one row: that of nulls which an outer join has where it finds none.
     void readMissingRow() { readsMissingRow_ = true; }
 
@@ -63,11 +61,13 @@ private:
     struct JoinedTables : Sql {
         bool nestsJoins = false;
     };
+    // What the link to `other` compares of a value of the column; none for the value itself.
+    std::optional<Sql> linked(const Sql& value, const QEColumn& column, const QEColumn& other) const;
     Sql linkCondition(const QELink& link, bool areCopies) const;
-    // Joins the moments of the column that the link joins, so that an index still serves that column. `rows`
-    // are those of its table; the answer is the condition on them.
-    Sql joinMoments(const QELink& link, const QETablePtr& joined, const Sql& rows, TextView words,
-                    Sql& text) const;
+    // Joins the values of the column that the link joins, each with what is compared of it, so that an index
+    // still serves that column. `rows` are those of its table; the answer is the condition on them.
+    Sql joinValues(const QELink& link, const QETablePtr& joined, const Sql& rows, TextView words,
+                   Sql& text) const;
     JoinedTables from(const QEQuery& query, bool fromCopies) const;
     Sql valueOf(const QEOperand& operand) const;
 
@@ -76,7 +76,7 @@ private:
     ValueWriter write_;
     std::unordered_map<const QETable*, std::vector<CString>> columnNames_;
     std::unordered_map<CString, Sql> places_;
-    std::vector<const QELink*> linksWithoutCase_;
+    std::unordered_map<const QELink*, CString> collations_;
     bool readsMissingRow_ = false;
 };
 

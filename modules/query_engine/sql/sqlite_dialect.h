@@ -19,13 +19,7 @@ public:
     TextView withoutRows() const override { return {}; }
 
     Sql selected(const Term& term) const override;
-    // What isn't a moment for the report may still join its like.
-    std::optional<Sql> moment(const Sql& column) const override {
-        return u"coalesce(report_datetime(" + column + u"), " + column + u")";
-    }
-    std::optional<Sql> distinguishing(const Term& term) const override {
-        return u"rtrim(" + term.sql + u") COLLATE BINARY";
-    }
+    std::optional<Sql> linked(const Term& term, const QEField& other) const override;
     Sql nullable(const Term& term) const override;
     std::optional<Sql> comparable(const Term& term) const override;
     std::optional<Sql> orderAgainst(const Term& term, const QEValue& value,
