@@ -399,8 +399,10 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
         return isNumericType(field.type) && !field.nativeType.empty();
     };
     if (std::ranges::any_of(fields, isDeclaredNumber)) {
-        const Sql source = known && known->kind != QETableKind::command
-                               ? Sql(sqliteDialect()->quoted(known->name))
+        // In a statement around it, the order of each column would stop all others.
+        constexpr std::u16string_view start = u"SELECT * FROM ";
+        const Sql source = statement.text.starts_with(start)
+                               ? Sql(TextView(statement.text).substr(start.size()))
                                : u"(" + statement + u")";
         const bool isUnion = hasUnion(statement), knowsAll = compiles(u"SELECT DISTINCT * FROM " + source);
         for (QEField& field : fields) {

@@ -321,6 +321,18 @@ TEST_F(ColumnTypes, OfPostgreSql) {
         });
 }
 
+TEST_F(ColumnTypes, AreHandedOutAlsoWhereNamesDifferInCaseAlone) {
+    sharedPostgresCluster().run(
+        "CREATE TABLE reserved (\"Order\" text, \"order\" text); INSERT INTO reserved VALUES ('O', 'o');");
+    const Report report = application.NewReport().DisplayProgressDialog(false);
+    tablesOf(report).Add("reserved", omitted, omitted, omitted, "qvdb_odbc.dll", PostgresCluster::dataSource,
+                         omitted, PostgresCluster::database, PostgresCluster::user,
+                         PostgresCluster::password);
+    show(report, "D", {"{reserved.Order}", "{reserved.order}"});
+    const auto cells = report.GetNextRows(1, 1).result.as<std::vector<std::string>>();
+    EXPECT_THAT(cells, testing::ElementsAre("O", "o"));
+}
+
 TEST_F(ColumnTypes, OfMariaDb) {
     const MariaDbServer& server = sharedMariaDbServer();
     server.run("CREATE DATABASE types CHARACTER SET utf8mb4;");
