@@ -368,6 +368,7 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"each reader sees only their records", eachReaderSeesOnlyTheirRecords, true},
                             {"other types bring no other records", otherTypesBringNoOtherRecords, true},
                             {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true},
+                            {"pages name their first record", pagesNameTheirFirstRecord, true},
                             {"what passes leaves no height", whatPassesLeavesNoHeight, true},
                             {"records stand clear", recordsStandClear, true}};
 

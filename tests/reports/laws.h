@@ -19,6 +19,7 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial);
 void otherTypesBringNoOtherRecords(Trial& trial);
 
 // Of pages (page_laws.cpp).
+void pagesNameTheirFirstRecord(Trial& trial);
 void whatPassesLeavesNoHeight(Trial& trial);
 void recordsStandClear(Trial& trial);
 

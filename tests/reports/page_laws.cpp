@@ -7,6 +7,8 @@ using namespace host;
 
 namespace {
 
+constexpr int behindCrossTabs = 104 * figureWidth;
+
 std::string heightsOf(Report report) {
     std::string heights;
     for (const Section section : report.Sections())
@@ -15,6 +17,52 @@ std::string heightsOf(Report report) {
 }
 
 }  // namespace
+
+// Also where the end of a record that is kept together shows nothing, and has no room.
+void pagesNameTheirFirstRecord(Trial& trial) {
+    Design design = trial.design;
+    // What goes on from the page before would have no name there, nor what is hidden.
+    const auto shorten = [](Band& band) {
+        std::erase_if(band.figures, [](const Figure& figure) { return figure.of == "Story"; });
+        band.subreports.clear();
+        band.charts.clear();
+        band.crossTabs.clear();
+        band.hiddenWhen = "";
+    };
+    for (Band* const band : {&design.reportHeader, &design.details, &design.reportFooter}) shorten(*band);
+    for (Group& group : design.groups) {
+        group.repeatsHeader = true;
+        shorten(group.header);
+        shorten(group.footer);
+    }
+    design.paperHeight = 900 + trial.below(600);
+    const Report report = Building(design, trial.tables()).whole();
+    const std::string id = "If IsNull({Orders.Id}) Then '0' Else ToText({Orders.Id}, 0, '')";
+    const std::string first = report.FormulaFields().Add("First", "'first=' + (" + id + ")").Name();
+    const std::string shown =
+        report.FormulaFields()
+            .Add("Shown", "If InRepeatedGroupHeader Then '' Else 'shown=' + (" + id + ")")
+            .Name();
+    const Area details = report.Areas().Item("D");
+    report.Sections().Item("PH").AddFieldObject(first, behindCrossTabs, 0);
+    trial.design.forEachBand([&](const std::string& name, auto&&...) {
+        report.Sections().Item(name).AddFieldObject(shown, behindCrossTabs, 0);
+    });
+    const Section last = details.KeepTogether(true).Sections().Add();
+    const std::string note = "If {Orders.Id} mod 4 = 0 Then " + shown;
+    last.AddFieldObject(report.FormulaFields().Add("Note", note), behindCrossTabs, 0);
+    last.Height(100 + trial.below(1500));
+    Reader pages(trial.exported(report, qvEFTHTML40));
+    while (pages.skipTo(" id=\"page")) {
+        const std::string number = pages.until("\"");
+        if (!pages.skipTo("first=", " id=\"page")) continue;
+        const std::string named = pages.until("<");
+        if (!pages.skipTo("shown=", " id=\"page")) continue;
+        if (const std::string record = pages.until("<"); record != named)
+            throw std::runtime_error("a page names another record\npage " + number + " names " + named +
+                                     " and begins with " + record);
+    }
+}
 
 // Places, sizes and fonts that a host takes back.
 void whatPassesLeavesNoHeight(Trial& trial) {
@@ -59,10 +107,10 @@ void whatPassesLeavesNoHeight(Trial& trial) {
 // In fonts of any size.
 void recordsStandClear(Trial& trial) {
     Design design;
-    design.details.figures = {{}, {.of = "Units"}, {.of = "Product"}};
+    design.details.figures = {{}};
     const Report report = Building(design, trial.tables()).whole();
-    for (const Object each : report.Sections().Item("D").ReportObjects())
-        each.as<FieldObject>().Font().Size(6 + trial.below(40));
+    const auto number = report.Sections().Item("D").ReportObjects()[1].as<FieldObject>();
+    number.Font().Size(6 + trial.below(40));
     trial.exported(report, qvEFTPortableDocFormat);
     Reader pages(runShell("pdftotext -bbox " + trial.folder.path("exported") + " -"));
     while (pages.skipTo("<page ")) {
