@@ -407,6 +407,27 @@ TEST(Selections, ChooseAmongTheRecordsOfAFileUnlessThoseWereReadByAnotherOne) {
     EXPECT_TRUE(sameRows(rows(), expected("Id < 70")));
 }
 
+TEST(Formulas, OfAFileSeeTheDayOfTheNextRunUnlessAHostHasGivenOne) {
+    for (const bool isGiven : {false, true}) {
+        SalesReport sales(20, 0);
+        sales.addFormula(u"Age", u"CurrentDate - {Orders.Day}");
+        sales.show(sales.total(0, u"@Age"), sales.footer(0));
+        const auto ages = [&] {
+            return walk(sales.runToEnd(), {&sales.field(u"@Age"), &sales.total(0, u"@Age")});
+        };
+        const auto expected = [&](const std::string& today) {
+            const std::string age = "julianday(" + today + ") - julianday(Day)";
+            return sales.query("SELECT " + money(age) + ", " + money("sum(" + age + ") OVER ()") +
+                               " FROM Orders");
+        };
+        sales.document->setPrintDate(makeDayNumber(2024, 12, 31), isGiven);
+        EXPECT_TRUE(sameRows(ages(), expected("'2024-12-31'")));
+        sales.saveWithData();
+        ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
+        EXPECT_TRUE(sameRows(ages(), expected(isGiven ? "'2024-12-31'" : "date('now', 'localtime')")));
+    }
+}
+
 TEST(Selections, FailWhereAnSqlExpressionHasAnotherType) {
     SalesReport sales(20, 0);
     RDSQLExpressionFieldDefinition* expression = nullptr;

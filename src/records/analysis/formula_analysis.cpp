@@ -110,11 +110,9 @@ private:
         return textOrderChanged_ && field.dependsOnStringComparison();
     }
 
-    // A file doesn't say which date its values were made with. They stay, unless the host has given one.
-    bool mayHaveOtherPresent(const AnalysisFormulaFieldItem& item) const {
-        const RDReportDocument* document = state_.context->getDocument();
-        return !item.hasCode() && item.formula()->facts().usesCurrentDateTime && document &&
-               document->rootReport().isPrintDateSet();
+    // In a report that was opened, formulas see the present of its next run, as the page does.
+    static bool hasOtherPresent(const AnalysisFormulaFieldItem& item) {
+        return !item.hasCode() && item.formula()->facts().usesCurrentDateTime;
     }
 
     void checkCustomFunctions() {
@@ -148,7 +146,7 @@ private:
         for (RDFormulaFieldDefinition* formula : formulas_) {
             const EvaluationTime time = timeOf(*formula);
             const auto isSame = [&](const AnalysisFormulaFieldItem& item) {
-                return !item.isChanged() && !comparesOtherwise(*formula) && !mayHaveOtherPresent(item);
+                return !item.isChanged() && !comparesOtherwise(*formula) && !hasOtherPresent(item);
             };
             AnalysisFormulaFieldItem* item = findItem(seen_.formulasAt(time), *formula);
             if (item && isSame(*item)) {
