@@ -43,6 +43,8 @@ TEST_F(Formulas, CalculateByPrecedence) {
         {"true and false or true", "true"},
         {"5 > 3 = true", "true"},
         {"657353.0384326564 = 657353.038432656", "true"},
+        {"1.101 + 2.202 - 3.303 = 0 and 100.005 - 96.702 = 3.303", "true"},
+        {"Sum([1.101, 2.202, -3.303]) = 0", "true"},
         {"1 = 1 eqv 2 = 3", "false"},
         {"\"a\" & 1", "\"a1.00\""},
         {"'it''s'", "\"it's\""},
@@ -65,6 +67,7 @@ TEST_F(Formulas, TakeANumberThatIsNearlyWholeForWhole) {
          {"Int((start + n / 24 - start) * 24) <> n", "start + n / 1440 <> DateAdd('n', n, start)",
           "Time(0, 0, 0) + (start + n / 86400 - start) * 86400 <> TimeSerial(0, 0, n)",
           "Remainder((start + n / 1440 - start) * 24, n / 60) <> 0",
+          "7000.0001 + n / 1000 - 7000 <> n / 1000 + 0.0001",
           "Truncate(7000 + n / 1000, 3) * 1000 <> 7000000 + n",
           "Round(7000 + (n + 0.5) / 1000, 3) * 1000 <> 7000001 + n"})
         EXPECT_EQ(valueOf(fromUtf8(countWrong(test))), number(0)) << test;

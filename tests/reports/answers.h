@@ -4,6 +4,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <memory>
 
@@ -52,6 +53,8 @@ public:
         sqlite3_open(file.c_str(), &opened);
         database_.reset(opened);
         sqlite3_create_collation(opened, "report", SQLITE_UTF8, nullptr, &compare);
+        sqlite3_create_window_function(opened, "sum", 1, SQLITE_UTF8, nullptr, &addUp<1>, &answerSum,
+                                       &answerSum, &addUp<-1>, nullptr);
         run("PRAGMA synchronous = OFF; BEGIN; " + rows(design) + "COMMIT");
         // Each record with its groups, of which g1, g2 and so on are the places. Those that aren't shown
         // count in the totals around them, and so are only missing in `r`.
@@ -87,7 +90,7 @@ public:
         if (design.selectsGroups()) {
             records = fill("SELECT *, sum($) OVER (PARTITION BY g$) AS size FROM ($)", sqlOf(design.largest),
                            design.largestIn, records);
-            kept += " AND size > 5";
+            kept += fill(" AND size > $", design.above);
         }
         run("CREATE TEMP TABLE every AS " + records);
         for (const Sorting& sorting : design.sorting)
@@ -103,7 +106,7 @@ public:
         std::string sql =
             R"(CREATE TABLE "Customers" ("CustomerId" INTEGER, "Name" VARCHAR(40), "Region" VARCHAR(40));)"
             R"(CREATE TABLE "Orders" ("Id" INTEGER, "Customer" INTEGER, "Product" VARCHAR(40), "Day" DATE, "Units" INTEGER, )"
-            R"("Price" DECIMAL(8,2));)";
+            R"("Price" DECIMAL(12,6));)";
         for (int id = 1; const Customer& row : design.customers)
             sql += insert("Customers", id++, literal(row.name), literal(row.region));
         for (int id = 1; const Order& row : design.orders) {
@@ -333,6 +336,21 @@ private:
         const bool isWhole = amount.total == "count" || amount.total == "distinct";
         return valueIn(depth, fill("CASE WHEN $ IS NOT NULL THEN CAST($ AS $) END", total, share,
                                    isWhole ? "INTEGER" : "REAL"));
+    }
+    // That of SQLite leaves something of 1.1 + 2.2 - 3.3.
+    struct Sum {
+        std::int64_t count, millionths;
+    };
+    template <int sign>
+    static void addUp(sqlite3_context* context, int, sqlite3_value** value) {
+        if (sqlite3_value_type(*value) == SQLITE_NULL) return;
+        auto* const sum = static_cast<Sum*>(sqlite3_aggregate_context(context, sizeof(Sum)));
+        sum->count += sign;
+        sum->millionths += sign * std::llround(sqlite3_value_double(*value) * 1e6);
+    }
+    static void answerSum(sqlite3_context* context) {
+        const auto* const sum = static_cast<const Sum*>(sqlite3_aggregate_context(context, 0));
+        if (sum && sum->count > 0) sqlite3_result_double(context, static_cast<double>(sum->millionths) / 1e6);
     }
     static int compare(void*, int leftSize, const void* left, int rightSize, const void* right) {
         const std::string_view first(static_cast<const char*>(left), static_cast<std::size_t>(leftSize));

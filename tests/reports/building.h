@@ -84,7 +84,7 @@ public:
             add("group selection",
                 [this](bool isThere) {
                     const std::string sum = totalIn(design_.largestIn, "sum", design_.largest);
-                    report.GroupSelectionFormula(isThere ? sum + " > 5" : "");
+                    report.GroupSelectionFormula(isThere ? sum + " > " + std::to_string(design_.above) : "");
                 },
                 {design.largestIn});
         if (design.countsPages)

@@ -123,7 +123,8 @@ struct Design {
     std::string selection;    // one of `selections`
     std::string instead;      // that which takes its place for a while
     std::vector<Group> groups;
-    std::string largest = "";      // only those groups in which the sum of this column is above 5
+    std::string largest = "";      // only those groups in which the sum of this column
+    int above = 5;                 // is above this
     int largestIn = 1;             // the level of these groups
     std::vector<Sorting> sorting;  // before the number of the record
     Band reportHeader, details, reportFooter;
@@ -135,9 +136,9 @@ struct Design {
 
     using Members =
         List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct, &Design::selection,
-             &Design::instead, &Design::groups, &Design::largest, &Design::largestIn, &Design::sorting,
-             &Design::reportHeader, &Design::details, &Design::reportFooter, &Design::countsPages,
-             &Design::alert, &Design::locale, &Design::paperHeight, &Design::chance>;
+             &Design::instead, &Design::groups, &Design::largest, &Design::above, &Design::largestIn,
+             &Design::sorting, &Design::reportHeader, &Design::details, &Design::reportFooter,
+             &Design::countsPages, &Design::alert, &Design::locale, &Design::paperHeight, &Design::chance>;
 
     bool selectsGroups() const { return !largest.empty() && largestIn <= static_cast<int>(groups.size()); }
     // With its name, its group from 1, or 0, and the number of its first figure.
@@ -194,7 +195,8 @@ inline constexpr Word columns[] = {
     {"Name", "{Customers.Name}", "Name", Word::text, true},
     {"Region", "{Customers.Region}", "Region", Word::text, true},
     // Amounts that differ only by the rounding of a multiplication are the same.
-    {"Cost", "{Orders.Units} * {Orders.Price}", "round(Units * Price, 4)"},
+    {"Cost", "{Orders.Units} * {Orders.Price}", "round(Units * Price, 6)"},
+    {"Rest", "{Orders.Price} - {Orders.Units} * 1.1012", "round(Price - Units * 1.1012, 6)"},
     {"Known", "If IsNull({Orders.Units}) Then -1 Else {Orders.Units}", "coalesce(Units, -1)"},
     {"Year", "Year({Orders.Day})", "CAST(strftime('%Y', Day) AS INTEGER)"},
     {"Initial", "Left({Orders.Product}, 1)", "substr(Product, 1, 1)", Word::text},
@@ -217,6 +219,8 @@ inline constexpr Word selections[] = {
     {"dear or late", "{Orders.Price} > 10 or {Orders.Day} >= Date(2024, 3, 1)",
      "Price > 10 OR (Price IS NOT NULL AND Day >= '2024-03-01')"},
     {"even", "{Orders.Id} mod 2 = 0", "Id % 2 = 0"},
+    {"exact", "{Orders.Price} - {Orders.Units} * 1.1012 = 0.0305",
+     "round(Price - Units * 1.1012, 6) = 0.0305"},
     {"few", "{?Most} >= {Orders.Units}", "Units <= 5"},
     {"many", "{?Most} > 3", "1"},
     {"again", "InRepeatedGroupHeader", "0", Word::number, false, true},

@@ -16,8 +16,8 @@ public:
         if (oneIn(3)) locale_ = made.locale = any(locales);
         for (int count = below(4); count > 0; --count) made.customers.push_back({text(), text()});
         for (int count = below(oneIn(4) ? 30 : 8); count > 0; --count) {
-            made.orders.push_back({maybe(1 + below(4)), text(), maybe(day()), maybe(below(12) - 2),
-                                   maybe(below(4000) / 100.0), oneIn(8)});
+            made.orders.push_back(
+                {maybe(1 + below(4)), text(), maybe(day()), maybe(below(12) - 2), maybe(price()), oneIn(8)});
         }
         // An SQL expression has the type of its first value.
         made.orders.insert(made.orders.begin(), {1, "apple", day(), 1 + below(9), 12.5});
@@ -59,6 +59,7 @@ public:
         settle(made.reportHeader, made.reportFooter);
         if (!made.groups.empty() && oneIn(6)) {
             made.largest = column(Word::number);
+            if (oneIn(2)) made.above = 0;
             made.largestIn = 1 + below(static_cast<int>(groups_));
         }
         made.countsPages = oneIn(6);
@@ -97,6 +98,9 @@ private:
     }
     std::string selection() {
         return any(selections, [](const Word& word) { return !word.isLate; }).name;
+    }
+    double price() {
+        return oneIn(2) ? below(4000) / 100.0 : ((below(12) - 2) * 11012 + below(2) * 305) / 10000.0;
     }
     std::string day() {
         const auto two = [&](int first, int count) {

@@ -198,6 +198,25 @@ TEST_F(Reports, ChartsOfCancelledPagesAreMadeAnew) {
                 .chance = 3});
 }
 
+TEST_F(Reports, AddUpAndCompareDecimalsAsTheyAreWritten) {
+    const Band sum{.figures = {{.of = "Price", .total = "sum"}}};
+    expectLaws({.orders = {{.product = "apple", .price = 1.101},
+                           {.product = "apple", .price = 2.202},
+                           {.product = "apple", .price = -3.303},
+                           {.product = "café", .price = 12.345678},
+                           {.product = "café", .price = 0.000001},
+                           {.product = "café", .price = -12.345679},
+                           {.price = 1}},
+                .groups = {{.footer = sum}},
+                .largest = "Price",
+                .above = 0});
+    std::vector<Order> orders;
+    for (int units = 1; units < 40; ++units)
+        orders.push_back({.units = units, .price = (units * 11012 + 305) / 10000.0});
+    expectLaws({.orders = orders, .selection = "exact", .details = sum, .reportFooter = sum});
+    expectLaws({.orders = orders, .groups = {{.by = "Rest", .footer = sum}}});
+}
+
 TEST_F(Reports, TotalsStayWhenNoGroupIsLeft) {
     const Band band{
         .figures = {{.of = "Units", .total = "sum"}, {.of = "Units", .total = "count", .ofGroup = 0}},

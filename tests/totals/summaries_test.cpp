@@ -132,7 +132,8 @@ TEST(Summaries, AddManyValuesOfThreeDecimalsWithoutARemainder) {
         run.addOrder(u"N", nullptr, i + 0.123);
         run.addOrder(u"S", nullptr, -(5001 - i) - 0.123);
     }
-    EXPECT_EQ(TotalledReport::describe(*run.total()), "0 (N 1.25031e+07, S -1.25031e+07)");
+    for (const double amount : {1.101, 2.202, -3.303}) run.addOrder(u"W", nullptr, amount);
+    EXPECT_EQ(TotalledReport::describe(*run.total()), "0 (N 1.25031e+07, S -1.25031e+07, W 0)");
 }
 
 TEST(Summaries, RankThousandsOfValuesInAnyOrder) {

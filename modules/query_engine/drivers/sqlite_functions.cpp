@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "platform/base/decimal_sum.h"
 #include "platform/base/exact_number.h"
 #include "platform/text/code_page.h"
 #include "query_engine/values.h"
@@ -146,29 +147,17 @@ void reportWithin(sqlite3_context* context, sqlite3_value** arguments) {
 // SQLite hands it out filled with zeros.
 struct RunningSummary {
     double count;
-    double sum;   // in ten-thousandths
-    double lost;  // what the additions have rounded away
+    DecimalSum total;  // of the values times 100, as the report has them
     double mean;
     double squares;  // of the distances from the mean
 };
-
-// Amounts with no more than four decimals are whole numbers then, and add up exactly: 0.3 - 0.1 - 0.2 is 0.
-double tenThousandthsOf(double value) {
-    const double scaled = value * 1e4;
-    const double whole = std::nearbyint(scaled);
-    return whole / 1e4 == value ? whole : scaled;
-}
 
 void addToSummary(sqlite3_context* context, sqlite3_value** arguments) {
     if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
     auto* state = static_cast<RunningSummary*>(sqlite3_aggregate_context(context, sizeof(RunningSummary)));
     if (!state) return sqlite3_result_error_nomem(context);
     const double value = sqlite3_value_double(arguments[0]);
-    const double added = tenThousandthsOf(value);
-    const double sum = state->sum + added;
-    state->lost +=
-        std::abs(state->sum) >= std::abs(added) ? state->sum - sum + added : added - sum + state->sum;
-    state->sum = sum;
+    state->total.add(value * 100);
     const double distance = value - state->mean;
     state->mean += distance / ++state->count;
     state->squares += distance * (value - state->mean);
@@ -180,8 +169,7 @@ void finishSummary(sqlite3_context* context) noexcept {
     const auto* state = static_cast<RunningSummary*>(sqlite3_aggregate_context(context, 0));
     if (!state) return;
     if (operation == sum || operation == average) {
-        const double total =
-            roundToExactDigits((std::isfinite(state->sum) ? state->sum + state->lost : state->sum) / 1e4);
+        const double total = roundToExactDigits(state->total.value() / 100);
         return sqlite3_result_double(context, operation == sum ? total : total / state->count);
     }
     const double divisor =

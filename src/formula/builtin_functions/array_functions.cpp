@@ -6,6 +6,7 @@
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/comparison.h"
 #include "formula/evaluator/evaluator.h"
+#include "platform/base/decimal_sum.h"
 
 namespace varnock {
 
@@ -18,11 +19,12 @@ bool compute(FLFunctionCall& call) {
     const std::vector<FLValue>& elements = call.argument(0).asArray().elements;
     const bool isCurrency = !elements.empty() && elements.front().kind() == FLValueKind::currency;
     const auto count = static_cast<double>(elements.size());
-    double sum = 0;
+    DecimalSum total;
     for (const FLValue& element : elements) {
         if (!element.isNumeric()) return call.fail(evaluationErrors::badCode);
-        sum += element.engineNumber();
+        total.add(element.engineNumber());
     }
+    const double sum = total.value();
     double result = sum;
     if constexpr (statistic == Statistic::average) {
         result = elements.empty() ? 0 : sum / count;

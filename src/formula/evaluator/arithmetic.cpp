@@ -7,6 +7,7 @@
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/comparison.h"
 #include "foundation/dates/day_numbers.h"
+#include "platform/base/decimal_sum.h"
 
 namespace varnock {
 
@@ -98,10 +99,10 @@ ErrorNumber computeBinary(FLArithmetic operation, double left, double right, dou
     if (operation >= FLArithmetic::divide && right == 0) return evaluationErrors::divisionByZero;
     switch (operation) {
         case FLArithmetic::add:
-            result = left + right;
+            result = sumOfDecimals(left, right);
             break;
         case FLArithmetic::subtract:
-            result = left - right;
+            result = sumOfDecimals(left, -right);
             break;
         case FLArithmetic::multiply:
             result = left * right / 100.0;

@@ -4,6 +4,7 @@
 
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
+#include "platform/base/decimal_sum.h"
 #include "platform/threads/job_cancel.h"
 
 namespace varnock {
@@ -246,10 +247,10 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 isDone = steps.assign(one);
                 break;
             case FLStep::add:
-                isDone = steps.calculate(one, [](double a, double b) { return a + b; });
+                isDone = steps.calculate(one, [](double a, double b) { return sumOfDecimals(a, b); });
                 break;
             case FLStep::subtract:
-                isDone = steps.calculate(one, [](double a, double b) { return a - b; });
+                isDone = steps.calculate(one, [](double a, double b) { return sumOfDecimals(a, -b); });
                 break;
             case FLStep::multiply:
                 isDone = steps.calculate(one, [](double a, double b) { return a * b / 100.0; });

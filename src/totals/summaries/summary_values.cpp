@@ -6,6 +6,7 @@
 #include "database/definition/long_keys.h"
 #include "fields/definitions/summary_field.h"
 #include "foundation/errors/error_chain.h"
+#include "platform/base/decimal_sum.h"
 #include "platform/base/exact_number.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "totals/summaries/summary.h"
@@ -16,9 +17,9 @@ namespace varnock {
 struct SummarySlot {
     enum class State : BYTE { empty, accumulating, frozen };
 
-    // An engine number; once frozen, any result of a fixed length in the layout of the summary field.
-    double number = 0;
-    double lost = 0;  // what the additions have rounded away, where values have more than two decimals
+    // Its number is also the extreme of all values, and once frozen, any result of a fixed length in the
+    // layout of the summary field.
+    DecimalSum total;
     DWORD count = 0;  // of the values of an average
     State state = State::empty;
     bool mayBeLong = false;  // once `checkLongKeys` has let a value pass
@@ -48,17 +49,15 @@ std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
 
 // Takes in one value, or the number of another slot.
 void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, DWORD count) {
-    if (slot.state == SummarySlot::State::empty) {
-        slot.number = number;
-    } else if (operation == QVSummaryType::maximum) {
-        if (number > slot.number || std::isnan(slot.number)) slot.number = number;
+    double& extreme = slot.total.number;
+    if (operation == QVSummaryType::maximum) {
+        if (number > extreme || std::isnan(extreme) || slot.state == SummarySlot::State::empty)
+            extreme = number;
     } else if (operation == QVSummaryType::minimum) {
-        if (number < slot.number || std::isnan(number)) slot.number = number;
+        if (number < extreme || std::isnan(number) || slot.state == SummarySlot::State::empty)
+            extreme = number;
     } else {
-        const double sum = slot.number + number;
-        slot.lost += std::abs(slot.number) >= std::abs(number) ? slot.number - sum + number
-                                                               : number - sum + slot.number;
-        slot.number = sum;
+        slot.total.add(number);
     }
     slot.count += count;
     slot.state = SummarySlot::State::accumulating;
@@ -93,8 +92,8 @@ DSSummaryValues& DSSummaryValues::operator=(const DSSummaryValues& other) {
     bind(other.infos());
     for (WORD i = 0; i < size(); ++i) {
         const SummarySlot& slot = other.slots_[i];
-        slots_[i] = {slot.number, slot.lost,      slot.count,
-                     slot.state,  slot.mayBeLong, slot.summary ? slot.summary->clone() : nullptr};
+        slots_[i] = {slot.total, slot.count, slot.state, slot.mayBeLong,
+                     slot.summary ? slot.summary->clone() : nullptr};
     }
     return *this;
 }
@@ -194,8 +193,8 @@ void DSSummaryValues::mergeSlot(WORD index, const DSSummaryValues& other, WORD o
     SummarySlot& slot = slots_[index];
     if (info.keeperIndex() != index || more.state != SummarySlot::State::accumulating) return;
     if (!more.summary) {
-        includeNumber(slot, info.operation(), more.number, more.count);
-        slot.lost += more.lost;
+        includeNumber(slot, info.operation(), more.total.number, more.count);
+        slot.total.millionths += more.total.millionths;
     } else if (slot.summary) {
         slot.summary->merge(info, *more.summary);
     } else {
@@ -213,7 +212,7 @@ ErrorNumber DSSummaryValues::freeze() {
     for (WORD i = size(); i-- > 0;) {
         const DSSummaryInfo& info = (*infos_)[i];
         if (slots_[info.keeperIndex()].state != SummarySlot::State::accumulating) continue;
-        if (hasWholeResult(info) && std::fabs(slots_[i].number) > largestCount)
+        if (hasWholeResult(info) && std::fabs(slots_[i].total.number) > largestCount)
             return setError(errors::notSupported);
         Scratch scratch;
         setValue(i, getResult(i, scratch));
@@ -228,7 +227,7 @@ const void* DSSummaryValues::getWorkingResult(WORD index, Scratch& scratch) cons
     const SummarySlot& slot = slots_[info.keeperIndex()];
     if (slot.state != SummarySlot::State::accumulating) return nullptr;
     if (slot.summary) return slot.summary->getResult(info, scratch);
-    scratch = std::isfinite(slot.number) ? slot.number + slot.lost : slot.number;
+    scratch = slot.total.value();
     if (info.operation() == QVSummaryType::average) scratch /= slot.count;
     return &scratch;
 }
@@ -255,7 +254,7 @@ const void* DSSummaryValues::getValueSlotAt(WORD index) const {
     const SummarySlot& slot = slots_[index];
     if (slot.state != SummarySlot::State::frozen) return nullptr;
     Scratch unused;
-    return slot.summary ? slot.summary->getResult((*infos_)[index], unused) : &slot.number;
+    return slot.summary ? slot.summary->getResult((*infos_)[index], unused) : &slot.total.number;
 }
 
 void DSSummaryValues::setValue(WORD index, const void* value) {
@@ -267,7 +266,7 @@ void DSSummaryValues::setValue(WORD index, const void* value) {
         result.summary = makeExtremeSummary();
         result.summary->addValue(info, value, 0);
     } else if (value) {
-        std::memcpy(&result.number, value, storedLength(info.resultType()));
+        std::memcpy(&result.total.number, value, storedLength(info.resultType()));
     }
     slots_[index] = std::move(result);
 }
