@@ -1,8 +1,5 @@
 #include "query_engine/drivers/odbc_calls.h"
 
-#include <chrono>
-#include <thread>
-
 #include "query_engine/failure.h"
 
 namespace varnock::engine {
@@ -11,6 +8,8 @@ namespace varnock::engine {
 constexpr TextView generalState = u"HY000";
 
 bool OdbcSession::isAlive() {
+    // Its next statement ends a cancelled job. The server may be what it was waiting for.
+    if (isJobCancelled()) return true;
     // For so long after a call the server counts as alive: asking costs nothing where queries follow each
     // other.
     constexpr std::chrono::milliseconds longestTrust{50};
@@ -28,7 +27,7 @@ bool OdbcSession::isLostAfter(const CString& state) {
 }
 
 bool OdbcSession::answers() {
-    if (driver->probe().empty()) return true;
+    if (driver->probe().empty() || isJobCancelled()) return true;
     SQLHANDLE statement = nullptr;
     if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection, &statement))) return false;
     const bool succeeded =
@@ -61,13 +60,19 @@ OdbcHandle::~OdbcHandle() {
     SQLFreeHandle(type_, handle_);
 }
 
-// Repeatedly, since a cancel that reaches the server just before its statement is lost there. Some drivers
-// can't cancel, and whoever asked for it mustn't wait for those.
-void OdbcHandle::cancelUntilFree(std::mutex& atWork) const noexcept {
-    for (int attempt = 0; attempt < 50; ++attempt) {
-        if (atWork.try_lock()) return atWork.unlock();
-        SQLCancel(handle_);
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+std::jthread OdbcHandle::startCancelling(std::timed_mutex& atWork) const noexcept {
+    // Repeatedly, since a cancel that reaches the server just before its statement is lost there.
+    const auto cancelUntilFree = [this, &atWork] {
+        using std::chrono::milliseconds;
+        for (milliseconds pause{0}; !atWork.try_lock_for(pause);
+             pause = std::clamp(2 * pause, milliseconds(20), milliseconds(1000)))
+            session_->endQuery ? session_->endQuery() : void(SQLCancel(handle_));
+        atWork.unlock();
+    };
+    try {
+        return std::jthread(cancelUntilFree);
+    } catch (const std::system_error&) {
+        return {};  // The system has no thread left, and the job ends once its server answers.
     }
 }
 

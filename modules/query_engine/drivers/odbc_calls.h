@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <mutex>
+#include <thread>
 
 // Ours first: ODBC's headers have their own idea of some basic names.
 #include "query_engine/drivers/odbc_driver.h"
@@ -27,6 +28,8 @@ public:
 
     SQLHANDLE connection = nullptr;
     const OdbcDriver* driver = &odbcDriverNamed({});
+    // In place of SQLCancel, for drivers that can't have it meet a thread in their statement.
+    std::function<void()> endQuery;
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -64,9 +67,10 @@ public:
     template <class Call>
     bool ask(Call&& call) const {
         SQLRETURN result = SQL_ERROR;
-        std::mutex atWork;
+        std::timed_mutex atWork;
         {
-            const std::stop_callback cancelled(jobStopToken(), [&] { cancelUntilFree(atWork); });
+            std::jthread cancelling;
+            const std::stop_callback cancelled(jobStopToken(), [&] { cancelling = startCancelling(atWork); });
             const std::lock_guard working(atWork);
             if (!isJobCancelled()) {
                 result = call();
@@ -80,8 +84,9 @@ public:
     OdbcSession& session() const noexcept { return *session_; }
 
 private:
+    // On a thread of its own, since a cancel may wait for the server, too, and whoever asks for it must not.
     // `atWork` is held while a call runs.
-    void cancelUntilFree(std::mutex& atWork) const noexcept;
+    std::jthread startCancelling(std::timed_mutex& atWork) const noexcept;
 
     SQLSMALLINT type_ = 0;
     SQLHANDLE handle_ = nullptr;

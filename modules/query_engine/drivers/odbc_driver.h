@@ -26,6 +26,9 @@ public:
     // A statement that every server answers. Empty where the driver knows by itself whether its server is
     // there.
     virtual TextView probe() const { return {}; }
+    // Gives the statement by which another connection ends the queries of the one that is asked. Empty where
+    // SQLCancel does that safely.
+    virtual TextView cancelQuestion() const { return {}; }
     // What marks names, as far as that is known before the server has answered; else 0.
     virtual char16_t usualQuote() const { return 0; }
     // Whether queries need an OdbcServerCursor, since the driver would hold all their rows in memory.

@@ -135,6 +135,8 @@ private:
     class Rows;
 
     CString information(SQLUSMALLINT item) const;
+    // Ends the queries of this connection through another one.
+    std::function<void()> queryEnder(const Settings& settings) const;
     Owner chooseOwner() const;
     // Null for no rows.
     QEValue firstValue(const Sql& statement);
@@ -203,6 +205,25 @@ OdbcLink::OdbcLink(const Settings& settings) : connection_(logOnThroughOdbc(envi
     const OdbcDriver* const unknown = driver;
     driver = &odbcDriverNamed(information(SQL_DRIVER_NAME));
     if (driver == unknown) driver = &odbcDriverNamed(information(SQL_DBMS_NAME));
+    if (!driver->cancelQuestion().empty()) connection_.session().endQuery = queryEnder(settings);
+}
+
+std::function<void()> OdbcLink::queryEnder(const Settings& settings) const {
+    const Request question{driver().cancelQuestion(), std::vector<QEField>(1)};
+    const OdbcHandle asking(SQL_HANDLE_STMT, connection_);
+    executeOdbc(asking, question.statement.text, {});
+    QEValue answer;
+    OdbcRowReader(asking, question, false).fetch({&answer, 1});
+    return [settings, statement = CString(TextView(answer.text))]() noexcept {
+        try {
+            const OdbcHandle environment = createOdbcEnvironment();
+            const OdbcHandle connection = logOnThroughOdbc(environment, settings);
+            const OdbcHandle ending(SQL_HANDLE_STMT, connection);
+            SQLExecDirectW(ending, odbcText(statement.c_str()), SQL_NTS);
+        } catch (const Failure&) {
+            // The server takes no more connections, or has gone.
+        }
+    };
 }
 
 CString OdbcLink::information(SQLUSMALLINT item) const {

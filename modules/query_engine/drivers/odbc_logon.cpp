@@ -53,6 +53,13 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
         text += settingText(setting.name, setting.value) + u";";
     };
     const bool namesDriver = settings.driver();
+    // The last one counts where a driver knows a setting by several names.
+    const std::span<const OdbcDriver::Setting> own = odbcDriverNamed(driver.name + driver.file).settings();
+    for (const auto& [name, value, always] : own) {
+        const bool isSet =
+            settings.find(name) || (!namesDriver && !odbcSourceEntry(settings.source, name).empty());
+        if (!always && !isSet) add({name, value});
+    }
     add({namesDriver ? u"server" : u"dsn", settings.source, settings.fromFile.source});
     std::ranges::for_each(settings.others, add);
     std::ranges::for_each(settings.secrets, add);
@@ -60,10 +67,8 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
     add({u"uid", settings.user, settings.fromFile.user});
     add({u"pwd", settings.password, settings.fromFile.password});
 
-    for (const auto& [name, value, always] : odbcDriverNamed(driver.name + driver.file).settings()) {
-        const bool isSet =
-            settings.find(name) || (!namesDriver && !odbcSourceEntry(settings.source, name).empty());
-        if (always || !isSet) add({name, value});
+    for (const auto& [name, value, always] : own) {
+        if (always) add({name, value});
     }
     return text;
 }
@@ -113,6 +118,8 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
              engine_result::logonFailed);
     }
     const CString connectText = odbcConnectText(settings, driver);
+    // Nothing ends a logon, so a cancelled job begins none.
+    if (isJobCancelled()) failAsCancelled();
     OdbcHandle connection(SQL_HANDLE_DBC, environment);
     if (SQL_SUCCEEDED(SQLDriverConnectW(connection, nullptr, odbcText(connectText.c_str()), SQL_NTS, nullptr,
                                         0, nullptr, SQL_DRIVER_NOPROMPT))) {

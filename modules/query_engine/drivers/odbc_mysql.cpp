@@ -57,6 +57,9 @@ private:
 
 class MySqlOdbcDriver : public OdbcDriver {
 public:
+    // Between two questions to the server, these drivers take a cancel for the wish to close the statement,
+    // and free the rows that another thread is reading.
+    TextView cancelQuestion() const override { return u"SELECT CONCAT('KILL QUERY ', CONNECTION_ID())"; }
     char16_t usualQuote() const override { return u'`'; }
     bool keepsDurations() const override { return true; }
     bool hasWideIntegers() const override { return true; }
@@ -100,7 +103,12 @@ public:
     std::span<const Setting> settings() const override {
         // Without the server's preparation, later drivers quote all parameters, and read FLOAT with six
         // digits.
-        static constexpr Setting own[] = {{u"charset", u"utf8mb4", true}, {u"EDSERVER", u"1", true}};
+        // The driver has no limit for a network that has gone silent, except READ_TIMEOUT, which would end
+        // slow queries, too.
+        static constexpr Setting own[] = {{u"charset", u"utf8mb4", true},
+                                          {u"EDSERVER", u"1", true},
+                                          {u"CONN_TIMEOUT", u"20"},
+                                          {u"WRITE_TIMEOUT", u"20"}};
         return own;
     }
     // The driver takes U+00D8 and all others whose lower byte is D8 to DB for the first half of a pair. A

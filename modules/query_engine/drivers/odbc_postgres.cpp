@@ -11,13 +11,14 @@ class PostgresOdbcDriver final : public OdbcDriver {
 public:
     std::span<const Setting> settings() const override {
         // A statement runs once, so that preparing it on the server would only cost a question more. A data
-        // source that is only for reading would refuse to declare a cursor. Without a word from a server
-        // whose machine or network has gone, the system would wait two hours for it; so it is asked after a
-        // minute.
+        // source that is only for reading would refuse to declare a cursor. For a server whose machine or
+        // network has gone without a word, the system would wait a quarter of an hour, or two hours where
+        // nothing is under way to it.
         static constexpr Setting own[] = {{u"useserversideprepare", u"0"},
                                           {u"boolsaschar", u"0"},
-                                          {u"keepalivetime", u"60"},
-                                          {u"keepaliveinterval", u"10"},
+                                          {u"keepalivetime", u"10"},
+                                          {u"keepaliveinterval", u"5"},
+                                          {u"pqopt", u"tcp_user_timeout=20000"},
                                           {u"readonly", u"0", true}};
         return own;
     }
