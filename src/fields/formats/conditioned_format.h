@@ -28,6 +28,8 @@ public:
     void set(ConditionId id, RDFormulaFieldDefinition* formula);
     // `other` has none then.
     void takeFrom(FormatConditions& other) { conditions_ = std::exchange(other.conditions_, {}); }
+    bool empty() const noexcept { return conditions_.empty(); }
+    // One that doesn't compile decides nothing.
     bool isAnyActive() const;
 
     // All are compiled, for the field or the object whose values they format; the last error is answered.
@@ -94,11 +96,11 @@ public:
     void takeConditions(ConditionedFormat& other) { conditions_.takeFrom(other.conditions_); }
 
     // The options for the cursor's current record: this object itself, or one that is valid as long as `out`
-    // holds it. None after an error.
+    // holds it. None after an error. What pages hold has no formulas: these would stay in use with it.
     ErrorNumber evaluateConditions(DSRecordCursor* records, const EvaluationContext& context,
                                    CountedPtr<const Options>& out) const {
         out.reset();
-        if (!records || !conditions_.isAnyActive()) {
+        if (!records || conditions_.empty()) {
             out = this;
             return errors::none;
         }

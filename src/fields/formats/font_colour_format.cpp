@@ -121,7 +121,8 @@ RDFontColour::RDFontColour(LogicalFont* font, COLORREF colour) {
 ErrorNumber RDFontColour::evaluate(DSRecordCursor* records, const EvaluationContext& context,
                                    FontManager* fonts, CountedPtr<const RDFontColourInstance>& out) const {
     out.reset();
-    if (!records || (!hasConditions() && !highlightingColour_.isActive() && !highlightingStyle_.isActive())) {
+    if (!records ||
+        (conditions_.empty() && !highlightingColour_.isActive() && !highlightingStyle_.isActive())) {
         out = this;
         return errors::none;
     }

@@ -184,7 +184,7 @@ ErrorNumber RDSectionOptions::evaluateInto(DSRecordCursor* records, const Evalua
 
 CountedPtr<const RDSectionOptionsInstance> RDSectionOptions::continued(
     const RDSectionOptionsInstance& begun) const {
-    if (!hasConditions()) return CountedPtr<const RDSectionOptionsInstance>(this);
+    if (conditions_.empty()) return CountedPtr<const RDSectionOptionsInstance>(this);
     const CountedPtr<RDSectionOptionsInstance> result = newResult();
     conditions_.copyDecided(begun, *result);
     result->overriddenMask = begun.overriddenMask;

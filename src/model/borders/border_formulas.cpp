@@ -60,7 +60,7 @@ ErrorNumber RDAdornmentType::evaluate(DSRecordCursor* records, const EvaluationC
     out.reset();
     const bool isHighlighted = std::ranges::any_of(highlighting_.formulas,
                                                    [](const ConditionSlot& slot) { return slot.isActive(); });
-    if (!records || (!hasConditions() && !isHighlighted)) {
+    if (!records || (conditions_.empty() && !isHighlighted)) {
         out = this;
         return errors::none;
     }

@@ -174,6 +174,28 @@ TEST_F(HostFormatEvents, AFontThatAHostHoldsOutlivesTheReport) {
     EXPECT_EQ(font.Size(), 14);
 }
 
+// Also on pages that go on with what the event has changed.
+TEST_F(HostFormatEvents, AFormulaThatCannotBeCompiledIsGoneWithItsRecord) {
+    const auto details = sectionOf(report, "D").Height(1500);
+    const auto line = details.AddLineObject(0, 0, 3000, 0);
+    const auto text = details.AddTextObject(std::string(4000, 'x'), 0, 0).CanGrow(true);
+    const auto field = put("D", "{L.Id}");
+    const std::function<void()> changes[] = {
+        [&] { line.ConditionFormula(qvEnableSuppressConditionFormulaType, "1"); },
+        [&] { line.ConditionFormula(qvBorderColorConditionFormulaType, "'a'"); },
+        [&] { text.ConditionFormula(qvEnableSuppressConditionFormulaType, "{L.Gone}"); },
+        [&] { field.ConditionFormula(qvEnableSuppressConditionFormulaType, "1"); },
+        [&] { details.ConditionFormula(qvSectionAreaEnableKeepTogetherConditionFormulaType, "{L.Gone}"); }};
+    for (const auto& change : changes) {
+        bool isFirst = true;
+        const auto listening = details.format([&] {
+            if (std::exchange(isFirst, false)) change();
+        });
+        for (int run = 0; run < 2; ++run)
+            EXPECT_EQ(failureOf([&] { exportTo(report, pdf); }).text, "") << &change - changes;
+    }
+}
+
 TEST_F(HostFormatEvents, AFieldInATextKeepsItsLooks) {
     report.RecordSelectionFormula("{L.Id} in [2, 3]");
     const auto text = sectionOf(report, "D").AddTextObject("no ", 0, 0);
