@@ -291,6 +291,9 @@ def _date_number(value):
         value = datetime.datetime.combine(_DAY_ZERO, value)
     elif not isinstance(value, datetime.datetime):
         value = datetime.datetime(value.year, value.month, value.day)
+    if value.tzinfo:
+        raise Error(0x80070057, 'Dates have no time zone here. Give the local time, as '
+                    'value.astimezone().replace(tzinfo=None) does.')
     since = value - _DAY_ZERO
     time = since.seconds / 86400
     return since.days + time if since.days >= 0 else since.days - time
@@ -393,7 +396,10 @@ class Object:
             _free_text(failure.help_file)
             if code & 0xFFFFFFFF == _NOT_OF_THIS_KIND:
                 raise AttributeError(f"'{type(self).__name__}' object has no attribute '{name}' that can be read")
-            _check(failure.result or code, _take_text(failure.description), name)
+            text = _take_text(failure.description)
+            if code < 0 and not failure.result:
+                text = text or _take_text(_take_error_text())
+            _check(failure.result or code, text, name)
             return _read(result)
         finally:
             for variant in (*arguments, result):

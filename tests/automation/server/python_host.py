@@ -278,6 +278,11 @@ class PythonHost(unittest.TestCase):
 
     def test_mistakes_are_explained(self):
         report = self.report
+        footer = report.Sections['RF']
+        subreport = footer.AddSubreportObject('Gone', 0, 0)
+        gone = subreport.OpenSubreport()
+        footer.DeleteObject(subreport)
+        elsewhere = datetime.datetime(2025, 6, 1, tzinfo=datetime.timezone.utc)
         for mistake, kind, text in (
                 (lambda: report.Titel, AttributeError, "no attribute 'Titel'"),
                 (lambda: setattr(report, 'Titel', ''), AttributeError, "no attribute 'Titel'"),
@@ -310,6 +315,9 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.DeleteGroup(0), varnock.Error, 'Groups count from 1'),
                 (lambda: report.Sections['RF'].AddSummaryFieldObject('{Orders.Price}', varnock.qvSTDWeightedAvg, 0, 0),
                  varnock.Error, 'such as the weights'),
+                (lambda: gone.ReportTitle, varnock.Error, 'The report is gone'),
+                (lambda: report.ParameterFields.Add('At', varnock.qvDateTimeField).SetCurrentValue(elsewhere),
+                 varnock.Error, 'no time zone'),
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
             with self.subTest(text=text), self.assertRaisesRegex(kind, text):
                 mistake()
