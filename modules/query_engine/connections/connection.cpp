@@ -343,7 +343,12 @@ HRESULT Connection::checkTable(QETable& table, const QEArguments& arguments, QET
     changes = {};
     return answering([&] {
         const LinkPtr open = linkOfTable(table);
-        if (table.holdsHostRows()) return;
+        if (table.holdsHostRows()) {
+            const std::vector<QEField> known = table.fields;
+            followHostRows(table);
+            changes.fields = differencesBetween(known, table.fields);
+            return;
+        }
         QETable now = table;
         if (table.kind != QETableKind::command) {
             const std::optional<CatalogueEntry> entry = open->findTable(table.schema, table.name, table.kind);

@@ -186,6 +186,7 @@ public:
             const CountedPtr<IDispatch> field = item.object(&index);
             const LONG type = HostMember(field, u"Type").callFor(VT_I4).i4;
             fields.push_back(fieldOfType(typeOfHostField(type)));
+            hasType.push_back(type != VT_EMPTY && type != VT_NULL);
             // Reports have no integers of that width.
             if (type == VT_I8 || type == VT_UI8) fields.back().nativeType = u"bigint";
             fields.back().name = HostMember(field, u"Name").callFor(VT_BSTR).textView();
@@ -206,6 +207,8 @@ public:
     }
 
     std::vector<QEField> fields;
+    // False for a column that takes its type from values, and has none.
+    std::vector<bool> hasType;
 
 private:
     HostMember atEnd_;
@@ -244,6 +247,22 @@ public:
     }
     // Those that came first: reports know no others.
     const std::vector<QEField>& fields() const noexcept { return fields_; }
+    void giveTypesTo(std::vector<QEField>& fields) const {
+        const std::lock_guard held(*lock_);
+        for (QEField& field : fields) {
+            const auto typed = std::ranges::find_if(typedFields_, [&](const QEField& present) {
+                return isSameEngineName(present.name, field.name);
+            });
+            if (typed == typedFields_.end() || typed->type == field.type) continue;
+            // The report takes these moments for days or times alone.
+            if (typed->type == ValueType::dateTime &&
+                (field.type == ValueType::date || field.type == ValueType::time))
+                continue;
+            const CString name = field.name;
+            field = *typed;
+            field.name = name;
+        }
+    }
 
 private:
     void copy() {
@@ -261,11 +280,16 @@ private:
         const std::shared_ptr<TemporaryStore> made = createTemporaryStore();
         made->addTable(storedTableName(), cursor.fields, cursor);
         store_ = made;
+        typedFields_.clear();
+        for (std::size_t i = 0; i < cursor.fields.size(); ++i) {
+            if (cursor.hasType[i]) typedFields_.push_back(cursor.fields[i]);
+        }
     }
 
     CountedPtr<IDispatch> rows_;
     std::shared_ptr<std::recursive_mutex> lock_;
     std::vector<QEField> fields_;
+    std::vector<QEField> typedFields_;  // of the present rows
     std::shared_ptr<TemporaryStore> store_;
     std::atomic<bool> isExpired_ = false;
 };
@@ -285,6 +309,10 @@ LinkPtr linkOfHostRows(const QETable& table) {
              engine_result::cannotOpen);
     }
     return static_cast<StoredHostRows&>(*table.hostRows).store();
+}
+
+void followHostRows(QETable& table) {
+    static_cast<const StoredHostRows&>(*table.hostRows).giveTypesTo(table.fields);
 }
 
 }  // namespace varnock::engine

@@ -11,5 +11,7 @@ namespace varnock::engine {
 void copyHostRows(IDispatch& rows, QETable& table);
 // Fails for a table that was loaded and has got no rows since.
 LinkPtr linkOfHostRows(const QETable& table);
+// Gives the table's fields the types that the rows have by now.
+void followHostRows(QETable& table);
 
 }  // namespace varnock::engine

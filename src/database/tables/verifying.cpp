@@ -97,7 +97,9 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
     ErrorNumber error;
     for (LONG index = 0; index < std::ssize(tables) && !error; ++index) {
         const QETableRef table(tables[static_cast<std::size_t>(index)], this);
-        const bool isStatement = table.isStoredProcedure() || table.getKind() == QETableKind::command;
+        // The rows of a host are checked as tables are: their types may change whenever they are read anew.
+        const bool isStatement = table.isStoredProcedure() ||
+                                 (table.getKind() == QETableKind::command && !table.table()->holdsHostRows());
         const bool isWanted =
             isStatement ? settings.verifyStoredProceduresOnFirstRefresh : settings.verifyOnEveryPrint;
         if (options.tableIndex >= 0 && index != options.tableIndex) continue;

@@ -124,6 +124,29 @@ TEST_F(Figures, RowsOfAHostThatHasFilteredThemAreReadAgainOnceItDiscardsTheForme
     EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("other fields"));
 }
 
+TEST_F(Figures, RowsOfAHostHaveTheTypesThatTheyHaveNow) {
+    show(report, "D", {"{Orders.Quantity}"});
+    HostRows::Data rows;
+    const auto replaceBy = [&](VARTYPE type, Variant value) {
+        rows = {{{u"Quantity", type}}, {{std::move(value)}}};
+        report.DiscardSavedData();
+    };
+    replaceBy(VT_I4, Variant(LONG{7}));
+    const CountedPtr<IDispatch> object(new HostRows(rows));
+    tablesOf(report).Item(1).SetDataSource(Variant(object.get()));
+    EXPECT_THAT(printedRows(report), ElementsAre("7"));
+    replaceBy(VT_R8, Variant(1.5));
+    EXPECT_THAT(printedRows(report), ElementsAre("1.50"));
+    // Some take their types from the values.
+    replaceBy(VT_EMPTY, {});
+    EXPECT_THAT(printedRows(report), ElementsAre());
+    replaceBy(VT_BSTR, Variant(u"x1"));
+    EXPECT_THAT(printedRows(report), ElementsAre("x1"));
+    report.RecordSelectionFormula("{Orders.Quantity} = 'x1'");
+    replaceBy(VT_I4, Variant(LONG{7}));
+    EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("Quantity has another type now"));
+}
+
 TEST_F(Figures, ThreadsReadAllRowsOfAHostThatTheyShare) {
     HostRows::Data rows{{{u"Id", VT_I4}}, std::vector(300, std::vector{Variant(LONG{1})})};
     const CountedPtr<IDispatch> object(new HostRows(rows));
