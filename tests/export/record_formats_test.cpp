@@ -121,7 +121,9 @@ TEST(RecordExports, SetVariablesWherePagesDo) {
 
         Variant rows;
         LONG rowCount = 3;
-        ASSERT_EQ(sales.request.getNextRows(1, rowCount, rows, {}), S_OK);
+        ASSERT_EQ(sales.request.getNextRows(1, rowCount, rows,
+                                            [](auto&) { return std::vector<RDFieldDefinition*>(); }),
+                  S_OK);
         const SafeArrayAccess<VARIANT> cells(*rows.array);
         for (std::uint64_t sum = rows.array->elementCount() - 3; sum < rows.array->elementCount(); ++sum) {
             Variant cell;

@@ -272,7 +272,9 @@ TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
 }
 
 TEST_F(ViewerRequests, GiveRowsFromAnyRecordOn) {
-    RDFieldDefinition* const fields[] = {&sales.field(u"Orders.Region"), &sales.field(u"Orders.Id")};
+    const auto fields = [this](const RDReportDefinition&) {
+        return std::vector{&sales.field(u"Orders.Region"), &sales.field(u"Orders.Id")};
+    };
     Variant rows;
     LONG count = 5;
     ASSERT_EQ(request.getNextRows(39, count, rows, fields), S_OK) << lastErrorChain();
@@ -302,7 +304,7 @@ TEST_F(ViewerRequests, GiveTheRowsOfThePagesInAnySteps) {
     show(u"End", count, sales.footer(1));
     sales.select(u"{Orders.Region} In ['North', 'West']", SpecialFormula::groupSelection);
 
-    RDFieldDefinition* const fields[] = {&sales.field(u"Orders.Id")};
+    const auto fields = [this](const RDReportDefinition&) { return std::vector{&sales.field(u"Orders.Id")}; };
     const auto rowsBy = [&](LONG step) {
         std::string text;
         for (LONG first = 1, got = step; got == step; first += got) {

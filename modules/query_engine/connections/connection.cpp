@@ -88,6 +88,16 @@ std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArgumen
     }
 }
 
+// Hosts take rows by the order of the columns, also once the table was made anew with another one. New
+// columns come behind the others.
+void keepOrder(const std::vector<QEField>& known, std::vector<QEField>& fields) {
+    auto place = fields.begin();
+    for (const QEField& field : known) {
+        const auto same = std::ranges::find(place, fields.end(), field.name, &QEField::name);
+        if (same != fields.end()) std::rotate(place++, same, std::next(same));
+    }
+}
+
 }  // namespace
 
 LinkPtr connectTo(const Settings& settings) {
@@ -361,6 +371,8 @@ HRESULT Connection::checkTable(QETable& table, const QEArguments& arguments, QET
             if (now.kind == QETableKind::procedure) now.parameters = open->describeParameters(*entry);
         }
         now.fields = columnsOf(*open, now, arguments, table);
+        if (table.kind == QETableKind::table || table.kind == QETableKind::view)
+            keepOrder(table.fields, now.fields);
         changes.kindChanged = now.kind != table.kind;
         changes.fields = differencesBetween(table.fields, now.fields);
         changes.parameters = differencesBetween(table.parameters, now.parameters);

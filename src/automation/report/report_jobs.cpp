@@ -95,7 +95,7 @@ HRESULT ReportJobMembers::ReadRecords(HostedReport& report) {
 
 Variant ReportJobMembers::GetNextRows(HostedReport& report, LONG startRow, LONG& rowCount) {
     Variant rows;
-    check(report.idleRequest().getNextRows(startRow, rowCount, rows, columnsOfRows(*report.subject())));
+    check(report.idleRequest().getNextRows(startRow, rowCount, rows, columnsOfRows));
     return rows;
 }
 

@@ -21,6 +21,7 @@ class DSReportParameters;
 class ExportPageJobContext;
 class GroupPath;
 class RDFieldDefinition;
+class RDReportDefinition;
 class RowWalk;
 class RunningReport;
 struct BoundModules;
@@ -84,9 +85,11 @@ public:
     HRESULT countPages(const IID& caller, LONG& count);
     // An empty text gets the query; any other becomes the query.
     HRESULT sqlQueryString(const IID& caller, CString& text);
-    // Rows count from 1. The columns are the given fields, then the formulas that are in use.
-    HRESULT getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,
-                        std::span<RDFieldDefinition* const> fields);
+    // Rows count from 1. The columns are those that are listed, then the formulas that are in use. They are
+    // asked for once the run has checked the database, as columns that are gone from there go from the
+    // report.
+    using ListFields = std::function<std::vector<RDFieldDefinition*>(const RDReportDefinition&)>;
+    HRESULT getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows, const ListFields& listFields);
 
     // --- Pages for viewers.
     DWORD getImageOptions() const;

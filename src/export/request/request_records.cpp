@@ -24,9 +24,11 @@ Variant dateVariantOf(LONG day, LONG seconds) {
     return Variant::fromDate(dateTimeToOleDate(day, seconds));
 }
 
-std::vector<const RDFieldDefinition*> columnsOfRows(const RDFieldManager& manager,
-                                                    std::span<RDFieldDefinition* const> given) {
-    std::vector<const RDFieldDefinition*> columns(given.begin(), given.end());
+std::vector<const RDFieldDefinition*> columnsOfRows(const RDReportDefinition& report,
+                                                    const ExportRequest::ListFields& listFields) {
+    const std::vector<RDFieldDefinition*> fields = listFields(report);
+    std::vector<const RDFieldDefinition*> columns(fields.begin(), fields.end());
+    const RDFieldManager& manager = *report.getFieldManager();
     for (LONG i = 0; i < manager.getFormulaFieldCount(true, false); ++i) {
         const RDFormulaFieldDefinition* formula = manager.getFormulaField(static_cast<WORD>(i), true, false);
         if (!formula || formula->useCount() == 0) continue;
@@ -143,13 +145,13 @@ ErrorNumber ExportRequest::replaceQuery(const CString& text) {
 }
 
 HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,
-                                   std::span<RDFieldDefinition* const> fields) {
+                                   const ListFields& listFields) {
     const LONG wanted = std::exchange(rowCount, 0);
     if (wanted < 0 || startRowN < 0) return returnHResult(E_INVALIDARG);
     Variant table;
     const HRESULT result = runOnPages(nullptr, {}, [&](ExportPageJobContext&) {
         const std::vector<const RDFieldDefinition*> columns =
-            columnsOfRows(*document_.reportDefinition()->getFieldManager(), fields);
+            columnsOfRows(*document_.reportDefinition(), listFields);
         table.array = safeArrayCreate(
             VT_VARIANT, std::array<SAFEARRAYBOUND, 2>{
                             {{static_cast<ULONG>(wanted), 0}, {static_cast<ULONG>(columns.size()), 0}}});

@@ -137,6 +137,33 @@ TEST_F(GoneColumn, FailsALinkBetweenDaysOnceOnlyOneHasTimes) {
     EXPECT_EQ(printedRows(moved), before);
 }
 
+TEST_F(GoneColumn, LeavesRowsTheOthersInTheOrderThatTheHostKnows) {
+    report = newReport({"t"});
+    show(report, "D", {"{t.z}", "{t.n}", "{t.other}"});
+    const auto rows = [&](int first) {
+        std::string text;
+        for (const Value& cell : report.GetNextRows(first, 1).result.as<std::vector<Value>>())
+            text += std::to_string(cell.as<int>()) + ' ';
+        return text;
+    };
+    EXPECT_EQ(rows(1), "1 10 7 ");
+    const char* const changes[] = {
+        "CREATE TABLE v AS SELECT other, n, z FROM t; DROP TABLE t; ALTER TABLE v RENAME TO t",
+        "ALTER TABLE t DROP n"};
+    const char* const expected[][2] = {{"1 10 7 ", "1 20 7 "}, {"1 7 ", "1 7 "}};
+    for (const int i : {0, 1}) {
+        runSqlite(database, changes[i]);
+        report.DiscardSavedData();
+        for (const int first : {1, 2}) EXPECT_EQ(rows(first), expected[i][first - 1]) << changes[i];
+    }
+}
+
+TEST_F(GoneColumn, FailsTheRunWhereNobodyCanBeAskedAboutIt) {
+    report.RecordSelectionFormula("{t.other} < 9").FieldMappingType(qvPromptFieldMapping);
+    runSqlite(database, "ALTER TABLE t RENAME other TO was; ALTER TABLE t ADD other TEXT");
+    EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.other has another type now"));
+}
+
 TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
     report.RunningTotalFields().Add("Sum").SetSummarizedField("{t.n}");
     put("D", "{#Sum}");
