@@ -73,7 +73,7 @@ TEST_P(Verifying, UserOrHostMapsWhatNamesDoNot) {
     database().fieldMappingType = FieldMappingType::prompt;
     mapFieldsDialogHook().exchange([](FieldMapping& mapping) {
         EXPECT_EQ(mapping.unmapped.at(0)->getName(), u"id");
-        return false;
+        return MapFieldsAnswer::cancelled;
     });
     verify({}, errors::userCancelled);
 

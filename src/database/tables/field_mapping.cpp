@@ -80,8 +80,8 @@ ErrorNumber fireFieldMappingEvent(RDReportDocument& document, const std::vector<
 
 }  // namespace
 
-Hook<bool(FieldMapping&)>& mapFieldsDialogHook() {
-    static Hook<bool(FieldMapping&)> hook;
+Hook<MapFieldsAnswer(FieldMapping&)>& mapFieldsDialogHook() {
+    static Hook<MapFieldsAnswer(FieldMapping&)> hook;
     return hook;
 }
 
@@ -151,7 +151,10 @@ ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr
     if (mapping.unmapped.empty()) return errors::none;
     if (fieldMappingType == FieldMappingType::event) return fireFieldMappingEvent(document_, fields, mapping);
     const auto dialog = fieldMappingType == FieldMappingType::prompt ? mapFieldsDialogHook().get() : nullptr;
-    if (dialog) return (*dialog)(mapping) ? errors::none : setError(errors::userCancelled);
+    const MapFieldsAnswer answer = dialog ? (*dialog)(mapping) : MapFieldsAnswer::nobodyThere;
+    if (answer == MapFieldsAnswer::cancelled) return setError(errors::userCancelled);
+    mapping.isOfUser = answer == MapFieldsAnswer::mapped;
+    if (mapping.isOfUser) return errors::none;
     for (const ColumnRefPtr& column : std::exchange(mapping.unmapped, {})) {
         const RDFieldDefinition* field = fieldManager()->findDatabaseFieldByName(column->qualifiedName());
         const bool isLinked =

@@ -33,14 +33,17 @@ public:
     const std::vector<ColumnRefPtr> databaseFields;
     std::vector<Pair> mapped;
     std::vector<ColumnRefPtr> unmapped;
+    // A user who was shown the columns that are left over has given them up.
+    bool isOfUser = false;
 
 private:
     // Places in `databaseFields`, by their folded names.
     std::map<std::vector<BYTE>, std::vector<std::size_t>> placesByName_;
 };
 
-// Lets the user pair the unmapped fields; false when the user cancels. Without a dialog nobody is asked.
-Hook<bool(FieldMapping&)>& mapFieldsDialogHook();
+enum class MapFieldsAnswer { mapped, cancelled, nobodyThere };
+// Lets the user pair the unmapped fields. Without a dialog nobody is there.
+Hook<MapFieldsAnswer(FieldMapping&)>& mapFieldsDialogHook();
 
 struct FieldMappingEvent {
     struct Field {

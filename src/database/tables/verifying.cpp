@@ -211,8 +211,7 @@ ErrorNumber DBDatabaseDefinition::checkOtherDocuments(const VerifyOptions& optio
 
 // Without a column that it relies on, a run would succeed, and show other records or totals, or fail later.
 ErrorNumber DBDatabaseDefinition::checkColumnsOfRun(const FieldMapping& mapping) const {
-    // A user who was shown the columns that are left over has given them up.
-    if (fieldMappingType == FieldMappingType::prompt && mapFieldsDialogHook().get()) return errors::none;
+    if (mapping.isOfUser) return errors::none;
     const std::vector<QEColumn> linked = links.columnsOf(mapping.newTable.table());
     for (const ColumnRefPtr& column : mapping.unmapped) {
         const auto isSame = [&](const QEColumn& other) { return other.isSame(column->column()); };

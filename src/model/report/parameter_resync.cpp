@@ -63,6 +63,8 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
 
     bool changed = false;
     ErrorNumber error = database_->verify(verify, values.get(), reason, changed);
+    // The end of the change compiles formulas, and their errors must not stand for this one.
+    const CZErrorInfoPtr failure = error ? ensureCurrentError(error) : nullptr;
     if (!error) databaseNeedsVerify = false;
     const bool cancelled = error == errors::userCancelled;
     if (error && !cancelled) setDocumentError(error);
@@ -76,7 +78,8 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
         if (reason == VerifyReason::request) document_->discardAllSavedData();
         setModified();
     }
-    if (error && !cancelled) return error;
+    // A host that verifies finds the report as it was. A run would show other records, so it ends.
+    if (error && (!cancelled || reason != VerifyReason::request)) return setCurrentError(failure);
     const VerifyReason childReason =
         reason == VerifyReason::request ? VerifyReason::request : VerifyReason::mainReportRun;
     for (CZDoc* child : document_->subdocuments()) {

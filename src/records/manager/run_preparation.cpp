@@ -331,7 +331,7 @@ ErrorNumber DataSourceManager::verifyAndRetry(ErrorNumber failed, const DSDataSo
     const CZErrorInfoPtr reason = ensureCurrentError(failed);
     if (reason && !reason->hasCode(sourceErrors::compiling)) return setCurrentError(reason);
     if (ErrorNumber unverified = verifyDatabase(parameters, run))
-        return reason ? setCurrentError(reason) : unverified;
+        return reason && unverified != errors::userCancelled ? setCurrentError(reason) : unverified;
     const ErrorNumber error = retry();
     if (error) isVerified_ = false;
     return error;
@@ -342,9 +342,9 @@ ErrorNumber DataSourceManager::verifyDatabase(const DSDataSourceParameters& para
     // Stored procedures are described with the values that they will be called with.
     DSReportParameters own(&document_);
     if (!run) own.replaceParameterSet(parameters);
-    const ErrorNumber error =
-        report().resyncParameterSets(true, true, run ? run : &own, false, VerifyReason::run);
-    if (error && error != errors::userCancelled) return error;
+    if (ErrorNumber error =
+            report().resyncParameterSets(true, true, run ? run : &own, false, VerifyReason::run))
+        return error;
     // The verification went through the subreports too.
     isVerified_ = true;
     for (DataSourceManager* subreport : subreportManagers()) {

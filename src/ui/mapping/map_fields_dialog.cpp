@@ -210,8 +210,10 @@ private:
 
 }  // namespace
 
-bool runMapFieldsDialog(FieldMapping& mapping) {
-    return MapFieldsDialog(mapping).doModal() == dialogId::ok;
+MapFieldsAnswer runMapFieldsDialog(FieldMapping& mapping) {
+    MapFieldsDialog dialog(mapping);
+    if (dialog.doModal() == dialogId::ok) return MapFieldsAnswer::mapped;
+    return dialog.lackedUser() ? MapFieldsAnswer::nobodyThere : MapFieldsAnswer::cancelled;
 }
 
 }  // namespace varnock

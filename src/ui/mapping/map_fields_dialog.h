@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// The mapping comes with the pairs that were found by name. False, and no change, for a cancel.
-bool runMapFieldsDialog(FieldMapping& mapping);
+// The mapping comes with the pairs that were found by name, and changes only when the user wants that.
+MapFieldsAnswer runMapFieldsDialog(FieldMapping& mapping);
 
 }  // namespace varnock

@@ -229,6 +229,12 @@ TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
     report.FieldMappingType(qvPromptFieldMapping);
     const auto verify = [&] { report.Database().Verify(); };
 
+    // Otherwise the run would show other records.
+    report.DiscardSavedData();
+    user.expect("Map Fields", [](ScriptedWindow& dialog) { dialog.click(dialogId::cancel); });
+    exportTo(report, pdf);
+    EXPECT_EQ(progress(), qvPrintingCancelled);
+
     RECT tree;
     user.expect("Map Fields", [&](ScriptedWindow& dialog) {
         tree = dialog[databaseFields].place;

@@ -63,6 +63,14 @@ TEST_F(HostChanges, AnAlertSaysItsPresentMessageAndIsNamedWhenItFails) {
     EXPECT_THAT(failure(), HasSubstr("Details: formula of alert Many"));
 }
 
+TEST_F(HostChanges, AMissingDatabaseIsToldOfWhateverADisabledAlertNames) {
+    report.ReportAlerts().Add("Old", "", false, "{L.Gone} > 1");
+    EXPECT_EQ(failure(), "");
+    tablesOf(report)[1].Location(folder.path("nowhere.db"));
+    EXPECT_THAT(failure(), HasSubstr("nowhere.db\" was not found"));
+    EXPECT_THAT(failureOf([&] { report.Database().Verify(); }).text, HasSubstr("was not found"));
+}
+
 TEST_F(HostChanges, ValuesWaitForTheirParameterToBeUsed) {
     const auto parameter = addParameter(report, "P", qvNumberField);
     parameter.EnableMultipleValues(true).AddCurrentValue(3).AddCurrentValue(5);
