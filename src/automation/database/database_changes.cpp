@@ -3,6 +3,7 @@
 #include "automation/frame/explained_refusal.h"
 #include "automation/frame/parents.h"
 #include "cubes/facts/cube_logon.h"
+#include "foundation/objects/observed_ptr.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 
@@ -42,7 +43,11 @@ struct Followers {
         for (const DBDatabaseDefinition* each : ofCubes)
             static_cast<DataDocument&>(each->document()).dataSourceManager().discardCubeData();
         for (DBDatabaseDefinition* each : changed) endTableChange(*each, withLogon);
-        for (DBDatabaseDefinition* each : changed) each->report().changed(ReportChange::tableLocation);
+        // Who hears of it may delete a subreport.
+        for (const auto& each :
+             std::vector<ObservedPtr<DBDatabaseDefinition>>(changed.begin(), changed.end())) {
+            if (each) each->report().changed(ReportChange::tableLocation);
+        }
     }
 
     std::vector<DBDatabaseDefinition*> changed, ofCubes;

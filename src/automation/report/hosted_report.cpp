@@ -64,6 +64,8 @@ void HostedReport::notifyChange(CObject* sender, DWORD hint, CZChangeData* recor
     RunningDocument::notifyChange(sender, hint, record);
     // A document without references is ending.
     if (rootReport().referenceCount() == 0) return;
+    // Whoever hears of a subreport's change may delete the subreport.
+    const CountedPtr<HostedReport> held(this);
     of(rootReport()).namedMembers_.noteChange(static_cast<ReportChange>(hint));
     if (changeSinks_.hasSinks()) {
         // A sink may run the report in the middle of a change. It must not find an analysis that points to

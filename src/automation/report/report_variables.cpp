@@ -86,6 +86,17 @@ void bindUnboundField(RDReportDefinition& report, const CZComObjectRef& column, 
         Bstr(u"{" + column.getTableAlias() + u'.' + column.getName() + u'}').get()));
 }
 
+// Whoever hears that a field is bound may add and delete tables, and subreports.
+void bindUnboundFields(DBDatabaseDefinition& of, bool typeCounts) {
+    const ObservedPtr<DBDatabaseDefinition> database(&of);
+    std::vector<ColumnRefPtr> columns;
+    for (const auto& table : of.getTables())
+        std::ranges::copy(table->listFields(), std::back_inserter(columns));
+    for (const ColumnRefPtr& column : columns) {
+        if (database) bindUnboundField(database->report(), *column, typeCounts);
+    }
+}
+
 }  // namespace
 
 void ReportVariableMembers::AddReportVariable(RDReportDefinition& report,
@@ -129,15 +140,15 @@ void ReportVariableMembers::SetReportVariableValue(RDReportDefinition& report, T
 void ReportVariableMembers::AutoSetUnboundFieldSource(RDReportDefinition& report,
                                                       host::QVBindingMatchType match,
                                                       Argument bindSubreports) {
-    for (const auto& table : existing(DBDatabaseDefinition::of(changeable(report))).getTables()) {
-        for (const ColumnRefPtr& column : table->listFields()) {
-            bindUnboundField(report, *column, match == host::qvBMTNameAndValue);
-        }
-    }
+    HostedReport& document = HostedReport::of(*report.document());
+    bindUnboundFields(existing(DBDatabaseDefinition::of(changeable(report))),
+                      match == host::qvBMTNameAndValue);
     if (!bindSubreports.valueOr(false, E_INVALIDARG)) return;
-    for (CZDoc* child : report.document()->subdocuments()) {
-        AutoSetUnboundFieldSource(existing(static_cast<RDReportDocument*>(child)->reportDefinition()), match,
-                                  bindSubreports);
+    std::vector<ObservedPtr<DBDatabaseDefinition>> databases;
+    for (const DataDocument* subreport : document.subreportDocuments())
+        databases.emplace_back(DBDatabaseDefinition::of(*subreport->reportDefinition()));
+    for (const auto& database : databases) {
+        if (database) AutoSetUnboundFieldSource(database->report(), match, bindSubreports);
     }
 }
 

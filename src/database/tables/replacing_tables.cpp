@@ -148,6 +148,8 @@ struct DBDatabaseDefinition::Replacement {
 
 ErrorNumber DBDatabaseDefinition::replaceTable(const QETablePtr& oldTable, const QETablePtr& newTable,
                                                const ReplaceOptions& options) {
+    // Hosts that are asked about fields, or hear that some go, must not delete the reports meanwhile.
+    const RDReportDocument::Operation operation(document_);
     // All that can fail comes before any report is touched.
     std::vector<Replacement> replacements;
     if (ErrorNumber error = prepareReplacement(oldTable, newTable, options, replacements)) return error;

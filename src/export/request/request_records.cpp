@@ -97,6 +97,8 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
     RDReportDefinition* report = document_.reportDefinition();
     if (!report) return returnHResult(E_POINTER);
     const JobScope scope(document_.jobCancel());
+    // Preparing the query verifies the tables: who hears of that must not take the records away meanwhile.
+    const RDReportDocument::Operation operation(document_);
     const ErrorNumber error = guarded([&] {
         CString present;
         bool holdsSelection = false;

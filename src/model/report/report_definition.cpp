@@ -196,8 +196,9 @@ void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZ
         if (change == ReportChange::formulaText || change == ReportChange::parameter)
             document.dropPreviewPicture();
     }
-    if (change != ReportChange::untold) document.notifyChange(nullptr, static_cast<DWORD>(change), record);
     document.isProcessing() ? document.noteUnsavedChange() : document.setModified(true, false);
+    // Who hears of it may delete a subreport with its document.
+    if (change != ReportChange::untold) document.notifyChange(nullptr, static_cast<DWORD>(change), record);
 }
 
 void RDReportDefinition::broadcastChange(ReportChange change, CZChangeData* record) {
