@@ -3,6 +3,7 @@
 
 #include <clocale>
 #include <future>
+#include <thread>
 
 #include "database/queries/field_reader.h"
 #include "fields/definitions/parameter_field.h"
@@ -40,6 +41,29 @@ protected:
 
     const MariaDbServer& server = sharedMariaDbServer();
 };
+
+// Between two questions to the server, a cancel by the driver's own means would free the rows that are being
+// read.
+TEST_F(MariaDbTest, ACancelMayMeetAnyStepOfAQuery) {
+    run("CREATE TABLE orders AS SELECT seq AS n FROM seq_1_to_6000; CREATE VIEW slow AS SELECT SLEEP(20) AS "
+        "n;");
+    add(u"orders");
+    add(u"slow");
+    using namespace std::chrono;
+    const auto rowsUntil = [&](microseconds cancelled, const CString& column) {
+        JobCancel cancel;
+        const JobScope job(cancel);
+        const std::jthread user([&] {
+            std::this_thread::sleep_for(cancelled);
+            cancel.request();
+        });
+        return document->rows({column});
+    };
+    for (int i = 0; i < 100; ++i) rowsUntil(i * 200us, u"orders.n");
+    const auto start = steady_clock::now();
+    EXPECT_THAT(rowsUntil(200ms, u"slow.n"), HasSubstr("error 14597"));
+    EXPECT_LT(steady_clock::now() - start, 10s);
+}
 
 TEST_F(MariaDbTest, ValuesAreThoseThatTheServerShows) {
     struct Case {
