@@ -56,7 +56,7 @@ struct Followers {
 }  // namespace
 
 DatabaseChange::DatabaseChange(DBDatabaseDefinition& database)
-    : database_(database), job_(database.document().jobCancel()) {
+    : database_(&database), job_(database.document().jobCancel()) {
     requireNoJob(database.document());
 }
 

@@ -38,16 +38,17 @@ private:
     ObservedPtr<QETableRef> table_;
 };
 
-// What a host changes. E_ACCESSDENIED while a job runs its report. The change may ask the database for long,
-// so it can be cancelled as a job can.
+// What a host changes. E_ACCESSDENIED while a job runs its report, and E_POINTER once somebody who heard of
+// the change has deleted the subreport. The change may ask the database for long, so it can be cancelled as a
+// job can.
 class DatabaseChange {
 public:
     explicit DatabaseChange(DBDatabaseDefinition& database);
-    operator DBDatabaseDefinition&() const noexcept { return database_; }
-    DBDatabaseDefinition* operator->() const noexcept { return &database_; }
+    operator DBDatabaseDefinition&() const { return existing(database_.get()); }
+    DBDatabaseDefinition* operator->() const { return &existing(database_.get()); }
 
 private:
-    DBDatabaseDefinition& database_;
+    const ObservedPtr<DBDatabaseDefinition> database_;
     const JobScope job_;
 };
 

@@ -101,9 +101,9 @@ struct DatabaseMembers {
     static void ConvertDatabaseDriver(Database& database, TextView driver, bool verifyNow) {
         const DatabaseChange change(database);
         changeConnection(database.document(), [&] { check(database.convertDatabaseDriver(driver)); });
-        database.report().setModified();
-        if (verifyNow) return verifyForHost(database, true);
-        database.report().databaseSettings.verifyOnEveryPrint = true;
+        change->report().setModified();
+        if (verifyNow) return verifyForHost(change, true);
+        change->report().databaseSettings.verifyOnEveryPrint = true;
     }
 };
 

@@ -125,6 +125,9 @@ void DataSourceManager::deleteAllDataSources() {
 }
 
 void DataSourceManager::discardAllSavedData(bool includeSubreports) {
+    // Whoever hears that a subreport loses its records must not delete it meanwhile.
+    std::optional<RDReportDocument::Operation> ofSubreport;
+    if (document_.isSubreport()) ofSubreport.emplace(document_);
     document_.dropPreviewPicture();
     document_.discardViewFormatInfos();
     removeDataSources([](const DSDataSourceBase& source) { return source.isIdle(); });

@@ -87,9 +87,11 @@ TEST_F(AnsweredChanges, LeaveASoundReport) {
                             usesDefault = true;
                         }));
                     }
-                    const ChangeListener listener(report, [&](LONG) {
+                    const auto hear = [&](LONG) {
                         if (!isAsked) reply();
-                    });
+                    };
+                    const ChangeListener ofReport(report, hear),
+                        ofSubreport(report.OpenSubreport("Two"), hear);
                     failureOf([&] { change(isOfSubreport ? report.OpenSubreport("Two") : report); });
                     EXPECT_EQ(failureOf([&] { report.Save(folder.path("again.rpt")); }).text, "");
                 }
