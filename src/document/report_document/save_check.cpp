@@ -121,9 +121,11 @@ ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     bool processed = false;
     if (refreshPooledParameters(allDone, processed, false)) return errors::none;
 
-    // Where all data was prepared before, nobody is asked.
-    const MessageBoxButton answer = dataSourceManager().allChanged(true)
-                                        ? MessageBoxButton::yes
+    // Where all data was prepared before, nobody is asked. Nor is anybody for a report that is as it was
+    // opened: only its present may be another, which each run has anew.
+    const MessageBoxButton answer = dataSourceManager().allChanged(true) ? MessageBoxButton::yes
+                                    : !isIncomplete && !anyModified()
+                                        ? MessageBoxButton::no
                                         : askRefreshBeforeSave(allDone && processed, isIncomplete);
     if (answer == MessageBoxButton::cancel) return errors::userCancelled;
     if (answer == MessageBoxButton::yes) {
