@@ -5,6 +5,7 @@
 #include "fields/values/stored_parts.h"
 #include "rows/parameters/drill_down_parameters.h"
 #include "rows/parameters/prompting_value.h"
+#include "rows/values/field_values.h"
 #include "support/memory_stream.h"
 #include "support/stored_report.h"
 

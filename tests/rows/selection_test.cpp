@@ -6,6 +6,7 @@
 #include "rows/parameters/prompting_value.h"
 #include "rows/selection/condition_tree.h"
 #include "rows/selection/selection_walker.h"
+#include "support/counted_memory.h"
 #include "support/memory_records.h"
 #include "support/random_selections.h"
 #include "support/stored_report.h"
@@ -158,6 +159,36 @@ TEST_F(SelectionPushDownTest, ParametersStandForTheirValues) {
     EXPECT_TRUE(analyze(u"{Orders.Amount} = {?amounts}", lookUp));
     EXPECT_EQ(describeNode(tree.root()), "Amount 11: open 2! 7 7");
     EXPECT_TRUE(analyze(u"{Orders.Amount} = {?amounts}"));
+}
+
+TEST_F(SelectionPushDownTest, AFieldWithOneValueTakesNoMoreWorkForThousandsThatItMayHave) {
+    ParameterSettings settings;
+    settings.name = u"chosen";
+    settings.valueType = ValueType::number;
+    settings.allowMultipleValues = true;
+    RDPromptingVarFieldDefinition* parameter = nullptr;
+    ASSERT_EQ(document->fieldsOf().createParameterField(settings, parameter), errors::none);
+    DSPromptingVarValue given(parameter);
+    for (int amount = 0; amount < 5000; ++amount) {
+        const double stored = amount * 100;
+        given.addValue(&stored);
+    }
+    // As each subreport has one.
+    const DSPromptingVarValue copy(given);
+    EXPECT_EQ(copy.getValueDataAt(4999), given.getValueDataAt(4999));
+    const auto lookUp = [&](const RDPromptingVarFieldDefinition&) { return &copy; };
+    for (const auto& [formula, conditions] :
+         {std::pair(u"{Orders.Amount} = 7 and {Orders.Amount} = {?chosen}", "Amount 7: 7 7"),
+          {u"{Orders.Amount} = {?chosen} and {Orders.Amount} = -7",
+           "(Amount 11: 4999 4999 and Amount 7: -7 -7)"}}) {
+        const AllocationCount count;
+        EXPECT_TRUE(analyze(formula, lookUp));
+        EXPECT_LT(count.get(), 1000);
+        EXPECT_EQ(describeNode(tree.root()), conditions);
+    }
+    const double other = 1;
+    given.addValue(&other);
+    EXPECT_EQ(copy.getValueCount(), 5000u);
 }
 
 TEST_F(SelectionPushDownTest, DaysOfParametersSelectTheirDateTimes) {

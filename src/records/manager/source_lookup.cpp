@@ -43,14 +43,16 @@ ErrorNumber explain(ErrorNumber error) {
 
 }  // namespace
 
-// The same for sets with equal values of links, and for few others.
+// The same for sets with equal values of links, and for few others: each of thousands of subreports may be
+// linked to a parameter with thousands of values, of which the first will do.
 std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& parameters) const {
+    constexpr std::size_t mostValues = 8;
     std::vector<BYTE> key;
     for (const WORD parameter : rootLinks_) {
         const DSPromptingVarValue* set = parameters.findValue(parameter);
         if (!set) continue;
         const ValueType type = set->valueType();
-        for (std::size_t index = 0; index < set->getValueCount(); ++index) {
+        for (std::size_t index = 0; index < std::min(set->getValueCount(), mostValues); ++index) {
             appendSortKey(key, set->getValueDataAt(index), type, exactCondition(type), QVSortDirection{},
                           rootTexts_);
         }

@@ -8,6 +8,7 @@
 #include "formula/value.h"
 #include "foundation/records/record_fields.h"
 #include "rows/values/archived_fields.h"
+#include "rows/values/field_values.h"
 
 namespace varnock {
 
@@ -77,7 +78,7 @@ void DSPromptingVarValue::setParameterField(RDPromptingVarFieldDefinition* field
     if ((field->allowsRangeValues() && !holdsRanges_) || field->valueType() != type_) clearValues();
     type_ = field->valueType();
     holdsRanges_ = field->allowsRangeValues();
-    if (!holdsRanges_) rangeFlags_.clear();
+    if (!holdsRanges_ && !rangeFlags().empty()) changeContents().rangeFlags.clear();
     knownRanges_.clear();
     pending_.reset();
 }
@@ -96,21 +97,18 @@ void DSPromptingVarValue::update(CZObject* sender, DWORD hint1, WordParam) {
 }
 
 bool DSPromptingVarValue::fitsOptions() const {
-    const std::size_t count = holdsRanges_ ? getRangeCount() : values_.size();
+    const std::size_t count = holdsRanges_ ? getRangeCount() : values().size();
     const RDPromptingVarFieldDefinition& field = *getParameterField();
     return (count <= 1 || field.allowsMultipleValues()) && holdsRanges_ == field.allowsRangeValues();
 }
 
 // --- Giving values
 
-std::vector<CountedPtr<DSCachedDataValue>>& DSPromptingVarValue::changeValues() {
+DSPromptingVarValue::Contents& DSPromptingVarValue::changeContents() {
     static std::atomic<std::uint64_t> latest = 0;
-    version_ = ++latest;
-    return values_;
-}
-
-void DSPromptingVarValue::appendValue(const void* value) {
-    changeValues().push_back(DSCachedDataValue::create(field_.get(), type_, value));
+    if (contents_.use_count() > 1) contents_ = std::make_shared<Contents>(*contents_);
+    contents_->version = ++latest;
+    return *contents_;
 }
 
 void DSPromptingVarValue::makeRoomForAnother() {
@@ -126,34 +124,33 @@ void DSPromptingVarValue::withdraw() {
 
 void DSPromptingVarValue::setSingleValue(const void* value) {
     // `value` may point into the values that are cleared.
-    const auto old = values_;
+    const auto old = contents_;
     clearValues();
     addValue(value);
 }
 
 void DSPromptingVarValue::addValue(const void* value) {
-    const CountedPtr<DSCachedDataValue> added =
-        value ? DSCachedDataValue::create(field_.get(), type_, value) : nullptr;
+    const ValueCopy added(type_, value);
     makeRoomForAnother();
     if (!added) return;
-    changeValues().insert(values_.end(), holdsRanges_ ? 2 : 1, added);
-    if (holdsRanges_) rangeFlags_.push_back(rangeFlag::closed);
+    Contents& contents = changeContents();
+    contents.values.insert(contents.values.end(), holdsRanges_ ? 2 : 1, added);
+    if (holdsRanges_) contents.rangeFlags.push_back(rangeFlag::closed);
 }
 
 ErrorNumber DSPromptingVarValue::addRange(const void* lower, const void* upper, BYTE flags) {
     if (!holdsRanges_) return errors::notSupported;
-    const auto first = DSCachedDataValue::create(field_.get(), type_, lower);
-    const auto last = upper == lower ? first : DSCachedDataValue::create(field_.get(), type_, upper);
+    const ValueCopy first(type_, lower), last(type_, upper);
     makeRoomForAnother();
-    changeValues().insert(values_.end(), {first, last});
-    rangeFlags_.push_back(flags);
+    Contents& contents = changeContents();
+    contents.values.insert(contents.values.end(), {first, last});
+    contents.rangeFlags.push_back(flags);
     return errors::none;
 }
 
 void DSPromptingVarValue::clearValues() {
-    changeValues().clear();
+    contents_ = std::make_shared<Contents>();
     knownRanges_.clear();
-    rangeFlags_.clear();
     given_ = false;
 }
 
@@ -161,9 +158,8 @@ void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& source) {
     if (&source == this) return;
     field_.set(source.field_.get());
     type_ = source.type_;
-    clearValues();
-    for (const auto& value : source.values_) appendValue(value->get());
-    rangeFlags_ = source.rangeFlags_;
+    contents_ = source.contents_;
+    knownRanges_.clear();
     holdsRanges_ = source.holdsRanges_;
     given_ = source.given_;
     isOfFormerRun_ = source.isOfFormerRun_;
@@ -174,7 +170,7 @@ void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& source) {
 // --- Reading them
 
 const void* DSPromptingVarValue::getValueDataAt(std::size_t index) const noexcept {
-    return index < values_.size() ? values_[index]->get() : nullptr;
+    return index < values().size() ? values()[index].get() : nullptr;
 }
 
 const void* DSPromptingVarValue::getDiscreteValueData(std::size_t index) const noexcept {
@@ -183,7 +179,7 @@ const void* DSPromptingVarValue::getDiscreteValueData(std::size_t index) const n
 
 DSPromptingVarValue::Range DSPromptingVarValue::getRangeAt(std::size_t index) const noexcept {
     if (index >= getRangeCount()) return {};
-    return {getValueDataAt(2 * index), getValueDataAt(2 * index + 1), rangeFlags_[index]};
+    return {getValueDataAt(2 * index), getValueDataAt(2 * index + 1), rangeFlags()[index]};
 }
 
 bool DSPromptingVarValue::hasRange(const Range& range) {
@@ -194,7 +190,7 @@ bool DSPromptingVarValue::hasRange(const Range& range) {
         }
         return key;
     };
-    const std::size_t count = holdsRanges_ ? getRangeCount() : values_.size();
+    const std::size_t count = holdsRanges_ ? getRangeCount() : values().size();
     for (std::size_t i = knownRanges_.size(); i < count; ++i) {
         const void* single = getDiscreteValueData(i);
         knownRanges_.insert(keyOf(holdsRanges_ ? getRangeAt(i) : Range{single, single, rangeFlag::closed}));
@@ -203,7 +199,7 @@ bool DSPromptingVarValue::hasRange(const Range& range) {
 }
 
 bool DSPromptingVarValue::isEmptyButSet() const {
-    return field_ && getParameterField()->options().allowNull && values_.empty() && given_;
+    return field_ && getParameterField()->options().allowNull && values().empty() && given_;
 }
 
 bool DSPromptingVarValue::isCurrent(bool requireValues) const {
@@ -211,13 +207,14 @@ bool DSPromptingVarValue::isCurrent(bool requireValues) const {
     if (!field) return false;
     if (field->useCount() == 0 && field->options().parameterType != QVParameterFieldType::storedProcedure)
         return false;
-    return !requireValues || !values_.empty() || isEmptyButSet();
+    return !requireValues || !values().empty() || isEmptyButSet();
 }
 
 bool DSPromptingVarValue::hasEqualValues(const DSPromptingVarValue& other) const {
-    return holdsRanges_ == other.holdsRanges_ && given_ == other.given_ && rangeFlags_ == other.rangeFlags_ &&
-           std::ranges::equal(values_, other.values_,
-                              [](const auto& own, const auto& others) { return own->isSameValue(*others); });
+    const auto have = [](const Contents& own, const Contents& others) {
+        return &own == &others || (own.rangeFlags == others.rangeFlags && own.values == others.values);
+    };
+    return holdsRanges_ == other.holdsRanges_ && given_ == other.given_ && have(*contents_, *other.contents_);
 }
 
 // --- Files
@@ -228,9 +225,7 @@ DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
     if (field.isSecret()) return {field.parameterNumber(), type_, holdsRanges_, {}, {}, false};
     // A range without ends can't be used.
     if (isWithdrawn()) return {field.parameterNumber(), type_, true, {}, {rangeFlag::closed}, false};
-    Stored stored{field.parameterNumber(), type_, holdsRanges_, {}, rangeFlags_, given_};
-    for (const auto& value : values_) stored.values.emplace_back(type_, value->get());
-    return stored;
+    return {field.parameterNumber(), type_, holdsRanges_, values(), rangeFlags(), given_};
 }
 
 ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManagerInterface& fields) {
@@ -242,15 +237,15 @@ ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManager
     // Values of another type or form than the field has now can't be used, and must be given anew.
     if (stored.type != type_) return errors::none;
     if (!stored.holdsRanges) {
+        Contents& contents = changeContents();
         for (const ValueCopy& value : stored.values) {
-            if (value)
-                changeValues().insert(values_.end(), holdsRanges_ ? 2 : 1,
-                                      DSCachedDataValue::create(*field, value.get()));
+            if (value) contents.values.insert(contents.values.end(), holdsRanges_ ? 2 : 1, value);
         }
-        rangeFlags_.assign(getRangeCount(), rangeFlag::closed);
+        contents.rangeFlags.assign(getRangeCount(), rangeFlag::closed);
     } else if (holdsRanges_ && stored.values.size() == 2 * stored.rangeFlags.size()) {
-        for (const ValueCopy& value : stored.values) appendValue(value.get());
-        rangeFlags_ = stored.rangeFlags;
+        Contents& contents = changeContents();
+        contents.values = stored.values;
+        contents.rangeFlags = stored.rangeFlags;
     } else {
         if (stored.values.empty()) withdraw();
         return errors::none;

@@ -6,8 +6,9 @@
 #include <unordered_set>
 #include <vector>
 
+#include "fields/definitions/field_reference.h"
+#include "fields/values/value_copy.h"
 #include "foundation/containers/association_item.h"
-#include "rows/values/data_values.h"
 
 namespace varnock {
 
@@ -63,17 +64,17 @@ class DSPromptingVarValue : public CZAssociationItem {
     void copyValuesFrom(const DSPromptingVarValue& source);
 
     // --- None beyond the end. Each range counts as two values, the lower one first.
-    std::size_t getValueCount() const noexcept { return values_.size(); }
+    std::size_t getValueCount() const noexcept { return values().size(); }
     const void* getValueDataAt(std::size_t index) const noexcept;
     // None for a set of ranges.
     const void* getDiscreteValueData(std::size_t index) const noexcept;
-    std::size_t getRangeCount() const noexcept { return holdsRanges_ ? values_.size() / 2 : 0; }
+    std::size_t getRangeCount() const noexcept { return holdsRanges_ ? values().size() / 2 : 0; }
     Range getRangeAt(std::size_t index) const noexcept;
     // Whether just this range was added; a single value is one from itself to itself.
     bool hasRange(const Range& range);
-    const std::vector<BYTE>& rangeFlags() const noexcept { return rangeFlags_; }
-    // Another number for other values: no two sets with values ever share one.
-    std::uint64_t version() const noexcept { return version_; }
+    const std::vector<BYTE>& rangeFlags() const noexcept { return contents_->rangeFlags; }
+    // Another number for other values: only copies ever share one.
+    std::uint64_t version() const noexcept { return contents_->version; }
 
     // A null was chosen.
     bool isEmptyButSet() const;
@@ -97,19 +98,25 @@ class DSPromptingVarValue : public CZAssociationItem {
 
 private:
     struct Stored;
+    struct Contents {
+        std::vector<ValueCopy> values;
+        std::vector<BYTE> rangeFlags;
+        std::uint64_t version = 0;
+    };
 
+    const std::vector<ValueCopy>& values() const noexcept { return contents_->values; }
+    // From now on the set's own.
+    Contents& changeContents();
     bool fitsOptions() const;
-    std::vector<CountedPtr<DSCachedDataValue>>& changeValues();
-    void appendValue(const void* value);
     void makeRoomForAnother();
     Stored describe() const;
     ErrorNumber take(const Stored& stored, const RDFieldManagerInterface& fields);
 
     FieldReference field_{FieldClaim::hold, this};
     ValueType type_ = ValueType::none;
-    std::vector<CountedPtr<DSCachedDataValue>> values_;
-    std::uint64_t version_ = 0;
-    std::vector<BYTE> rangeFlags_;
+    // Never none. Each subreport that is linked to a parameter has a copy of its values, maybe thousands:
+    // copies share them until one is changed.
+    std::shared_ptr<Contents> contents_ = std::make_shared<Contents>();
     // The first ranges, as far as `hasRange` was asked for them: hosts add thousands one by one.
     std::unordered_set<std::string> knownRanges_;
     bool holdsRanges_ = false;

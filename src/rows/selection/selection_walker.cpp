@@ -6,6 +6,7 @@
 #include "fields/definitions/parameter_field.h"
 #include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/collections.h"
+#include "formula/evaluator/comparison.h"
 #include "formula/evaluator/program.h"
 #include "formula/evaluator/stored_values.h"
 #include "model/report/report_definition.h"
@@ -414,6 +415,36 @@ private:
     bool failed_ = false;
 };
 
+// Every subreport of a customer may be linked to the customer's number, and to a parameter with thousands of
+// them. Where a field has to have one value, a list is met by that value alone: the others needn't become
+// conditions for each subreport anew.
+void shortenLists(std::vector<Symbol>& conditions, bool matchCase) {
+    const auto names = [](const Symbol& condition, Symbol::Kind kind) {
+        return condition.kind == Symbol::Kind::comparison && !condition.negated &&
+               condition.comparison == Symbol::Comparison::equal &&
+               condition.operands[0].kind == Symbol::Kind::field && condition.operands[1].kind == kind;
+    };
+    for (const Symbol& one : conditions) {
+        if (!names(one, Symbol::Kind::constant)) continue;
+        const FLValue& wanted = one.operands[1].constant;
+        if (wanted.kind() >= FLValueKind::range) continue;
+        const auto isOther = [&](const Symbol& value) {
+            bool isEqual = false;
+            return value.isConstant(wanted.kind()) &&
+                   compareValues(value.constant, FLComparison::equal, wanted, isEqual, matchCase) && !isEqual;
+        };
+        for (Symbol& list : conditions) {
+            if (!names(list, Symbol::Kind::list) || list.operands[0].field != one.operands[0].field) continue;
+            std::vector<Symbol>& values = list.operands[1].operands;
+            if (values.empty()) continue;
+            // The last one stays, so that a list without the value still says that no record passes.
+            std::erase_if(values, [&, last = &values.back()](const Symbol& value) {
+                return &value != last && isOther(value);
+            });
+        }
+    }
+}
+
 }  // namespace
 
 bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const ParameterLookup& parameters,
@@ -432,6 +463,8 @@ bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const 
         (selection.kind == Symbol::Kind::allOf && std::ranges::any_of(selection.operands, isMissing))) {
         selection = Symbol::of(FLValue::boolean(false));
     }
+    if (selection.kind == Symbol::Kind::allOf)
+        shortenLists(selection.operands, !report || !TextOrder(*report).ignoresCase());
     bool exact = !walk.leavesOutSteps;
     tree.andCondition(conditionsOf(selection, exact));
     return exact;

@@ -56,8 +56,6 @@ public:
                                                 const void* value);
 
     const void* get() const noexcept { return value_.get(); }
-    // Unlike `isEqualValue`, tells apart texts that the report's order takes for equal.
-    bool isSameValue(const DSCachedDataValue& other) const { return value_ == other.value_; }
     ErrorNumber getValue(const void*& value) override {
         value = get();
         return errors::none;
