@@ -158,7 +158,8 @@ private:
 };
 
 // Strings and memos that are broken into lines.
-class PFFormattedStringFieldObject final : public PFFormattedFieldObject {
+class PFFormattedStringFieldObject final : public PFFormattedFieldObject,
+                                           public ReusedMemory<PFFormattedStringFieldObject, 1000> {
 public:
     explicit PFFormattedStringFieldObject(RDReportObject& object) noexcept : PFFormattedFieldObject(object) {}
 

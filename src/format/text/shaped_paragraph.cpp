@@ -95,10 +95,15 @@ ErrorNumber ShapedParagraph::shape(const StyledParagraph& paragraph, CZDrawConte
     if (!isPlainParagraph(paragraph, context)) {
         scripts = itemizeText(paragraph.text, paragraph.format.rightToLeft);
     }
-    if (!cutIntoItems(paragraph, scripts, context)) return setError(errors::notSupported);
+    widths_.clear();
+    starts_.clear();
+    return cutIntoItems(paragraph, scripts, context) ? errors::none : setError(errors::notSupported);
+}
 
-    widths_.assign(paragraph.text.size(), 0);
-    starts_.assign(paragraph.text.size(), false);
+void ShapedParagraph::measureUnits() {
+    if (!widths_.empty() || items_.empty()) return;
+    widths_.assign(items_.back().end, 0);
+    starts_.assign(items_.back().end, false);
     for (const Item& item : items_) {
         starts_[item.start] = true;
         for (const PlacedGlyph& glyph : item.glyphs.glyphs) {
@@ -107,10 +112,10 @@ ErrorNumber ShapedParagraph::shape(const StyledParagraph& paragraph, CZDrawConte
             starts_[unit] = true;
         }
     }
-    return errors::none;
 }
 
 std::int64_t ShapedParagraph::widthOf(std::size_t start, std::size_t end) const noexcept {
+    if (widths_.empty()) return items_.empty() ? 0 : items_.front().glyphs.width();
     const std::span<const LONG> widths = std::span(widths_).subspan(start, end - start);
     return std::accumulate(widths.begin(), widths.end(), std::int64_t{0});
 }

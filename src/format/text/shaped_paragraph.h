@@ -22,6 +22,8 @@ public:
     ErrorNumber shape(const StyledParagraph& paragraph, CZDrawContext& context);
 
     const std::vector<Item>& items() const noexcept { return items_; }
+    // Before any glyphs are taken. Without this, only the whole of a paragraph of one item has a width.
+    void measureUnits();
     // What is drawn as one piece, a cluster, has its whole width at its first unit.
     LONG widthOf(std::size_t unit) const noexcept { return widths_[unit]; }
     std::int64_t widthOf(std::size_t start, std::size_t end) const noexcept;

@@ -2,12 +2,14 @@
 // its lines are the same everywhere.
 #pragma once
 
+#include <memory_resource>
 #include <span>
 
 #include "format/text/styled_text.h"
 #include "foundation/drawing/twips_mapping.h"
 #include "model/text/text_layout.h"
 #include "platform/fonts/text_shaping.h"
+#include "platform/memory/reused_memory.h"
 
 namespace varnock {
 
@@ -25,7 +27,7 @@ struct LineRange {
 enum class TextRecordFamily { usual, caption };
 
 // Lengths are twips unless they are said to be the printer's units.
-class ScriptTextLayout final : public RDTextLayout {
+class ScriptTextLayout final : public RDTextLayout, public ReusedMemory<ScriptTextLayout, 1000> {
 public:
     // Characters of one style and one direction.
     struct Run {
@@ -74,7 +76,7 @@ public:
     static ErrorNumber create(std::shared_ptr<const StyledText> text, CZDrawContext& context, LONG width,
                               CountedPtr<const ScriptTextLayout>& layout);
 
-    const std::vector<Line>& lines() const noexcept { return lines_; }
+    const std::pmr::vector<Line>& lines() const noexcept { return lines_; }
     std::span<const Piece> piecesOf(const Line& line) const noexcept {
         return std::span(pieces_).subspan(line.firstPiece, line.pieceCount);
     }
@@ -119,10 +121,13 @@ private:
 
     std::shared_ptr<const StyledText> text_;
     TwipsMapping printer_;
-    std::vector<Line> lines_;
-    std::vector<Piece> pieces_;
-    std::vector<Run> runs_;
-    std::vector<std::size_t> visualOrder_;
+    // Enough for one line, as lists have thousands of them.
+    alignas(Line) std::byte firstRoom_[sizeof(Line) + sizeof(Piece) + sizeof(Run) + sizeof(std::size_t)];
+    std::pmr::monotonic_buffer_resource memory_{firstRoom_, sizeof firstRoom_};
+    std::pmr::vector<Line> lines_{&memory_};
+    std::pmr::vector<Piece> pieces_{&memory_};
+    std::pmr::vector<Run> runs_{&memory_};
+    std::pmr::vector<std::size_t> visualOrder_{&memory_};
 };
 
 }  // namespace varnock
