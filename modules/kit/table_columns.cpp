@@ -43,6 +43,7 @@ struct Cell {
     const ExportObjectRecord* object;
     Role role;
     std::ptrdiff_t line;  // of the record's, in which it stands or for which it is a heading
+    bool isOfRecord;
 };
 
 // Whether formulas show now the one, now the other in the same place.
@@ -55,49 +56,79 @@ bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
            shareHeight();
 }
 
-// How well the cell stands in the column that the other one made; 0 for not at all.
-std::int64_t fitOf(const Cell& cell, const Cell& other) {
-    constexpr std::int64_t sharedPlace = 100'000, sameField = 5'000, sameLine = 5'000, sameEdges = 1'000;
-    constexpr std::int64_t sameEdge = 50;
-    const ExportObjectRecord& object = *cell.object;
-    const ExportObjectRecord& maker = *other.object;
-    const auto nearness = [](std::int64_t distance) { return sameEdges * 240 / (240 + distance); };
-    const std::int64_t leftEdges = std::abs(std::int64_t{object.left} - maker.left);
-    const std::int64_t rightEdges = std::abs(rightOf(object) - rightOf(maker));
-    if (!standInOnePlace(object, maker)) {
-        // A word stands wherever there is room for it, and no value in the column of another. Two words with
-        // some room are better than one with the nearest.
-        const std::int64_t gap = std::max<std::int64_t>(-sharedWidth(object, maker), 0);
-        return cell.role < Role::value ? sameEdges + nearness(gap) : 0;
+constexpr std::int64_t sharedPlace = 100'000, sameField = 5'000, sameLine = 5'000, sameEdges = 1'000;
+
+std::int64_t nearness(std::int64_t distance) {
+    return sameEdges * 240 / (240 + distance);
+}
+std::int64_t distanceOfLefts(const ExportObjectRecord& one, const ExportObjectRecord& other) {
+    return std::abs(std::int64_t{one.left} - other.left);
+}
+std::int64_t distanceOfRights(const ExportObjectRecord& one, const ExportObjectRecord& other) {
+    return std::abs(rightOf(one) - rightOf(other));
+}
+
+// A heading names the value of the record that it stands above: the one whose edge is nearest to that at
+// which the heading is aligned. Titles and labels find their columns in the same way.
+std::int64_t fitOfWord(const Cell& word, const Cell& maker) {
+    const ExportObjectRecord& object = *word.object;
+    if (!standInOnePlace(object, *maker.object)) {
+        // It stands wherever there is room for it. Two words with some room are better than one with the
+        // nearest.
+        return sameEdges + nearness(std::max<std::int64_t>(-sharedWidth(object, *maker.object), 0));
     }
-    const ExportDescriptorRecord* field = fieldOf(object);
+    const bool isHeading =
+        word.role == Role::word && maker.isOfRecord && maker.role >= Role::value && word.line == maker.line;
+    // At the right, it stands above the figure, not above the unit behind it.
+    const bool isRight = isAlignedRight(object);
+    const bool isOwnSide = isHeading && isRight && isAlignedRight(*maker.object);
+    return sharedPlace + (isHeading ? sameLine : 0) + (isOwnSide ? sameEdges : 0) +
+           nearness(isRight ? distanceOfRights(object, *maker.object)
+                            : distanceOfLefts(object, *maker.object));
+}
+
+std::int64_t fitOfValue(const Cell& value, const Cell& maker) {
+    const ExportObjectRecord& object = *value.object;
+    if (!standInOnePlace(object, *maker.object)) return 0;
+    const ExportDescriptorRecord* const field = fieldOf(object);
+    const ExportDescriptorRecord* const above = fieldOf(*maker.object);
     const bool isTotal = field && field->kind == exportSummaryField &&
-                         static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == fieldOf(maker);
-    if (cell.role == Role::figure && !isTotal) {
-        // Of several figures below a wide text, only one at its edge belongs to it.
-        const ExportDescriptorRecord* above = fieldOf(maker);
-        const bool covers = object.left <= maker.left && rightOf(object) >= rightOf(maker);
-        const bool isBelowFigure = above && isNumber(above->valueType);
-        if (!covers && !isBelowFigure && std::min(leftEdges, rightEdges) > sameEdge) return 0;
-    }
-    const bool isHeading = cell.role == Role::word && cell.line == other.line;
-    // Words over several columns stand in that where they begin.
-    const std::int64_t ownEdges = isAlignedRight(object) ? rightEdges : leftEdges;
-    const std::int64_t edges = cell.role == Role::figure ? std::min(leftEdges, rightEdges) : ownEdges;
-    return sharedPlace + (isTotal ? sameField : 0) + (isHeading ? sameLine : 0) + nearness(edges) +
-           nearness(ownEdges) / 10;
+                         static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == above;
+    const std::int64_t lefts = distanceOfLefts(object, *maker.object);
+    const std::int64_t nearest = std::min(lefts, distanceOfRights(object, *maker.object));
+    const bool isFigure = value.role == Role::figure;
+    // Of several figures below a wide text, only one at its edge belongs to it.
+    constexpr std::int64_t sameEdge = 50;
+    if (isFigure && !isTotal && !(above && isNumber(above->valueType)) && nearest > sameEdge) return 0;
+    return sharedPlace + (isTotal ? sameField : 0) + (maker.role >= Role::value ? sameLine : 0) +
+           nearness(isFigure ? nearest : lefts);
 }
 
 using Cells = std::vector<Cell>;
+
+struct Column {
+    Cell maker;
+    Cells others;  // of the record's values
+};
+using Columns = std::vector<Column>;
+
+// How well the cell stands in the column; 0 for not at all.
+std::int64_t fitOf(const Cell& cell, const Column& column) {
+    if (cell.role >= Role::value) return fitOfValue(cell, column.maker);
+    std::int64_t best = fitOfWord(cell, column.maker);
+    for (const Cell& other : column.others) best = std::max(best, fitOfWord(cell, other));
+    return best;
+}
+
 using Places = std::vector<std::optional<std::size_t>>;
 
 // The columns of a row's cells, which keep their order. Figures choose first, then other values, then words.
-Places placesIn(const Cells& columns, const Cells& row) {
+Places placesIn(const Columns& columns, const Cells& row) {
     constexpr std::int64_t weights[] = {1, 1, 1'000, 1'000'000}, ofOwnColumn = 1'000'000'000'000;
-    const auto gainOf = [&](const Cell& cell, const Cell& maker) {
-        return cell.object == maker.object
+    const auto gainOf = [&](const Cell& cell, const Column& column) {
+        return cell.object == column.maker.object
                    ? ofOwnColumn
-                   : fitOf(cell, maker) * weights[static_cast<std::size_t>(cell.role)];
+                   : fitOf(cell, column) * weights[static_cast<std::size_t>(cell.role)];
     };
     const std::size_t width = columns.size() + 1;
     Places places(row.size());
@@ -140,17 +171,17 @@ Places placesIn(const Cells& columns, const Cells& row) {
 }
 
 // None if a column suits the heading as well as any value does.
-const Cell* valueBelow(const Cell& heading, const Cells& columns, const Cells& values) {
-    const auto fit = [&](const Cell& maker) { return fitOf(heading, maker); };
+const Cell* valueBelow(const Cell& heading, const Columns& columns, const Cells& values) {
+    const auto fit = [&](const Cell& value) { return fitOfWord(heading, value); };
     const auto best = std::ranges::max_element(values, {}, fit);
     if (best == values.end() || !standInOnePlace(*heading.object, *best->object)) return nullptr;
-    const auto suits = [&](const Cell& column) { return fit(column) >= fit(*best); };
+    const auto suits = [&](const Column& column) { return fitOf(heading, column) >= fit(*best); };
     return std::ranges::any_of(columns, suits) ? nullptr : &*best;
 }
 
 // Makes a column for each cell that has none, between those of its neighbours. Where a heading has none, the
 // value below it gets one.
-bool insertMissing(Cells& columns, const Cells& row, const Cells& values) {
+bool insertMissing(Columns& columns, const Cells& row, const Cells& values) {
     Places places = placesIn(columns, row);
     const std::size_t known = columns.size();
     std::size_t next = 0;  // the first column behind the cells before
@@ -161,12 +192,15 @@ bool insertMissing(Cells& columns, const Cells& row, const Cells& values) {
             continue;
         }
         const Cell* maker = row[i].role == Role::word ? valueBelow(row[i], columns, values) : &row[i];
-        if (!maker || std::ranges::find(columns, maker->object, &Cell::object) != columns.end()) continue;
+        const auto isMaker = [&](const Column& column) {
+            return maker && column.maker.object == maker->object;
+        };
+        if (!maker || std::ranges::any_of(columns, isMaker)) continue;
         const auto placed = std::find_if(places.begin() + i, places.end(),
                                          [](const auto& place) { return place.has_value(); });
         const std::size_t end = placed == places.end() ? columns.size() : **placed + made;
-        while (next < end && columns[next].object->left <= maker->object->left) ++next;
-        columns.insert(columns.begin() + next++, *maker);
+        while (next < end && columns[next].maker.object->left <= maker->object->left) ++next;
+        columns.insert(columns.begin() + next++, Column{*maker, {}});
     }
     return columns.size() > known;
 }
@@ -220,12 +254,18 @@ std::vector<std::ptrdiff_t> linesNamedIn(const TableDesign::Section& section,
 
 // First the fullest row of details, or that of values where nobody sees any details.
 std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
+    const auto lineOf = [](const TableDesign::Section& section, std::size_t row, std::size_t object) {
+        return section.lines.empty() ? static_cast<std::ptrdiff_t>(row) : section.lines[object];
+    };
     std::vector<ObjectRow> linesOfRecord(1);
     for (const TableDesign::Section& section : sections) {
-        for (std::size_t i = 0; i < section.lines.size(); ++i) {
-            const auto line = static_cast<std::size_t>(section.lines[i]);
-            linesOfRecord.resize(std::max(linesOfRecord.size(), line + 1));
-            linesOfRecord[line].push_back(section.rows[0].objects[i]);
+        for (std::size_t row = 0; section.area->code == exportDetails && row < section.rows.size(); ++row) {
+            const ObjectRow& objects = section.rows[row].objects;
+            for (std::size_t i = 0; i < objects.size(); ++i) {
+                const auto line = static_cast<std::size_t>(lineOf(section, row, i));
+                linesOfRecord.resize(std::max(linesOfRecord.size(), line + 1));
+                linesOfRecord[line].push_back(objects[i]);
+            }
         }
     }
     std::vector<PlacedRow> rows;
@@ -241,15 +281,16 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
                     made.others.emplace_back(object, before - made.cells.begin());
                     continue;
                 }
-                const std::ptrdiff_t line =
-                    section.lines.empty() ? named[&row - section.rows.data()] : section.lines[i];
-                made.cells.emplace_back(object, roleOf(*object, *section.area), line);
+                const std::size_t place = &row - section.rows.data();
+                const std::ptrdiff_t line = made.areDetails ? lineOf(section, place, i) : named[place];
+                made.cells.emplace_back(object, roleOf(*object, *section.area), line, made.areDetails);
                 made.haveValues |= made.cells.back().role != Role::word;
             }
         }
     }
     std::ranges::stable_sort(rows, std::greater(), [](const PlacedRow& one) {
-        return std::tuple(one.areDetails, one.haveValues, one.cells.size());
+        const auto isValue = [](const Cell& cell) { return cell.role >= Role::value; };
+        return std::tuple(one.areDetails, std::ranges::count_if(one.cells, isValue), one.cells.size());
     });
     for (PlacedRow& one : rows) {
         if (!one.areDetails && !one.haveValues && &one != &rows.front()) continue;
@@ -258,10 +299,23 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
     return rows;
 }
 
+// Headings stand above them, whatever else has made their column.
+void addValuesOfRecord(Columns& columns, const std::vector<PlacedRow>& rows) {
+    for (const PlacedRow& one : rows) {
+        if (!one.areDetails) continue;
+        const Places places = placesIn(columns, one.cells);
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            if (places[i] && one.cells[i].role >= Role::value)
+                columns[*places[i]].others.push_back(one.cells[i]);
+        }
+    }
+}
+
 // Those of the first row, and what the others need beside them. Labels take what room the values of all rows
 // leave them, and headings what the labels leave.
-Cells columnsFor(const std::vector<PlacedRow>& rows) {
-    Cells columns, values;
+Columns columnsFor(const std::vector<PlacedRow>& rows) {
+    Columns columns;
+    Cells values;
     for (const PlacedRow& one : rows) {
         for (const Cell& cell : one.cells) {
             // Only damaged reports have more.
@@ -271,6 +325,7 @@ Cells columnsFor(const std::vector<PlacedRow>& rows) {
     }
     if (!rows.empty()) insertMissing(columns, rows.front().cells, values);
     for (const Role least : {Role::value, Role::label, Role::word}) {
+        if (least == Role::word) addValuesOfRecord(columns, rows);
         // A column that comes later may suit the cells of an earlier row better, and leave others without
         // one.
         for (bool hasMore = true; std::exchange(hasMore, false);) {
@@ -298,8 +353,8 @@ bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& ot
 
 void TableDesign::placeCells() {
     const std::vector<PlacedRow> rows = rowsOf(sections_);
-    const Cells columns = columnsFor(rows);
-    for (const Cell& column : columns) columns_.push_back(column.object);
+    const Columns columns = columnsFor(rows);
+    for (const Column& column : columns) columns_.push_back(column.maker.object);
     width_ = columns.size();
     for (const PlacedRow& one : rows) {
         const Places places = placesIn(columns, one.cells);

@@ -192,10 +192,7 @@ std::vector<std::vector<TableCell>> rowsOfGrid(const ExportObjectRecord& grid,
 
 const TableDesign& TableJob::designOf(const ExportReportRecord& report) {
     const auto [known, isNew] = designs_.try_emplace(&report, report);
-    if (isNew) {
-        leaveOut(report, known->second);
-        known->second.placeCells();
-    }
+    if (isNew) layOut(report, known->second);
     return known->second;
 }
 

@@ -56,8 +56,8 @@ protected:
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& options) override;
 
-    // For jobs that have only some rows of the report, or of a subreport.
-    virtual void leaveOut(const ExportReportRecord&, TableDesign&) {}
+    // Jobs may have only some rows of the report, or of a subreport.
+    virtual void layOut(const ExportReportRecord&, TableDesign& design) { design.placeCells(); }
     const TableDesign& designOf(const ExportReportRecord& report);
 
 private:

@@ -93,13 +93,15 @@ private:
                static_cast<const ExportGroupRecord*>(area.kindRecord)->level == wanted_.areaGroupNumber;
     }
 
-    void leaveOut(const ExportReportRecord& ofReport, TableDesign& design) override {
-        if (isTabular_ && &ofReport == &report()) table_ = TabularForm(design);
+    void layOut(const ExportReportRecord& ofReport, TableDesign& design) override {
+        const bool isTable = isTabular_ && &ofReport == &report();
+        if (isTable) table_ = TabularForm(design);
         for (TableDesign::Section& section : design.sections()) {
             if (isWanted(*section.area)) continue;
             section.rows.clear();
             section.blocks.clear();
         }
+        if (!isTable) design.placeCells();
     }
 
     // In which columns each object may show what it has.
@@ -255,8 +257,6 @@ private:
     }
 
     void writeCell(const Services& services, const TableCell& cell) override {
-        // The heading of something that isn't in the details.
-        if (table_.hasHeadings(*section_) && cell.column >= middles_.size()) return;
         services_ = &services;
         const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
         rowMiddle_ = std::int64_t{placed.top} + placed.height / 2;

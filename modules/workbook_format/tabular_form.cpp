@@ -1,6 +1,7 @@
 #include "workbook_format/tabular_form.h"
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 #include <span>
 
@@ -10,11 +11,22 @@ namespace varnock::kit {
 
 namespace {
 
-// A field above a group is rather the group's name.
-bool mayBeHeading(const ExportObjectRecord& object, const ExportAreaRecord& area) {
-    if (object.kind == exportTextObject) return true;
-    return area.code != exportGroupHeader && object.kind == exportFieldObject &&
-           isText(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
+const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
+    return object.kind == exportFieldObject
+               ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field
+               : nullptr;
+}
+
+bool isOfPage(const ExportObjectRecord& object) {
+    const ExportDescriptorRecord* const field = fieldOf(object);
+    return field && field->kind == exportSpecialVariable;
+}
+
+// Formulas make titles and headings, but a field above a group is rather the group's name.
+bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area) {
+    const ExportDescriptorRecord* const field = fieldOf(object);
+    return object.kind == exportTextObject || isOfPage(object) ||
+           (field && isText(field->valueType) && area.code != exportGroupHeader);
 }
 
 bool isOfGroup(const TableDesign::Section& section) {
@@ -35,11 +47,6 @@ std::uint32_t levelNamedBy(const ExportObjectRecord* object) {
                : 0;
 }
 
-bool standsAbove(const ExportObjectRecord& heading, const ExportObjectRecord& value) {
-    const auto rightOf = [](const auto& one) { return std::int64_t{one.left} + one.width; };
-    return heading.left < rightOf(value) && value.left < rightOf(heading);
-}
-
 const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
     const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
     if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) return nullptr;
@@ -55,105 +62,175 @@ bool hasFields(const ExportObjectRecord& object) {
     });
 }
 
-// Whether the line and its neighbour, which has headings, are read as one. A title has a font or a place of
-// its own, is alone above the others, or has a date or page number beside it.
-bool goesOn(const ObjectRow& line, const ObjectRow& neighbour) {
+// Whether the two lines are read as one. A title has a font or a place of its own, or a date or page number
+// in it.
+bool goesOn(const ObjectRow& upper, const ObjectRow& lower) {
     const auto bottomOf = [](const auto* one) { return std::int64_t{one->top} + one->height; };
-    const bool isAbove = line[0]->top < neighbour[0]->top;
-    const ObjectRow& upper = isAbove ? line : neighbour;
-    const ObjectRow& lower = isAbove ? neighbour : line;
     const std::int64_t gap = (*std::ranges::min_element(lower, {}, &ExportObjectRecord::top))->top -
                              std::ranges::max(upper | std::views::transform(bottomOf));
-    if ((isAbove && line.size() < 2) || gap > lower[0]->height / 4) return false;
     const auto isText = [](const auto* one) { return one->kind == exportTextObject; };
-    if (!std::ranges::all_of(line, [&](const auto* one) { return isText(one) && !hasFields(*one); }))
-        return false;
-    const auto heading = std::ranges::find_if(neighbour, isText);
-    const ExportFontRecord* const font = heading == neighbour.end() ? nullptr : fontOf(**heading);
-    return font && std::ranges::all_of(line, [&](const auto* one) {
-               const ExportFontRecord* const own = fontOf(*one);
+    const auto heading = std::ranges::find_if(lower, isText);
+    const ExportFontRecord* const font = heading == lower.end() ? nullptr : fontOf(**heading);
+    return font && gap <= lower[0]->height / 4 && std::ranges::all_of(upper, [&](const auto* one) {
+               const ExportFontRecord* const own = isText(one) && !hasFields(*one) ? fontOf(*one) : nullptr;
                return own && own->sizeInTwips == font->sizeInTwips && own->font.weight == font->font.weight;
            });
 }
 
-// Whether the line has the names of further values, which stand below those that the headings name.
-bool nameOthers(const ObjectRow& line, const ObjectRow& headings, const ObjectRow& values) {
-    return std::ranges::all_of(line, [&](const auto* text) {
-        const auto beginsThere = [&](const auto* one) {
-            constexpr std::int64_t nearby = 50;
-            return std::abs(std::int64_t{one->left} - text->left) <= nearby;
+// Beside or above values of their own section, texts are mostly the names of these.
+bool areLabels(const TableDesign::Section& section, std::size_t row) {
+    const auto isValue = [&](const auto* one) { return !isWord(*one, *section.area); };
+    const auto hasValueBelow = [&](const auto* text) {
+        return row + 1 < section.rows.size() &&
+               std::ranges::any_of(section.rows[row + 1].objects, [&](const auto* below) {
+                   return isValue(below) && standInOnePlace(*text, *below);
+               });
+    };
+    const ObjectRow& objects = section.rows[row].objects;
+    return std::max(std::ranges::count_if(objects, isValue), std::ranges::count_if(objects, hasValueBelow)) *
+               2 >=
+           std::ssize(objects);
+}
+
+std::size_t valuesInLineOf(const TableDesign::Section& table) {
+    std::vector<std::size_t> counts(1);
+    for (const TableDesign::Row& row : table.rows) {
+        for (std::size_t i = 0; i < row.objects.size(); ++i) {
+            const std::ptrdiff_t line = table.lines.empty() ? &row - table.rows.data() : table.lines[i];
+            counts.resize(std::max<std::size_t>(counts.size(), line + 1));
+            counts[line] += row.objects[i]->kind != exportTextObject;
+        }
+    }
+    return std::ranges::max(counts);
+}
+
+// The names of columns by their places, each from top to bottom.
+using Names = std::map<std::size_t, ObjectRow>;
+
+bool standsAbove(const ExportObjectRecord& text, const ObjectRow& values) {
+    return std::ranges::any_of(values, [&](const auto* value) { return standInOnePlace(text, *value); });
+}
+
+bool sharesWidth(const ExportObjectRecord& one, const ExportObjectRecord& other) {
+    return one.left < std::int64_t{other.left} + other.width &&
+           other.left < std::int64_t{one.left} + one.width;
+}
+
+// A title or a note is alone, and goes on above what stands beside its own value.
+bool isTitle(const ObjectRow& line, const ObjectRow& own, const std::vector<ObjectRow>& values) {
+    const auto standsBeside = [&](const auto* value) {
+        return standInOnePlace(*line[0], *value) &&
+               std::ranges::none_of(own, [&](const auto* one) { return sharesWidth(*value, *one); });
+    };
+    return line.size() == 1 && std::ranges::any_of(values | std::views::join, standsBeside);
+}
+
+// Those of the line that names most, with what is read together with it.
+Names namesIn(const TableDesign::Section& section, const std::vector<ObjectRow>& values) {
+    Names best, names;
+    bool isBest = false;
+    const ObjectRow* lower = nullptr;
+    for (const auto& [texts, columns] : section.rows | std::views::reverse) {
+        const auto namesNothing = [&](const auto& text) {
+            return !standsAbove(*text, values[columns[&text - texts.data()]]);
         };
-        const auto isValueThere = [&](const auto* one) {
-            return one->kind != exportTextObject && beginsThere(one);
-        };
-        const auto isBeside = [&](const auto* one) {
-            return standInOnePlace(*text, *one) && !beginsThere(one);
-        };
-        return std::ranges::count_if(headings, isBeside) < 2 &&
-               std::ranges::count_if(values, isValueThere) > std::ranges::count_if(headings, beginsThere);
-    });
+        const bool isOther = !names.empty() && (std::ranges::any_of(texts, namesNothing) ||
+                                                (texts.size() == 1 && names.contains(columns[0])));
+        if (isOther || !lower || !goesOn(texts, *lower)) {
+            names.clear();
+            isBest = false;
+        }
+        lower = &texts;
+        if (isTitle(texts, values[columns[0]], values)) continue;
+        for (const auto& text : texts) {
+            if (namesNothing(text) || isOfPage(*text)) continue;
+            if (names.try_emplace(columns[&text - texts.data()], ObjectRow{text}).second) continue;
+            // Above several names, it is part of each.
+            for (ObjectRow& lines : names | std::views::values)
+                if (standInOnePlace(*text, *lines.front())) lines.insert(lines.begin(), text);
+        }
+        if (names.size() < best.size() + !isBest) continue;
+        best = names;
+        isBest = true;
+    }
+    return best;
 }
 
 }  // namespace
 
 TabularForm::TabularForm(TableDesign& design) {
     prepareTable(design);
-    if (hasOnlyBlocks_) {
-        for (TableDesign::Section& section : design.sections()) {
-            if (!isOfGroup(section)) section.rows.clear();
-        }
-        return;
-    }
-    ObjectRow values;
-    std::size_t columnCount = 0;
-    for (const TableDesign::Section& section : design.sections()) {
-        if (!isTable(*section.area)) continue;
-        for (const TableDesign::Row& row : section.rows) {
-            values.insert(values.end(), row.objects.begin(), row.objects.end());
-            columnCount = std::max(columnCount, row.objects.size());
-        }
-    }
-    ObjectRow headings = clearOthers(design, columnCount);
-    std::erase_if(headings, [&](const auto* heading) {
-        return !values.empty() &&
-               std::ranges::none_of(values, [&](const auto* value) { return standsAbove(*heading, *value); });
-    });
-    joinLines(headings, values);
+    clearOthers(design);
+    std::size_t mostValues = 0;
+    for (const TableDesign::Section& section : design.sections())
+        if (isTable(*section.area)) mostValues = std::max(mostValues, valuesInLineOf(section));
+    design.placeCells();
+    if (!hasOnlyBlocks_) keepHeadings(design, mostValues);
+}
+
+void TabularForm::clearOthers(TableDesign& design) const {
+    const auto hasCells = [&](const auto& section) {
+        return isTable(*section.area) && !section.rows.empty();
+    };
+    const bool hasValues = std::ranges::any_of(design.sections(), hasCells);
     for (TableDesign::Section& section : design.sections()) {
-        if (hasHeadings(*section.record) && !headings.empty()) section.rows.emplace_back(std::move(headings));
+        if (hasOnlyBlocks_) {
+            if (!isOfGroup(section)) section.rows.clear();
+            continue;
+        }
+        const std::uint16_t area = section.area->code;
+        if (isTable(*section.area)) {
+            // Where the details have nothing else, the subreports are the table.
+            if (hasValues) section.blocks.clear();
+            continue;
+        }
+        section.blocks.clear();
+        std::vector<TableDesign::Row> words;
+        for (std::size_t i = 0; i < section.rows.size(); ++i) {
+            const bool isAbove =
+                area == exportReportHeader || area == exportPageHeader || area == exportGroupHeader;
+            if (!isAbove || areLabels(section, i)) continue;
+            words.push_back(section.rows[i]);
+            std::erase_if(words.back().objects,
+                          [&](const auto* one) { return !isWord(*one, *section.area); });
+        }
+        section.rows = std::move(words);
     }
 }
 
-void TabularForm::joinLines(ObjectRow& headings, const ObjectRow& values) {
-    for (const ObjectRow& line : furtherLines_) {
-        const auto countIn = [](const ObjectRow& row, const ExportObjectRecord* text) {
-            return std::ranges::count_if(row, [&](const auto* one) { return standInOnePlace(*text, *one); });
-        };
-        const auto namesNothing = [&](const ExportObjectRecord* text) {
-            return countIn(headings, text) == 0 && countIn(values, text) == 0;
-        };
-        // Rather a title with something beside it.
-        if (std::ranges::any_of(line, namesNothing)) continue;
-        if (nameOthers(line, headings, values)) {
-            headings.insert(headings.end(), line.begin(), line.end());
-            continue;
-        }
-        // Rather a note.
-        if (line.size() == 1 && countIn(headings, line[0]) > 1) continue;
-        for (const ExportObjectRecord* text : line) {
-            const auto isInItsPlace = [&](const auto* one) { return standInOnePlace(*text, *one); };
-            if (std::ranges::none_of(headings, isInItsPlace)) {
-                headings.push_back(text);
-                continue;
-            }
-            for (const ExportObjectRecord* heading : headings | std::views::filter(isInItsPlace)) {
-                ObjectRow& lines = linesOf_.try_emplace(heading, ObjectRow{heading}).first->second;
-                lines.push_back(text);
-                std::ranges::stable_sort(lines, {}, &ExportObjectRecord::top);
-            }
+void TabularForm::keepHeadings(TableDesign& design, std::size_t valuesInLine) {
+    std::vector<ObjectRow> values(design.width());
+    for (const TableDesign::Section& section : design.sections()) {
+        if (!isTable(*section.area)) continue;
+        for (const auto& [objects, columns] : section.rows) {
+            for (std::size_t i = 0; i < objects.size(); ++i)
+                if (objects[i]->kind != exportTextObject) values[columns[i]].push_back(objects[i]);
         }
     }
-    std::ranges::stable_sort(headings, {}, [](const auto* one) { return std::pair(one->left, one->top); });
+    std::pair<std::ptrdiff_t, bool> most;
+    Names best;
+    TableDesign::Section* headings = nullptr;
+    for (TableDesign::Section& section : design.sections()) {
+        if (isTable(*section.area)) continue;
+        Names names = namesIn(section, values);
+        section.rows.clear();
+        const bool isOfPage = section.area->code == exportPageHeader;
+        const std::pair found(std::ssize(names), isOfPage);
+        // Outside of the page header, a few texts are rather a title or the name of a group.
+        if (names.empty() || found < most || (!isOfPage && names.size() * 2 <= valuesInLine)) continue;
+        most = found;
+        best = std::move(names);
+        headings = &section;
+    }
+    if (!headings) return;
+    headingArea_ = headings->area;
+    headingSection_ = headings->record;
+    auto& [objects, columns] = headings->rows.emplace_back();
+    for (auto& [column, lines] : best) {
+        objects.push_back(lines.back());
+        columns.push_back(column);
+        if (lines.size() > 1) linesOf_.emplace(lines.back(), std::move(lines));
+    }
 }
 
 void TabularForm::prepareTable(TableDesign& design) {
@@ -201,41 +278,6 @@ void TabularForm::addNames(const TableDesign& design, ObjectRow& row) const {
         }
     }
     std::ranges::stable_sort(row, {}, &ExportObjectRecord::left);
-}
-
-ObjectRow TabularForm::clearOthers(TableDesign& design, std::size_t columnCount) {
-    ObjectRow headings;
-    for (TableDesign::Section& section : design.sections()) {
-        const ExportAreaRecord& area = *section.area;
-        if (isTable(area)) {
-            // Where the details have nothing else, the subreports are the table.
-            if (columnCount > 0) section.blocks.clear();
-            continue;
-        }
-        const bool isOfPage = area.code == exportPageHeader;
-        const bool isHeader = isOfPage || area.code == exportReportHeader || area.code == exportGroupHeader;
-        for (std::size_t i = 0; i < section.rows.size(); ++i) {
-            ObjectRow texts = section.rows[i].objects;
-            std::erase_if(texts, [&](const auto* one) { return !mayBeHeading(*one, area); });
-            // Outside of the page header, a few texts are rather a title or the name of a group.
-            if (!isHeader || texts.empty() || (!isOfPage && texts.size() * 2 <= columnCount)) continue;
-            if (texts.size() < headings.size() || (texts.size() == headings.size() && !isOfPage)) continue;
-            headings = std::move(texts);
-            headingArea_ = &area;
-            headingSection_ = section.record;
-            furtherLines_.clear();
-            for (std::size_t at = i;
-                 at > 0 && goesOn(section.rows[at - 1].objects, section.rows[at].objects);)
-                furtherLines_.push_back(section.rows[--at].objects);
-            for (std::size_t at = i + 1;
-                 at < section.rows.size() && goesOn(section.rows[at].objects, section.rows[at - 1].objects);
-                 ++at)
-                furtherLines_.push_back(section.rows[at].objects);
-        }
-        section.rows.clear();
-        section.blocks.clear();
-    }
-    return headings;
 }
 
 }  // namespace varnock::kit

@@ -9,8 +9,8 @@ class TabularForm {
 public:
     // Of a sheet that keeps all.
     TabularForm() = default;
-    // Takes out what else stands above or between them, such as titles and subreports: that doesn't belong
-    // into columns that are added up or filtered.
+    // Places the cells as in other tables, and takes out what else stands above or between them, such as
+    // titles and subreports: that doesn't belong into columns that are added up or filtered.
     explicit TabularForm(TableDesign& design);
 
     // Where there are no details to see, the values of the innermost groups are the table, and without these
@@ -30,16 +30,14 @@ private:
     void prepareTable(TableDesign& design);
     // Those of the groups around the row's values, which usually stand in headers.
     void addNames(const TableDesign& design, ObjectRow& row) const;
-    // Answers the headings.
-    ObjectRow clearOthers(TableDesign& design, std::size_t columnCount);
-    void joinLines(ObjectRow& headings, const ObjectRow& values);
+    // Leaves the table, and what may be its headings.
+    void clearOthers(TableDesign& design) const;
+    void keepHeadings(TableDesign& design, std::size_t valuesInLine);
 
     const ExportAreaRecord* groups_ = nullptr;
     bool hasOnlyBlocks_ = false;
     const ExportAreaRecord* headingArea_ = nullptr;
     const ExportSectionRecord* headingSection_ = nullptr;
-    // Above and below the headings, from the nearest on.
-    std::vector<ObjectRow> furtherLines_;
     std::unordered_map<const ExportObjectRecord*, ObjectRow> linesOf_;
 };
 

@@ -115,6 +115,19 @@ struct Sorting {
     using Members = List<&Sorting::by, &Sorting::descends>;
 };
 
+// A text, a value or a total in a list as people lay it out.
+struct Mark {
+    std::string section = "D";
+    std::string text = "";
+    std::string of = "";  // a column of the list's own table: "N" and "T" with a digit are numbers and texts
+    std::string total = "";
+    int left = 0, top = 0, width = 1000;
+    bool isRight = false, isTitle = false;
+
+    using Members = List<&Mark::section, &Mark::text, &Mark::of, &Mark::total, &Mark::left, &Mark::top,
+                         &Mark::width, &Mark::isRight, &Mark::isTitle>;
+};
+
 struct Design {
     std::vector<Customer> customers;
     std::vector<Order> orders;
@@ -133,12 +146,13 @@ struct Design {
     std::string locale = "en-US";
     int paperHeight = 2794;  // in tenths of a millimetre
     int chance = 0;          // from which laws choose what they do on the way
+    std::vector<Mark> list;  // beside the report
 
-    using Members =
-        List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct, &Design::selection,
-             &Design::instead, &Design::groups, &Design::largest, &Design::above, &Design::largestIn,
-             &Design::sorting, &Design::reportHeader, &Design::details, &Design::reportFooter,
-             &Design::countsPages, &Design::alert, &Design::locale, &Design::paperHeight, &Design::chance>;
+    using Members = List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct,
+                         &Design::selection, &Design::instead, &Design::groups, &Design::largest,
+                         &Design::above, &Design::largestIn, &Design::sorting, &Design::reportHeader,
+                         &Design::details, &Design::reportFooter, &Design::countsPages, &Design::alert,
+                         &Design::locale, &Design::paperHeight, &Design::chance, &Design::list>;
 
     bool selectsGroups() const { return !largest.empty() && largestIn <= static_cast<int>(groups.size()); }
     // With its name, its group from 1, or 0, and the number of its first figure.

@@ -23,4 +23,7 @@ void pagesNameTheirFirstRecord(Trial& trial);
 void whatPassesLeavesNoHeight(Trial& trial);
 void recordsStandClear(Trial& trial);
 
+// Of tables: what their columns are called (headings_law.cpp).
+void columnsHaveTheirNames(Trial& trial);
+
 }  // namespace varnock::reports

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "reports/answers.h"
+#include "reports/random_list.h"
 
 namespace varnock::reports {
 
@@ -72,6 +73,7 @@ public:
             group.isOriginal = hasOrder && !group.isDivided && oneIn(4);
             hasOrder = hasOrder && (group.top == 0 || group.discardsOthers);
         }
+        made.list = RandomList(random_()).marks();
         return made;
     }
 

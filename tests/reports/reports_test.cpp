@@ -289,6 +289,37 @@ TEST_F(Reports, NoPageIsMadeForWhatHasNoValues) {
                 .reportFooter = {.figures = {{.isInText = true}}}});
 }
 
+// Where a reader of the page sees at once which name belongs to which values.
+TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
+    // Key figures, each below its own name.
+    expectLaws({.list = {{.section = "RH", .text = "Entries"},
+                         {.section = "RH", .of = "N0", .total = "count", .top = 300},
+                         {.section = "RH", .text = "Sum", .left = 3000},
+                         {.section = "RH", .of = "N0", .total = "sum", .left = 3000, .top = 300},
+                         {.section = "RH", .text = "Most", .left = 5000},
+                         {.section = "RH", .of = "N1", .total = "sum", .left = 5000, .top = 300},
+                         {.section = "PH", .text = "Text"},
+                         {.section = "PH", .text = "Debit", .left = 3000},
+                         {.of = "T0"},
+                         {.of = "N0", .left = 3000}}});
+    // A record in two lines.
+    expectLaws({.list = {{.section = "PH", .text = "No.", .left = 500, .width = 500, .isRight = true},
+                         {.section = "PH", .text = "Debit", .left = 3000},
+                         {.section = "PH", .text = "Text", .top = 240},
+                         {.of = "N0"},
+                         {.of = "N1", .left = 3000},
+                         {.of = "T0", .top = 240, .width = 2000}}});
+    // A total near a heading that is set in, and a unit behind the amount.
+    expectLaws({.list = {{.section = "PH", .text = "Name", .width = 2200},
+                         {.section = "PH", .text = "Town", .left = 2700, .width = 2200},
+                         {.section = "PH", .text = "Amount", .left = 5000, .width = 2050, .isRight = true},
+                         {.of = "T0", .width = 2400},
+                         {.of = "T1", .left = 2500, .width = 2400},
+                         {.of = "N0", .left = 5000, .width = 1500},
+                         {.text = "EUR", .left = 6550, .width = 500},
+                         {.section = "RF", .of = "N1", .total = "count", .left = 2800, .width = 1500}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

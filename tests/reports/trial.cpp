@@ -13,8 +13,8 @@ Report Trial::report() const {
 }
 
 void Trial::giveParameters(Report to) {
-    if (const auto parameter = to.ParameterFields()[1]; !parameter.IsCurrentValueSet())
-        parameter.SetCurrentValue(5);
+    for (const ParameterFieldDefinition parameter : to.ParameterFields())
+        if (!parameter.IsCurrentValueSet()) parameter.SetCurrentValue(5);
 }
 
 std::string Trial::exported(Report what, QVExportFormatType format) const {

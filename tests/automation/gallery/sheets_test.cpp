@@ -378,6 +378,16 @@ TEST_F(SheetCells, AreAsWideAsTheObjectsOfTheNamedArea) {
               "599 1399 1999\n");
 }
 
+// And not as the word beside the report's own total.
+TEST_F(SheetCells, AreAsWideAsTheNamesOfGroupsWhereNobodySeesAnyDetails) {
+    report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
+    sectionOf(report, "GF1").AddFieldObject(report.GroupNameFields()[1], 0, 0).Width(4000);
+    sectionOf(report, "RF").AddTextObject("All", 0, 0).Width(600);
+    for (const char* footer : {"GF1", "RF"})
+        sectionOf(report, footer).AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 4500, 0);
+    EXPECT_EQ(read("print(sheet.colinfo_map[0].width * 105 // 256)"), "3999\n");
+}
+
 TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseStand) {
     report.RecordSelectionFormula("{Orders.Id} < 10003");
     report.AddGroup(0, "{Orders.Id}", host::qvGCAnyValue, host::qvAscendingOrder);

@@ -1,0 +1,215 @@
+// Whoever sorts, filters or imports a table takes the name above a column for that of its values.
+#include <map>
+#include <set>
+
+#include "reports/laws.h"
+#include "support/sql_databases.h"
+
+namespace varnock::reports {
+
+using namespace host;
+
+namespace {
+
+Report listOf(const Trial& trial) {
+    const std::string file = trial.folder.path("list.db");
+    std::string columns, values;
+    for (int i = 0; i < 20; ++i) {
+        const std::string number = std::to_string(i);
+        columns += ", N" + number + " REAL, T" + number + " TEXT";
+        values += ", " + std::to_string(100 + i) + ", 'value" + number + "'";
+    }
+    std::filesystem::remove(file);
+    runSqlite(file, "CREATE TABLE List (Kind INT, Unit TEXT" + columns +
+                        "); INSERT INTO List SELECT column1 / 3, 'EUR'" + values +
+                        " FROM (VALUES (1), (2), (3), (4), (5))");
+    const Report report = Application().NewReport().DisplayProgressDialog(false);
+    report.Database().Tables().Add(file, "List");
+    report.AddGroup(0, "{List.Kind}", qvGCAnyValue, qvAscendingOrder);
+    for (const Mark& mark : trial.design.list) {
+        const Section section = report.Sections().Item(mark.section);
+        if (!mark.text.empty()) {
+            const TextObject text = section.AddTextObject(mark.text, mark.left, mark.top);
+            text.Width(mark.width).Height(220);
+            if (mark.isRight) text.HorAlignment(qvRightAlign);
+            if (mark.isTitle) text.Font().Size(14).Bold(true);
+            continue;
+        }
+        const std::string field = "{List." + mark.of + "}";
+        const FieldObject value =
+            mark.total.empty()
+                ? section.AddFieldObject(field, mark.left, mark.top)
+                : section.AddSummaryFieldObject(field, named(totals, mark.total).type, mark.left, mark.top);
+        value.Width(mark.width).Height(220).DecimalPlaces(0);
+    }
+    return report;
+}
+
+bool isValueOfRecord(const Mark& mark) {
+    return mark.section == "D" && !mark.of.empty() && mark.of != "Unit";
+}
+
+// Texts that may be names of columns.
+std::vector<const Mark*> headingsIn(const std::vector<Mark>& marks) {
+    std::vector<const Mark*> headings;
+    for (const Mark& mark : marks) {
+        const bool isAbove = mark.section.ends_with("H") || mark.section == "GH1";
+        // Longer than any column is wide.
+        const bool isNote = mark.text.size() > 30;
+        // Beside values, texts are the names of these.
+        const bool isLabel = std::ranges::any_of(
+            marks, [&](const Mark& other) { return !other.of.empty() && other.section == mark.section; });
+        if (isAbove && !isLabel && !isNote && !mark.isTitle) headings.push_back(&mark);
+    }
+    return headings;
+}
+
+bool standSideBySide(const Mark& one, const Mark& other) {
+    return one.left >= other.left + other.width || other.left >= one.left + one.width;
+}
+
+// Nobody can tell what stands above what where two things lie on each other, or a title of as many words as a
+// heading could have stands above fuller headings of a record's second line.
+bool isReadable(const std::vector<Mark>& marks) {
+    const auto areOnEachOther = [&](const Mark& one) {
+        return std::ranges::any_of(marks, [&](const Mark& other) {
+            return &one != &other && one.section == other.section && one.top == other.top &&
+                   !standSideBySide(one, other);
+        });
+    };
+    std::map<int, int> headings, values;  // in each line
+    for (const Mark* heading : headingsIn(marks)) ++headings[heading->top];
+    for (const Mark& mark : marks) values[mark.top] += isValueOfRecord(mark);
+    const bool mayBeTitle = headings.size() > 1 && headings.begin()->second < headings.rbegin()->second &&
+                            headings.begin()->second < values.begin()->second;
+    return !mayBeTitle && std::ranges::none_of(marks, areOnEachOther);
+}
+
+// What a reader of the page takes for the name of each value: what is written above its room.
+std::map<std::string, std::string> namesOnPaper(const std::vector<Mark>& marks) {
+    std::set<int> linesOfHeadings, linesOfRecord;
+    const std::vector<const Mark*> headings = headingsIn(marks);
+    for (const Mark* heading : headings) linesOfHeadings.insert(heading->top);
+    for (const Mark& mark : marks)
+        if (mark.section == "D") linesOfRecord.insert(mark.top);
+    const auto standsAbove = [&](const Mark& heading, const Mark& value) {
+        int end = value.left + value.width;
+        for (const Mark& unit : marks) {
+            if (unit.section == "D" && !isValueOfRecord(unit) && unit.top == value.top && unit.left == end)
+                end += unit.width;
+        }
+        constexpr int letter = 110;
+        const int written = std::min(letter * static_cast<int>(heading.text.size()), heading.width);
+        const int start = heading.isRight ? heading.left + heading.width - written : heading.left;
+        return start >= value.left && start + written <= end;
+    };
+    std::map<std::string, std::string> names;
+    for (const Mark* heading : headings) {
+        // The last line of the headings is that of the record's last one, if there are as many.
+        const auto line =
+            std::distance(linesOfHeadings.begin(), linesOfHeadings.find(heading->top)) -
+            std::max(std::ssize(linesOfHeadings) - std::ssize(linesOfRecord), std::ptrdiff_t{0});
+        for (auto top = linesOfRecord.begin(); line >= 0 && top != linesOfRecord.end(); ++top) {
+            if (std::distance(linesOfRecord.begin(), top) < line) continue;
+            const auto value = std::ranges::find_if(marks, [&](const Mark& mark) {
+                return mark.top == *top && isValueOfRecord(mark) && standsAbove(*heading, mark);
+            });
+            if (value == marks.end()) continue;
+            names.emplace(value->of, heading->text);
+            break;
+        }
+    }
+    return names;
+}
+
+using Rows = std::vector<std::vector<std::string>>;
+
+Rows rowsOf(const Trial& trial, const Report& report, QVExportFormatType format) {
+    std::string text = trial.exported(report, format);
+    if (format == qvEFTExcel80 || format == qvEFTExcel80Tabular)
+        text = runShell(R"py(/usr/bin/python3 -X utf8 -c "
+import sys, xlrd
+for row in xlrd.open_workbook(sys.argv[1]).sheet_by_index(0).get_rows():
+    print(*('%g' % cell.value if cell.ctype == 2 else cell.value.replace('\n', '/') for cell in row), sep='\t')
+" )py" + trial.folder.path("exported"));
+    Rows rows;
+    std::erase_if(text, [](char c) { return c == '"' || c == '\r'; });
+    for (Reader lines(text); !lines.isAtEnd();) {
+        std::vector<std::string>& row = rows.emplace_back();
+        for (Reader cells(lines.until("\n") + "\t"); !cells.isAtEnd();) row.push_back(cells.until("\t"));
+    }
+    return rows;
+}
+
+std::optional<std::size_t> columnOf(const std::string& text, const Rows& rows) {
+    for (const auto& row : rows) {
+        const auto cell = std::ranges::find(row, text);
+        if (cell != row.end()) return cell - row.begin();
+    }
+    return std::nullopt;
+}
+
+std::string written(const Rows& rows) {
+    std::string text;
+    for (const auto& row : rows) {
+        for (const std::string& cell : row) text += cell + " | ";
+        text += "\n";
+    }
+    return text;
+}
+
+}  // namespace
+
+void columnsHaveTheirNames(Trial& trial) {
+    const std::vector<Mark>& marks = trial.design.list;
+    if (marks.empty() || !isReadable(marks)) return;
+    const Report report = listOf(trial);
+    const auto names = namesOnPaper(marks);
+    const std::vector<const Mark*> headings = headingsIn(marks);
+    const auto valueCount = std::ranges::count_if(
+        marks, [](const Mark& mark) { return mark.section == "D" && !mark.of.empty(); });
+    // A few for many values, and one that is alone in its line.
+    const auto mayBeTitle = [&](const std::string& name) {
+        const int top = (*std::ranges::find(headings, name, &Mark::text))->top;
+        return std::ssize(names) * 2 <= valueCount || std::ranges::count(headings, top, &Mark::top) == 1;
+    };
+    // Where nobody can tell, any text above the value will do that isn't the name of another one.
+    const auto mayName = [&](const std::string& text, const Mark& value) {
+        const auto isAbove = [&](const Mark* one) {
+            return one->text == text && !standSideBySide(*one, value);
+        };
+        const auto isThis = [&](const auto& name) { return name.second == text; };
+        return std::ranges::any_of(headings, isAbove) && std::ranges::none_of(names, isThis);
+    };
+    for (const auto& [format, called] : {std::pair(qvEFTExcel80, "workbook"),
+                                         {qvEFTExcel80Tabular, "tabular workbook"},
+                                         {qvEFTTabSeparatedValues, "separated values"},
+                                         {qvEFTTabSeparatedText, "tab-separated text"}}) {
+        const Rows rows = rowsOf(trial, report, format);
+        for (const Mark& mark : marks) {
+            if (!isValueOfRecord(mark)) continue;
+            const std::string number = mark.of.substr(1);
+            const std::string value =
+                mark.of.front() == 'N' ? std::to_string(100 + std::stoi(number)) : "value" + number;
+            const auto expect = [&](bool holds, const std::string& found) {
+                if (!holds)
+                    throw std::runtime_error(called + std::string(" has another name above a column\n") +
+                                             value + " has " + found + "\n" + written(rows));
+            };
+            const auto column = columnOf(value, rows);
+            const auto known = names.find(mark.of);
+            expect(column.has_value(), "no column");
+            if (format != qvEFTExcel80Tabular) {
+                expect(known == names.end() || columnOf(known->second, rows) == column, "its name elsewhere");
+                continue;
+            }
+            const std::string& name = rows.front()[*column];
+            if (known != names.end() && name == known->second) continue;
+            const bool hasNone = name.empty() || name == value;
+            expect((known == names.end() || mayBeTitle(known->second)) && (hasNone || mayName(name, mark)),
+                   name);
+        }
+    }
+}
+
+}  // namespace varnock::reports

@@ -1,0 +1,148 @@
+// Lists as people lay them out: headings above the columns, and titles, notes, key figures, names of groups
+// and totals around them.
+#pragma once
+
+#include <random>
+
+#include "reports/design.h"
+
+namespace varnock::reports {
+
+class RandomList {
+public:
+    explicit RandomList(unsigned seed) : random_(seed) {}
+
+    std::vector<Mark> marks() {
+        headings_ = oneIn(5) ? "GH1" : "PH";
+        const int above = addTitles();
+        headingTop_ = above;
+        const int lines = oneIn(3) ? 2 : 1;
+        const bool namesAllLines = lines == 1 || !oneIn(4);
+        rooms_ = makeRooms();
+        for (int line = 0; line < lines; ++line) {
+            // The second line often has the places of the first, and not all of them.
+            if (line > 0 && oneIn(2)) rooms_ = makeRooms();
+            for (const Room& room : rooms_) {
+                if (line > 0 && oneIn(3)) continue;
+                addColumn(room, line, line == 0 || namesAllLines);
+            }
+        }
+        if (oneIn(2)) addKeyFigures();
+        if (headings_ == "PH" && oneIn(2)) addNamesOfGroups();
+        for (const char* section : {"GF1", "RF"})
+            if (oneIn(2)) addTotals(section);
+        return std::move(marks_);
+    }
+
+private:
+    struct Room {
+        int left, width;
+    };
+
+    int below(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
+    bool oneIn(int count) { return below(count) == 0; }
+
+    std::vector<Room> makeRooms() {
+        std::vector<Room> rooms;
+        for (int left = 0, count = 2 + below(4); count > 0; --count) {
+            const int width = 900 + 100 * below(16);
+            rooms.push_back({left, width});
+            left += width + 50 * below(6);
+        }
+        return rooms;
+    }
+
+    // Answers where the headings begin.
+    int addTitles() {
+        int top = 0;
+        if (oneIn(2)) {
+            const std::string section = oneIn(2) ? "RH" : "PH";
+            marks_.push_back({.section = section, .text = "Sales", .width = 4000, .isTitle = true});
+            if (oneIn(2))
+                marks_.push_back({.section = section, .text = "Leeds", .left = 7000, .isTitle = true});
+            if (section == headings_) top = oneIn(2) ? 400 : 240;
+        }
+        if (oneIn(4)) {
+            marks_.push_back({.section = headings_,
+                              .text = "All prices are those of the day before",
+                              .top = top,
+                              .width = 4000});
+            top += 400;
+        }
+        return top;
+    }
+
+    void addColumn(const Room& room, int line, bool isNamed) {
+        const bool isNumber = oneIn(2);
+        const std::string column = (isNumber ? "N" : "T") + std::to_string(count_++);
+        const int unit = isNumber && room.width > 1300 && oneIn(4) ? 450 : 0;
+        const int top = 240 * line;
+        marks_.push_back({.of = column, .left = room.left, .top = top, .width = room.width - unit});
+        if (unit > 0) {
+            Mark mark{.left = room.left + room.width - unit, .top = top, .width = unit};
+            (oneIn(2) ? mark.text = "EUR" : mark.of = "Unit");
+            marks_.push_back(mark);
+        }
+        if (!isNamed || oneIn(12)) return;
+        // Set in a little, and not wider than needed, or as wide as the column.
+        const int in = oneIn(3) ? 50 * below(5) : 0;
+        const int width = unit == 0 && oneIn(3) ? 600 : room.width - in;
+        const bool isRight = isNumber && oneIn(2);
+        marks_.push_back({.section = headings_,
+                          .text = "#" + column,
+                          .left = isRight ? room.left + room.width - in - width : room.left + in,
+                          .top = headingTop_ + top,
+                          .width = width,
+                          .isRight = isRight});
+    }
+
+    void addKeyFigures() {
+        const bool areBeside = oneIn(2);
+        for (int left = 0, count = 1 + below(5); count > 0; --count) {
+            marks_.push_back({.section = "RH", .text = "Figure", .left = left, .top = 500});
+            marks_.push_back({.section = "RH",
+                              .of = "N" + std::to_string(count),
+                              .total = oneIn(2) ? "sum" : "count",
+                              .left = left + (areBeside ? 1000 : 0),
+                              .top = areBeside ? 500 : 740});
+            left += (areBeside ? 2000 : 1000) + 100 * below(8);
+        }
+    }
+
+    void addNamesOfGroups() {
+        for (int left = 0, count = 1 + below(4); count > 0; --count) {
+            if (!oneIn(4)) {
+                marks_.push_back({.section = "GH1", .text = "Kind:", .left = left, .width = 700});
+                left += 700;
+            }
+            marks_.push_back({.section = "GH1", .of = "Kind", .left = left});
+            left += 1000 + 100 * below(8);
+        }
+    }
+
+    void addTotals(const std::string& section) {
+        bool hasLabel = false;
+        int number = 0;
+        for (const Room& room : rooms_) {
+            ++number;
+            if (!std::exchange(hasLabel, true)) {
+                marks_.push_back({.section = section, .text = "Total", .left = room.left, .width = 600});
+            } else if (oneIn(2)) {
+                marks_.push_back({.section = section,
+                                  .of = "N" + std::to_string(number),
+                                  .total = oneIn(2) ? "sum" : "count",
+                                  .left = room.left + 50 * below(8),
+                                  .width = room.width - 400});
+            }
+        }
+    }
+
+    std::mt19937 random_;
+    std::vector<Mark> marks_;
+    std::vector<Room> rooms_;
+    std::string headings_;
+    int headingTop_ = 0;
+    int count_ = 0;  // of columns
+};
+
+}  // namespace varnock::reports
