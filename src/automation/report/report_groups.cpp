@@ -48,9 +48,10 @@ void alignWithDetails(RDReportDefinition& report) {
             const RECT before = object->getRect();
             RECT rect = before;
             rect.left = column->getRect().left;
-            // Names may be longer than the values above them.
-            rect.right =
-                shown->getKind() == FieldKind::summary ? column->getRect().right : rect.left + before.width();
+            rect.right = column->getRect().right;
+            // Names may be longer than the values above them, but end on the page.
+            if (shown->getKind() != FieldKind::summary)
+                rect.right = std::min(rect.left + before.width(), std::max(rect.right, before.right));
             for (RDReportObject* other : objects) {
                 if (other == object || !coversWords(rect, *other)) continue;
                 RECT aside = other->getRect();

@@ -172,9 +172,42 @@ void ColumnGuidelineBuilder::assignElements() {
         others.push_back(&element);
         ++lines[element.guideline].waiting;
     }
+    // Headings follow the values of the records.
+    std::ranges::stable_partition(others, [](const LayoutElement* element) {
+        return element->guideline && isIn(AreaPairKind::details, *element->object);
+    });
     for (const LayoutElement* element : others) {
-        if (Column* column = findNearest(*element, lines[element->guideline])) column->take(*element);
+        LineOfOthers& line = lines[element->guideline];
+        Column* const under = findUnder(*element);
+        if (under && under->take(*element)) {
+            --line.waiting;
+            line.next = under - columns_.data() + 1;
+        } else if (Column* column = findNearest(*element, line)) {
+            column->take(*element);
+        }
     }
+}
+
+// A heading names the values of the records that it stands over, whichever line has given the columns their
+// places: those whose edge is nearest to that at which it is aligned.
+ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findUnder(const LayoutElement& element) {
+    if (!element.guideline || !isLineOfHeadings(*element.guideline)) return nullptr;
+    const RECT heading = element.object->getRect();
+    const bool isRight = standsRight(*element.object);
+    Column* nearest = nullptr;
+    LONG least = 0;
+    for (Column& column : columns_) {
+        for (const LayoutElement* member : column.members) {
+            if (!member->guideline || !isIn(AreaPairKind::details, *member->object)) continue;
+            const RECT values = member->object->getRect();
+            const LONG distance =
+                std::abs(isRight ? values.right - heading.right : values.left - heading.left);
+            if (!shareColumn(heading, values) || (nearest && distance >= least)) continue;
+            nearest = &column;
+            least = distance;
+        }
+    }
+    return nearest;
 }
 
 // The elements of a guideline keep their order, and leave columns free for those behind them. None when all

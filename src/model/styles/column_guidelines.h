@@ -65,6 +65,7 @@ private:
     void collectPicturesBeside();
     void makeColumns();
     void assignElements();
+    Column* findUnder(const LayoutElement& element);
     Column* findNearest(const LayoutElement& element, LineOfOthers& line);
     void measureMembers();
     void setColumnWidths(LONG usableWidth);

@@ -79,6 +79,27 @@ TEST_F(ReadyMadeStyles, KeepNamesWholeTotalsBesideTheirLabelsAndAllElseApart) {
     }
 }
 
+// Also where a group's footer has more in its line than a record.
+TEST_F(ReadyMadeStyles, HaveHeadingsOverTheirValues) {
+    for (int style = 0; style < std::ssize(styleNames); ++style) {
+        const Report report = newReport({"Orders"});
+        std::vector<std::pair<TextObject, FieldObject>> columns;
+        for (const auto& [name, left] : {std::pair("Product", 0), {"Quantity", 2608}, {"Price", 4045}})
+            columns.emplace_back(
+                sectionOf(report, "PH").AddTextObject(name, left, 0),
+                sectionOf(report, "D").AddFieldObject("{Orders." + std::string(name) + "}", left, 0));
+        report.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
+        const Section footer = sectionOf(report, "GF1");
+        footer.AddSummaryFieldObject("{Orders.Id}", qvSTCount, 0, 0);
+        footer.AddTextObject("orders", 1200, 0);
+        footer.AddTextObject("Total of this customer:", 3902, 0);
+        footer.AddSummaryFieldObject("{Orders.Price}", qvSTSum, 4045, 0);
+        report.ReportFormatStyle(QVReportFormatStyle{style});
+        for (const auto& [heading, values] : columns)
+            EXPECT_EQ(heading.Left(), values.Left()) << styleNames[style] << " " << values.Name();
+    }
+}
+
 // The total is wider than its column, so that it covers the beginning of the next one at first.
 TEST_F(ReadyMadeStyles, StandStillWhenTheyAreTakenAgain) {
     for (int style = 0; style < std::ssize(styleNames); ++style) {
