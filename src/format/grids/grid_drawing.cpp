@@ -1,4 +1,8 @@
 // Colours first, then the values, then the lines.
+#include <algorithm>
+#include <utility>
+#include <vector>
+
 #include "format/grids/formatted_grid.h"
 #include "foundation/drawing/draw_context.h"
 #include "model/grids/grid_object.h"
@@ -58,9 +62,15 @@ void PFFormattedGridObject::drawContent(CZDrawContext& context, POINT origin) co
     if (!isInSight(getBounds(), origin)) return;
 
     drawBackgrounds(context, corner);
+    // By rows, as somebody reads them who copies the grid from a file.
+    std::vector<const PFFormattedReportObject*> objects;
     forEachObject([&](const PFFormattedReportObject& object) {
-        if (isInSight(object.getBounds(), own)) object.drawAt(context, own);
+        if (isInSight(object.getBounds(), own)) objects.push_back(&object);
     });
+    std::ranges::stable_sort(objects, {}, [](const auto* object) {
+        return std::pair(object->getBounds().top, object->getBounds().left);
+    });
+    for (const PFFormattedReportObject* object : objects) object->drawAt(context, own);
     for (const PFGridLine& stroke : piece_->collectLines()) {
         if (!isInSight(stroke.strip, corner)) continue;
         drawGridStroke(context, movedToCorner(stroke.strip, corner), gridObject().style().lines[stroke.line],

@@ -209,6 +209,16 @@ TEST_F(HostCrossTabs, LabelsStandOverTexts) {
     EXPECT_EQ(endOf("tea"), endOf("Total")) << words;
 }
 
+// Whoever copies it from a file gets each name before its figures.
+TEST_F(HostCrossTabs, AreDrawnRowByRow) {
+    runSqlite(database, "DELETE FROM L WHERE Kind <> 'tea' OR Region NOT IN ('East', 'West')");
+    areaOf(report, "D").Suppress(true);
+    addCrossTab("RF", {"{L.Region}"}, {"{L.Kind}"}, "Count({L.Amount})");
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf, "-raw"),
+                testing::ContainsRegex("tea\\s+Total\\s+East\\s+[0-9]+\\s+[0-9]+\\s+West\\s+[0-9]"));
+}
+
 TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     runSqlite(database, "UPDATE Orders SET Price = Price * 3000");
     report = newReport({"Orders"});
