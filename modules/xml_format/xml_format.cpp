@@ -192,6 +192,8 @@ private:
         shown_.assign(displayString ? displayString : u"");
         if (!displayString) appendShown(shown_, services.shown(field, value));
         leaf("FormattedValue", shown_);
+        // The display string may be there to hide the value.
+        if (displayString) return;
         leafWith("Value", [&, type = field.field->valueType](std::string& line) {
             isText(type) ? appendEscaped(line, static_cast<ExportText>(value))
                          : appendPlainValue(line, type, value);

@@ -566,7 +566,8 @@ TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
         .setConditionFormula(addCondition(sales.fields(), ConditionId::displayString, u"'***'"),
                              ConditionId::displayString);
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"***\"\r\n");
-    EXPECT_THAT(sales.textAs(xml), HasSubstr("<FormattedValue>***<"));
+    EXPECT_THAT(sales.textAs(xml),
+                testing::AllOf(HasSubstr("<FormattedValue>***<"), testing::Not(HasSubstr(">West<"))));
     EXPECT_THAT(sales.textAs(recordStyle), testing::StartsWith("*** "));
 }
 
