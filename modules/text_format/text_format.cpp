@@ -5,6 +5,7 @@
 #include <deque>
 #include <limits>
 #include <map>
+#include <tuple>
 #include <utility>
 
 #include "kit/format_entries.h"
@@ -196,15 +197,26 @@ private:
     void writePage(const PageContent& page, bool isLast) {
         PageFragments ofPage(page, index_ == withTabs);
         grids_.clear();
+        bool hasLists = false;
         if (index_ == withTabs) {
             for (const PageItem& item : page.items) {
-                if (item.grid) grids_.try_emplace(item.grid, GridPlace{item.rect.left});
+                if (item.grid) grids_.try_emplace(item.grid, BlockPlace{item.rect.left});
             }
-            for (Fragment& fragment : ofPage.all) fragment.column = columnOf(*fragment.item);
+            for (Fragment& fragment : ofPage.all) {
+                const PageItem& item = *fragment.item;
+                fragment.column = columnOf(item);
+                if (item.grid || item.subreport.empty()) continue;
+                BlockPlace& place =
+                    lists_.try_emplace(std::u16string(item.subreport), BlockPlace{fragment.left})
+                        .first->second;
+                place.left = std::min(place.left, fragment.left);
+                hasLists = true;
+            }
         }
-        // A text beside a grid stands in one of its rows, but moves them all, and the grids behind it.
-        for (movesGrids_ = !grids_.empty(); movesGrids_;) {
-            movesGrids_ = false;
+        // A text beside a grid or a subreport stands in one of its rows, but moves them all, and what is
+        // behind.
+        for (movesBlocks_ = !grids_.empty() || hasLists; movesBlocks_;) {
+            movesBlocks_ = false;
             forEachRow(ofPage.all, [this](std::span<Fragment> row) { joinByTabs(row); });
         }
         LONG bottom = 0;
@@ -221,25 +233,41 @@ private:
         lineCount_ = 0;
     }
 
+    // A grid, or the list of a subreport. Its columns begin behind all that stands at its left in any row.
+    struct BlockPlace {
+        LONG left = 0;
+        std::int64_t start = 0;  // its first column
+    };
+    // None for what is of the main report.
+    BlockPlace* placeOf(const PageItem& item) {
+        if (item.grid) return &grids_[item.grid];
+        const auto list = lists_.find(item.subreport);
+        return list == lists_.end() ? nullptr : &list->second;
+    }
     // Where the next item stands. A grid has all its columns in each row, also where a cell has no value.
-    std::int64_t columnBehind(const PageItem* before, std::int64_t column, const PageItem& next) {
-        if (before && next.grid && before->grid == next.grid)
-            return column + std::max<std::int64_t>(next.gridColumn - before->gridColumn, 1);
+    std::int64_t columnBehind(const PageItem* before, std::int64_t column, const Fragment& next,
+                              const BlockPlace*& last) {
+        const PageItem& item = *next.item;
+        if (before && item.grid && before->grid == item.grid)
+            return column + std::max<std::int64_t>(item.gridColumn - before->gridColumn, 1);
         if (before) column += before->grid ? before->grid->columnCount - before->gridColumn : 1;
-        if (!next.grid) return column;
-        std::int64_t& start = grids_[next.grid].start;
-        if (column > start) {
-            start = column;
-            movesGrids_ = true;
+        BlockPlace* const place = placeOf(item);
+        if (!place) return column;
+        // Blocks that reach into each other's room don't push each other on and on.
+        if (column > place->start && last != place && (!last || last->left < place->left)) {
+            place->start = column;
+            movesBlocks_ = true;
         }
-        return start + next.gridColumn;
+        last = place;
+        return std::max(column, place->start + (item.grid ? item.gridColumn : next.column));
     }
 
     void joinByTabs(std::span<Fragment> row) {
-        // Grids that reach into each other's room follow one another.
+        // Blocks that reach into each other's room follow one another.
         sortFragments(row, [this](const Fragment& fragment) {
+            const BlockPlace* const block = placeOf(*fragment.item);
             const PageItem* const cell = fragment.item->grid ? fragment.item : nullptr;
-            return std::pair(cell ? grids_[cell->grid].left : fragment.left, cell);
+            return std::tuple(block ? block->left : fragment.left, block, cell, cell ? 0 : fragment.left);
         });
         // What stands beside a grid or another report follows it.
         const auto isOfSameList = [&](const Fragment& fragment) {
@@ -251,12 +279,15 @@ private:
         const PageItem* before = nullptr;
         std::int64_t column = 0;
         std::int64_t last = 0;  // of what this record hides, too
+        const BlockPlace* const list = isOfOneList ? placeOf(*row.front().item) : nullptr;
+        const std::int64_t start = list ? list->start : 0;
+        const BlockPlace* block = nullptr;
         for (const Fragment& fragment : row) {
             const PageItem& item = *fragment.item;
-            if (isOfOneList) last = std::max(last, fragment.column);
+            if (isOfOneList) last = std::max(last, start + fragment.column);
             if (item.isHidden) continue;
-            const std::int64_t next = isOfOneList ? std::max(fragment.column, before ? column + 1 : 0)
-                                                  : columnBehind(before, column, item);
+            const std::int64_t next = isOfOneList ? std::max(start + fragment.column, before ? column + 1 : 0)
+                                                  : columnBehind(before, column, fragment, block);
             line_.append(static_cast<std::size_t>(next - column), u'\t').append(fragment.text);
             before = &item;
             column = next;
@@ -316,14 +347,12 @@ private:
     std::uint64_t linesPerPage_;   // 0 for as many as there are
     std::uint64_t lineCount_ = 0;  // of the page
     std::u16string line_;
-    struct GridPlace {
-        LONG left = 0;
-        std::int64_t start = 0;  // its first column
-    };
-    std::map<const PageGrid*, GridPlace> grids_;  // of the page
+    std::map<const PageGrid*, BlockPlace> grids_;  // of the page
+    // By the names of the subreports' objects.
+    std::map<std::u16string, BlockPlace, std::less<>> lists_;
     // Of each report, by the names of its objects.
     std::map<std::u16string, std::map<std::u16string, std::int64_t, std::less<>>, std::less<>> columns_;
-    bool movesGrids_ = false;
+    bool movesBlocks_ = false;
     // Uses the members above, and so ends first.
     PageThread thread_{
         [this](const ExportedPage& page, const PageContent& content) { writePage(content, page.isLast); },

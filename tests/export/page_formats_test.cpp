@@ -363,6 +363,17 @@ TEST(TextExport, PutsTotalsUnderTheirValuesWithoutDetailsAndInSubreports) {
               "North\t1.00\r\nNorth\t2.00\r\n\t3.00\r\n");
 }
 
+TEST(TextExport, HasAllLinesOfASubreportBehindWhatStandsBesideIt) {
+    ExportedSales sales(2);
+    sales.query("UPDATE Orders SET Region = 'North'");
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {3000, 0, 9000, 300});
+    inner.addField(inner.field(u"Orders.Region"), inner.details(), designs::column(0));
+    inner.addField(inner.field(u"Orders.Id"), inner.details(), designs::column(1));
+    EXPECT_EQ(sales.textAs(tabSeparatedText),
+              "1.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n2.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n");
+}
+
 TEST(TextExport, HasTheParagraphsOfATextBesideTheirFields) {
     ExportedSales sales(1);
     sales.query("UPDATE Orders SET City = 'Rome', Region = 'North'");
