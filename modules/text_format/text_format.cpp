@@ -224,7 +224,10 @@ private:
             for (LONG gap = (row.front().top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs;
                  --gap)
                 writeLine({});
-            bottom = row.front().top + row.front().height;
+            // 12 points fit a line of a printer, though their font asks for a little more.
+            const LONG height = row.front().height;
+            bottom = row.front().top +
+                     (2 * height < 3 * usualLineHeight ? std::min(height, usualLineHeight) : height);
             index_ == withTabs ? joinByTabs(row) : placeInCells(row);
             writeLine(line_);
         });

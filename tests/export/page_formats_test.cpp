@@ -374,6 +374,15 @@ TEST(TextExport, HasAllLinesOfASubreportBehindWhatStandsBesideIt) {
               "1.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n2.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n");
 }
 
+// 12 points are the usual size for 10 characters to the inch.
+TEST(TextExport, HasTextsOnTheLinesOfAForm) {
+    ExportedSales sales(1);
+    for (const LONG line : {1, 2, 5})
+        sales.addText(u"Line", sales.details(), {0, line * 240, 1000, line * 240 + 240})
+            .setFont(sales.font(240));
+    EXPECT_EQ(sales.textAs(paginatedText), "\r\nLine\r\nLine\r\n\r\n\r\nLine\r\n");
+}
+
 TEST(TextExport, HasTheParagraphsOfATextBesideTheirFields) {
     ExportedSales sales(1);
     sales.query("UPDATE Orders SET City = 'Rome', Region = 'North'");
