@@ -7,12 +7,9 @@ namespace varnock::engine {
 
 namespace {
 
-// The first name of a list that has a value counts.
-constexpr TextView dataSourceNames[] = {property_name::serverName, u"DSN", u"Data Source"};
-constexpr TextView machineNames[] = {property_name::serverName, u"Server", u"Servername", u"Data Source"};
+// Of several names, the first that has a value counts. Here are fewer than hosts can read a database by.
 constexpr TextView databaseNames[] = {property_name::databaseName, u"Database", u"Initial Catalog",
                                       u"Database Name"};
-constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName,   u"Data Source",
                                   u"Database Name",        property_name::databaseName, u"Database"};
 // Settings that mean nothing to ODBC.
@@ -27,40 +24,28 @@ constexpr TextView sqliteDriver = u"qvdb_sqlite.dll";
 // Their source may be a file.
 constexpr TextView fileDrivers[] = {u"qvdb_ado.dll", u"qvdb_dao.dll"};
 
-bool isAmongNames(std::span<const TextView> names, TextView name) {
-    return std::ranges::any_of(names, [&](TextView one) { return isSameEngineName(one, name); });
-}
-
-CString firstPropertyText(const QEPropertySet& properties, std::span<const TextView> names,
-                          bool* isFromFile = nullptr) {
-    for (const TextView name : names) {
-        const QEProperty* property = properties.find(name);
-        CString text = property ? property->text() : CString();
-        if (text.empty()) continue;
-        if (isFromFile) *isFromFile = property->isFromFile();
-        return text;
-    }
-    return {};
+CString valueOf(const QEPropertySet& properties, std::span<const TextView> names, bool& isFromFile) {
+    const QEProperty* found = properties.findFirst(names);
+    isFromFile = found && found->isFromFile();
+    return found ? found->text() : CString();
 }
 
 Settings odbcSettings(const QEPropertySet& properties) {
     Settings settings;
     settings.kind = DriverKind::odbc;
-    const bool namesDriver = !properties.text(u"Driver").empty() && properties.text(u"DSN").empty();
-    const std::span<const TextView> sourceNames =
-        namesDriver ? std::span<const TextView>(machineNames) : dataSourceNames;
+    using namespace property_name;
+    const bool namesDriver = properties.namesDriver();
     Settings::FromFile& fromFile = settings.fromFile;
-    settings.source = firstPropertyText(properties, sourceNames, &fromFile.source);
-    settings.database = firstPropertyText(properties, databaseNames, &fromFile.database);
+    settings.source = valueOf(properties, properties.namesOfServer(), fromFile.source);
+    settings.database = valueOf(properties, databaseNames, fromFile.database);
     const bool isNamed = namesDriver || !settings.database.empty();
     settings.presentDatabase = isNamed ? settings.database : odbcSourceEntry(settings.source, u"Database");
-    settings.user = firstPropertyText(properties, property_name::userNames, &fromFile.user);
-    settings.password = firstPropertyText(properties, passwordNames, &fromFile.password);
+    settings.user = valueOf(properties, userNames, fromFile.user);
+    settings.password = valueOf(properties, passwordNames, fromFile.password);
     const std::span<const TextView> taken[] = {
-        sourceNames, dataSourceNames, databaseNames, property_name::userNames, passwordNames, ownNames};
+        properties.namesOfServer(), sourceNames, databaseNames, userNames, passwordNames, ownNames};
     for (const QEPropertyPtr& property : properties.items) {
-        if (std::ranges::any_of(taken, [&](auto names) { return isAmongNames(names, property->name); }))
-            continue;
+        if (std::ranges::any_of(taken, [&](auto names) { return isAmong(names, property->name); })) continue;
         Setting setting{trimmed(property->name), property->text(), property->isFromFile()};
         setting.name.makeLower();
         if (setting.value.empty() || (setting.name == u"driver" && !namesDriver)) continue;
@@ -90,7 +75,7 @@ Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, c
 // Reports of these drivers move to SQLite files, too. Any other driver is only missing.
 bool mayReadSqlite(TextView driverName) {
     constexpr TextView startOfOlderDrivers = u"qvdb_p7";
-    return isAmongNames(odbcDrivers, driverName) || isAmongNames(fileDrivers, driverName) ||
+    return isAmong(odbcDrivers, driverName) || isAmong(fileDrivers, driverName) ||
            isSameEngineName(driverName.substr(0, startOfOlderDrivers.size()), startOfOlderDrivers);
 }
 
@@ -101,10 +86,10 @@ CString besideReport(CString path, const CString& reportFolder) {
 
 // None where the connection names no file.
 CString namedFile(TextView driverName, const QEPropertySet& properties) {
-    if (isSameEngineName(driverName, sqliteDriver) || isAmongNames(fileDrivers, driverName))
-        return firstPropertyText(properties, fileNames);
+    if (isSameEngineName(driverName, sqliteDriver) || isAmong(fileDrivers, driverName))
+        return properties.firstText(fileNames);
     const CString file = properties.text(property_name::dataFile);
-    if (!isAmongNames(odbcDrivers, driverName)) return file;
+    if (!isAmong(odbcDrivers, driverName)) return file;
     // Beside the name of a server stands the file that the report read before it moved there.
     const CString source = odbcSettings(properties).source;
     return source.empty() || source == file ? file : CString();
@@ -163,7 +148,7 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
         (mayReadSqlite(driverName) && isThere && isSqliteFile(file)))
         return plainSettings(DriverKind::sqlite, file);
     if (!isThere) missingFile = file;
-    if (!isAmongNames(odbcDrivers, driverName)) return settingsWithoutDriver(properties, driverName, file);
+    if (!isAmong(odbcDrivers, driverName)) return settingsWithoutDriver(properties, driverName, file);
     Settings settings = odbcSettings(properties);
     const std::optional<CString> sqliteFile = sqliteFileNamedByReport(settings, reportFolder);
     return sqliteFile ? plainSettings(DriverKind::sqlite, *sqliteFile) : settings;

@@ -17,29 +17,15 @@ constexpr TextView serverNames[] = {property_name::dictionaryLocation,
                                     u"Servername",
                                     u"Database Name",
                                     u"Repository Object Name"};
+// Hosts read the name of a database by more names than lead a driver there.
 constexpr TextView databaseNames[] = {
     property_name::databaseName, u"DBQ",           u"Database",      u"Location", u"DB",
     u"Initial Catalog",          u"Database Name", u"Repository URI"};
-constexpr TextView sourceNames[] = {property_name::serverName, u"DSN", u"Data Source"};
-// Where a driver is named in place of a data source.
-constexpr TextView machineNames[] = {property_name::serverName, u"Server", u"Servername", u"Data Source"};
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName, u"Data Source"};
-constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
-
-bool isAmong(std::span<const TextView> names, TextView name) {
-    return std::ranges::any_of(names, [&](TextView one) { return isSameEngineName(name, one); });
-}
-
-CString firstPropertyOf(const QEObjectRef& connection, std::span<const TextView> names) {
-    for (const TextView name : names) {
-        if (CString text = connection.getProperty(name); !text.empty()) return text;
-    }
-    return {};
-}
 
 // What says who logs on.
 bool isOfLogon(const QEPropertyPtr& property) {
-    return property->isSecret() || isNameOfUser(property->name);
+    return property->isSecret() || isAmong(property_name::userNames, property->name);
 }
 
 }  // namespace
@@ -47,9 +33,9 @@ bool isOfLogon(const QEPropertyPtr& property) {
 LogOnInfo QEObjectRef::readLogOnInfo() const {
     using namespace property_name;
     LogOnInfo info;
-    info.serverName = firstPropertyOf(*this, serverNames);
-    info.databaseName = firstPropertyOf(*this, databaseNames);
-    info.userId = firstPropertyOf(*this, userNames);
+    info.serverName = getProperties()->firstText(serverNames);
+    info.databaseName = getProperties()->firstText(databaseNames);
+    info.userId = getProperties()->firstText(userNames);
     if (info.serverName.empty()) info.serverName = info.databaseName;
     info.password = getProperty(password);
     return info;
@@ -174,9 +160,7 @@ void QEObjectRef::setNamesakes(std::span<const TextView> names, TextView changed
 // A former value under another name would count in place of the new one.
 void QEObjectRef::followServer(TextView changed, const CString& former, const CString& now) {
     using namespace property_name;
-    const bool namesDriver = !getProperty(u"Driver").empty() && getProperty(u"DSN").empty();
-    const std::span<const TextView> servers =
-        namesDriver ? std::span<const TextView>(machineNames) : sourceNames;
+    const std::span<const TextView> servers = getProperties()->namesOfServer();
     for (const std::span<const TextView> names :
          {std::span<const TextView>(userNames), std::span<const TextView>(passwordNames),
           std::span<const TextView>(databaseNames), servers}) {
@@ -191,7 +175,7 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
     if (now == former) return;
     // Its server may have no name of its own that would take the file's place.
     if (isSameEngineName(changed, u"Driver") && now.findNoCase(u"sqlite") < 0) {
-        const CString file = firstPropertyOf(*this, fileNames);
+        const CString file = getProperties()->firstText(fileNames);
         if (getDllName().empty()) setDllName(u"sqlite");
         for (const QEPropertyPtr& property : getProperties()->items) {
             if (!file.empty() && property->text() == file) property->setValue({});

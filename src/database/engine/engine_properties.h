@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 #include "fields/value_types.h"
@@ -21,9 +22,13 @@ inline constexpr TextView serverType = u"PreQEServerType";
 inline constexpr TextView serverName = u"PreQEServerName";
 inline constexpr TextView databaseName = u"PreQEDatabaseName";
 inline constexpr TextView userId = u"UserId";
-// All that say who logs on. The first that has a value counts.
-inline constexpr TextView userNames[] = {userId, u"User Id", u"UID", u"User", u"UserName"};
 inline constexpr TextView password = u"Password";
+// Of several names for one thing, the first that has a value counts.
+inline constexpr TextView userNames[] = {userId, u"User Id", u"UID", u"User", u"UserName"};
+inline constexpr TextView passwordNames[] = {password, u"PWD"};
+inline constexpr TextView sourceNames[] = {serverName, u"DSN", u"Data Source"};
+// Where a driver is named in place of a data source.
+inline constexpr TextView machineNames[] = {serverName, u"Server", u"Servername", u"Data Source"};
 inline constexpr TextView sessionUserId = u"Session UserID";
 inline constexpr TextView sessionPassword = u"Session Password";
 inline constexpr TextView dataFile = u"Data File";
@@ -37,9 +42,8 @@ inline constexpr TextView useSavedProperties = u"Use Saved Properties";
 inline constexpr TextView databaseDriver = u"Database DLL";
 }  // namespace property_name
 
-inline bool isNameOfUser(TextView name) noexcept {
-    return std::ranges::any_of(property_name::userNames,
-                               [name](TextView one) { return isSameEngineName(one, name); });
+inline bool isAmong(std::span<const TextView> names, TextView name) noexcept {
+    return std::ranges::any_of(names, [name](TextView one) { return isSameEngineName(one, name); });
 }
 
 // A connection with this driver has one table, the query of a query file; the property "Database DLL" names
@@ -58,6 +62,16 @@ public:
     bool remove(TextView name);
     // Empty for a property that is missing or can't be made a text.
     CString text(TextView name) const;
+    // The first of the names that has a value, or none.
+    const QEProperty* findFirst(std::span<const TextView> names) const;
+    CString firstText(std::span<const TextView> names) const;
+    // And no data source, which would name a driver of its own.
+    bool namesDriver() const { return !text(u"Driver").empty() && text(u"DSN").empty(); }
+    // All names of its server.
+    std::span<const TextView> namesOfServer() const {
+        return namesDriver() ? std::span<const TextView>(property_name::machineNames)
+                             : property_name::sourceNames;
+    }
 
     std::vector<QEPropertyPtr> items;
 };
@@ -132,6 +146,19 @@ inline bool QEPropertySet::remove(TextView name) {
 
 inline CString QEPropertySet::text(TextView name) const {
     const QEProperty* found = find(name);
+    return found ? found->text() : CString();
+}
+
+inline const QEProperty* QEPropertySet::findFirst(std::span<const TextView> names) const {
+    for (const TextView name : names) {
+        const QEProperty* const found = find(name);
+        if (found && !found->text().empty()) return found;
+    }
+    return nullptr;
+}
+
+inline CString QEPropertySet::firstText(std::span<const TextView> names) const {
+    const QEProperty* found = findFirst(names);
     return found ? found->text() : CString();
 }
 
