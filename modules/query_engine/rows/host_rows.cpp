@@ -237,6 +237,9 @@ public:
     }
 
     void expire() noexcept override { isExpired_ = true; }
+    bool areOfSameObject(const QEHostRows& other) const noexcept override {
+        return rows_ == static_cast<const StoredHostRows&>(other).rows_;
+    }
 
     std::shared_ptr<TemporaryStore> store() {
         const std::lock_guard held(*lock_);

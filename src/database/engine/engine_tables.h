@@ -64,6 +64,8 @@ public:
     virtual ~QEHostRows() = default;
     // The next run copies what the host's object has by then.
     virtual void expire() noexcept = 0;
+    // Each table that is given an object has a copy of its own.
+    virtual bool areOfSameObject(const QEHostRows& other) const noexcept = 0;
 };
 
 class QETable : public Counted<QETable> {

@@ -56,8 +56,10 @@ void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool b
 // commands have one name, and of rows that were handed over before the report was saved only the fields are
 // left.
 bool readsSame(const QETable& one, const QETable& other) {
+    const bool haveRows = one.hostRows && other.hostRows;
     return one.kind == other.kind && isSameEngineName(one.location(), other.location()) &&
-           one.commandText == other.commandText && one.hostRows == other.hostRows &&
+           one.commandText == other.commandText &&
+           (haveRows ? one.hostRows->areOfSameObject(*other.hostRows) : one.hostRows == other.hostRows) &&
            (!one.holdsHostRows() || one.fields == other.fields);
 }
 

@@ -95,6 +95,26 @@ TEST_F(Figures, NewRowsOfAHostTakeThePlaceOfItsOldOnes) {
     }
 }
 
+TEST_F(Figures, RowsThatAHostGivesToASubreportTooChangeWithTheReport) {
+    std::vector<HostRows::Data> rows(3, {{{u"Id", VT_I4}}, {}});
+    std::vector<CountedPtr<IDispatch>> objects;
+    for (HostRows::Data& each : rows) {
+        each.values = {{Variant(static_cast<LONG>(objects.size()))}};
+        objects.emplace_back(new HostRows(each));
+    }
+    report = newReport({});
+    const auto innerIn = [&](const char* section) {
+        return sectionOf(report, section).AddSubreportObject(section, 0, 0).OpenSubreport();
+    };
+    for (const auto& [part, number] : {std::pair(report, 0), {innerIn("RF"), 0}, {innerIn("RH"), 1}}) {
+        tablesOf(part).Add("T", omitted, Variant(objects[static_cast<std::size_t>(number)].get()));
+        showPlainly(part, "D", {"{T.Id}"});
+    }
+    EXPECT_THAT(printedRows(report), ElementsAre("1", "0", "0"));
+    report.Database().SetDataSource(Variant(objects[2].get()));
+    EXPECT_THAT(printedRows(report), ElementsAre("1", "2", "2"));
+}
+
 TEST_F(Figures, RowsOfAHostWithOtherNamesAreTakenByPositionInSubreportsToo) {
     showPlainly(report, "D", {"{Orders.Id}"});
     showPlainly(addSubreport(report, "RF", "Again").OpenSubreport(), "D", {"{Orders.Id}"});
