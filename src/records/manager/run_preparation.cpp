@@ -97,6 +97,7 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
     const bool isOfSet = seen == &dataSet.analysis();
     now = ofSet;
     if (ErrorNumber error = seen && !isOfSet ? compare(*seen, now) : errors::none) return error;
+    if (source.isBelowOtherRecords()) now.changes.set(DataChange::databaseFields);
     const auto readsDatabase = [&] { return source.effectsOf(source.run(), now).readsDatabase; };
     if (!next && readsDatabase()) {
         source.markOutOfDate();

@@ -118,6 +118,12 @@ public:
     // Nothing has taken the place of the former run yet.
     bool isWaiting() const noexcept;
     void takeFormerBack();
+    // A subreport isn't shown as it was read below other records. Where the report takes its former ones
+    // back, so does this.
+    void followRecordsAround(DWORD reading, bool isNew);
+    bool isBelowOtherRecords() const noexcept {
+        return run_.valid.savedRecords && run_.readingAround != readingAround_;
+    }
     // What has taken its place is whole.
     void dropFormerRun(bool evenForViewer = false) noexcept;
     // The next pass leaves out the columns that the analysis lacks.
@@ -323,6 +329,7 @@ private:
     bool totallerTakesSortedInput_ = false;
     DWORD totalsVersion_ = 0;
     ValueAge age_;
+    DWORD readingAround_ = 0;
     SideStream totallerStream_;
     bool totallerIsImploded_ = false;
     bool isLoadingTotaller_ = false;

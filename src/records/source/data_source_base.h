@@ -194,6 +194,7 @@ private:
         DataSourceUse source;
         DWORD generation = 0;
         ValueAge age;
+        DWORD reading = 0;
     };
 
     void parametersChanged();

@@ -358,13 +358,19 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     const bool isSearching = getDataSourceManager().isSearching();
     if (ErrorNumber error = isSearching && former_ ? compareWithFormerRun() : errors::none) return error;
     if (ErrorNumber error = keepFinalVariables()) return error;
-    if (!isSearching && !run_.previousRecords) ++age_.readings;
+    if (!run_.previousRecords) run_.readingAround = readingAround_;
+    if (!isSearching && !run_.previousRecords) {
+        ++age_.readings;
+        run_.reading = document().getNextGeneration();
+    }
     forgetEarlierRecords();
     run_.analysis->markRecordsRead();
     run_.valid = {.savedRecords = true, .formulas = true};
     // The records of a report and its subreports go back together, as long as some may fail.
     const bool isAlone = document().rootData().subreportDocuments().empty();
-    if (former_ && !isSearching && (isAlone || former_->analysis == run_.analysis)) dropFormerRun();
+    const bool isBelowSame = former_ && former_->readingAround == run_.readingAround;
+    if (former_ && !isSearching && (isAlone || (isBelowSame && former_->analysis == run_.analysis)))
+        dropFormerRun();
     return finishTotals(sink);
 }
 

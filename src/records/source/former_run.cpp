@@ -76,7 +76,7 @@ bool DSDataSource::isWaiting() const noexcept {
 
 void DSDataSource::dropFormerRun(bool evenForViewer) noexcept {
     // What was read for a viewer goes with its question, and the report has its own records again.
-    if (context_->report().viewerSelection().isOn() && !evenForViewer) return;
+    if (document().rootData().reportDefinition()->viewerSelection().isOn() && !evenForViewer) return;
     // A report without columns reads nothing that could take the place of records.
     const bool hasRead = !run_.layout->places(RecordArea::database).empty();
     if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();
@@ -91,6 +91,13 @@ void DSDataSource::takeFormerBack() {
     run_.valid.totaller = false;
     counts_.read = getSavedRecordCount();
     if (variables_->copyFrom(run_.finalVariables.get())) run_.valid.formulas = false;
+}
+
+void DSDataSource::followRecordsAround(DWORD reading, bool isNew) {
+    // Another source of the report may show it, too.
+    if (isNew && run_.valid.savedRecords) return;
+    readingAround_ = reading;
+    if (isBelowOtherRecords() && former_ && former_->readingAround == reading) takeFormerBack();
 }
 
 ErrorNumber DSDataSource::takeColumnsOf(FirstPassAnalysisObject& analysis) {

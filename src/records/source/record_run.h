@@ -62,6 +62,10 @@ struct RecordRun {
     DSConstantRecordBuffer constants;
     // The database's constants as older files hold them.
     std::vector<BYTE> narrowConstants;
+    // Each reading of the database has a number in its report. That of these records, and for a subreport
+    // that of the records around it when it was read.
+    DWORD reading = 0;
+    DWORD readingAround = 0;
     LONG dataDate = -1;
     LONG dataTime = -1;
 };

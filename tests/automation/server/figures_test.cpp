@@ -58,6 +58,33 @@ protected:
     Report report = newReport({"Orders"});
 };
 
+TEST_F(Figures, NewRecordsStandAboveWhatTheirSubreportsHaveReadWithThem) {
+    const Report inner = customersWithOrders("GF1");
+    showPlainly(inner, "RF", {"Sum({Orders.Quantity})"});
+    const auto expected = [&](int customers) {
+        return sqlRows("SELECT sum(Quantity) FROM Orders WHERE CustomerId <= " + std::to_string(customers) +
+                       " GROUP BY CustomerId");
+    };
+    report.RecordSelectionFormula("{Customers.Id} <= 2");
+    const std::vector<std::string> former = expected(2);
+    EXPECT_EQ(printedRows(report), former);
+    // Nothing asks for other records, so all stay.
+    runSqlite(database, "UPDATE Orders SET Quantity = Quantity + 1");
+    forgetPages();
+    EXPECT_EQ(printedRows(report), former);
+
+    // When one of the subreports fails, the report and the others have their former records again.
+    report.RecordSelectionFormula("{Customers.Id} <= 3");
+    failAt("CustomerId = 2");
+    report.RecordSelectionFormula("{Customers.Id} <= 2");
+    EXPECT_EQ(printedRows(report), former);
+    report.RecordSelectionFormula("{Customers.Id} <= 3");
+    EXPECT_EQ(printedRows(report), expected(3));
+    runSqlite(database, "UPDATE Orders SET Quantity = Quantity + 1");
+    show(report, "GH1", {"{Customers.Name}"});
+    EXPECT_THAT(printedRows(report), testing::IsSupersetOf(expected(3)));
+}
+
 TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
     groupBy("CustomerId");
     addFormula(report, "Add", "WhilePrintingRecords; NumberVar sum := sum + {Orders.Quantity}; ''");
