@@ -52,8 +52,21 @@ LinkPool::SharePtr LinkPool::add(const Settings& settings, DWORD report, const L
     return enter(settings, report, {settings, link});
 }
 
+LinkPool::SharePtr LinkPool::lastForAll(const Settings& settings, DWORD report, QEMatchMode mode) const {
+    if (mode == QEMatchMode::sameLogon || report == 0 || settings.hasPassword()) return nullptr;
+    SharePtr last;
+    for (const SharePtr& open : liveShares()) {
+        const bool isForThem = !settings.namesReader() || settings.user == open->logon.user;
+        if (open->report == 0 && open->ownsLogon() && isForThem && settings.hasSameDatabase(open->logon))
+            last = open;
+    }
+    return last;
+}
+
 std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, DWORD report,
                                                  QEMatchMode mode) const {
+    const SharePtr last = lastForAll(settings, report, mode);
+    if (last && !last->mayServe(settings, report, mode)) return {};
     std::vector<SharePtr> lenders = liveShares();
     std::erase_if(lenders, [&](const SharePtr& open) { return !open->mayServe(settings, report, mode); });
     std::ranges::reverse(lenders);
@@ -95,7 +108,8 @@ bool LinkPool::hasOtherReader(const Share& share, const Settings& settings, QEMa
     if (!settings.mayBeLent()) return false;
     const std::lock_guard hold(lock_);
     const std::vector<Offer> offers = offersFor(settings, share.report, mode);
-    return !offers.empty() && !offers.front().logon.isEquivalent(share.logon);
+    if (offers.empty()) return lastForAll(settings, share.report, mode) != nullptr;
+    return !offers.front().logon.isEquivalent(share.logon);
 }
 
 LinkPtr LinkPool::replaceLost(const Offer& lost) {

@@ -3,8 +3,9 @@
 // By whose logon a connection reads:
 // - Where a host has given it a password or a user, by that logon and no other. A user without a password may
 //   use what the same user has open.
-// - Without a logon of its own, by that of whoever logged on last for all reports. Where nobody has, by a
-//   logon that another report has as the user whom its file names.
+// - Without a logon of its own, by that of whoever logged on last for all reports, or not at all where its
+//   file has settings that this logon lacks: an earlier one may be another customer's. Where nobody has
+//   logged on for all, by a logon that another report has as the user whom its file names.
 // What a host gives to one table also goes to all others of the same database in that report (see
 // DBDatabaseDefinition), so that subreports have a logon of their own, too.
 #pragma once
@@ -48,6 +49,9 @@ private:
 
     SharePtr enter(const Settings& settings, DWORD report, const Offer& by);
     std::vector<SharePtr> liveShares() const;
+    // The last logon for all reports that settings without a password could have been made for; none where
+    // there was none.
+    SharePtr lastForAll(const Settings& settings, DWORD report, QEMatchMode mode) const;
     // All by one logon.
     std::vector<Offer> offersFor(const Settings& settings, DWORD report, QEMatchMode mode) const;
     // Logs on again; none when that fails.

@@ -118,12 +118,15 @@ bool Settings::hasSameLogon(const Settings& other) const {
     return user == other.user && password == other.password && secrets == other.secrets;
 }
 
-bool Settings::isWithin(const Settings& other) const {
+bool Settings::hasSameDatabase(const Settings& other) const {
     const bool sameSource =
         kind == DriverKind::odbc ? isSameEngineName(source, other.source) : source == other.source;
     const bool sameKind = kind == other.kind && !driver() == !other.driver();
-    return sameKind && sameSource && presentDatabase == other.presentDatabase &&
-           std::ranges::all_of(others, [&](const Setting& one) {
+    return sameKind && sameSource && presentDatabase == other.presentDatabase;
+}
+
+bool Settings::isWithin(const Settings& other) const {
+    return hasSameDatabase(other) && std::ranges::all_of(others, [&](const Setting& one) {
                return std::ranges::find(other.others, one) != other.others.end();
            });
 }

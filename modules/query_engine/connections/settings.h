@@ -14,6 +14,8 @@ struct Settings {
     bool hasSamePlace(const Settings& other) const;
     bool hasSameLogon(const Settings& other) const;
     bool isEquivalent(const Settings& other) const { return hasSamePlace(other) && hasSameLogon(other); }
+    // Whatever else says how it is reached.
+    bool hasSameDatabase(const Settings& other) const;
     // The same database, reached by all that this names, and perhaps by further settings.
     bool isWithin(const Settings& other) const;
     bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }
