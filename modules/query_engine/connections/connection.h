@@ -40,6 +40,9 @@ public:
 
     HRESULT open() override;
     void close() override { share_.reset(); }
+    void rest() override {
+        if (share_) pool_->rest(*share_);
+    }
     bool isOpen() const override {
         if (settings().kind == DriverKind::hostRows) return true;
         const LinkPtr link = openLink();

@@ -12,6 +12,7 @@ struct LinkPool::Share {
     // By which the link was opened.
     const Settings logon;
     LinkPtr link;
+    bool isResting = false;
 
     // A user who was named by a file, and is now by the host, is another one.
     bool isFor(const Settings& wanted) const {
@@ -142,6 +143,21 @@ const Settings& LinkPool::logonOf(const Share& share, const Settings& settings) 
 bool LinkPool::holdsLink(const Share& share) const {
     const std::lock_guard hold(lock_);
     return share.link != nullptr;
+}
+
+void LinkPool::rest(Share& share) const {
+    LinkPtr link;
+    {
+        const std::lock_guard hold(lock_);
+        share.isResting = true;
+        // Without asking for memory: reports close by it.
+        const bool isUsed = std::ranges::any_of(shares_, [&](const std::weak_ptr<Share>& known) {
+            const SharePtr open = known.lock();
+            return open && open->link == share.link && !open->isResting;
+        });
+        if (!isUsed) link = share.link;
+    }
+    if (link) link->rest();
 }
 
 bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {

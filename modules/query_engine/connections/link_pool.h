@@ -38,6 +38,8 @@ public:
     static const Settings& logonOf(const Share& share, const Settings& settings);
     // Until the link is closed for all; it may be lost.
     bool holdsLink(const Share& share) const;
+    // Nobody uses the share any more, but its logon may serve others later.
+    void rest(Share& share) const;
     // Ends all shares of the links that match; false when there are none.
     bool closeMatching(const Settings& settings, QEMatchMode mode);
 

@@ -53,6 +53,8 @@ public:
     virtual bool isCurrent() const { return true; }
     // The same logon for that report. What its author's SQL leaves behind in a session meets no other report.
     virtual std::shared_ptr<Link> forReport(DWORD /*number*/) { return shared_from_this(); }
+    // No report uses it any more. The logon stays, and logs on again for the next one.
+    virtual void rest() {}
 
     virtual std::vector<CatalogueEntry> listTables() = 0;
     // An empty schema is the one that the user works in. A table and a procedure may have the same name;

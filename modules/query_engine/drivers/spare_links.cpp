@@ -58,6 +58,15 @@ public:
         const std::lock_guard hold(lock_);
         if (link && idle_.size() < mostIdle) idle_.push_back(std::move(link));
     }
+    void logOffIdle() noexcept {
+        for (;;) {
+            LinkPtr link;
+            const std::lock_guard hold(lock_);
+            if (idle_.empty()) return;
+            link = std::move(idle_.back());
+            idle_.pop_back();
+        }
+    }
 
 private:
     // The link that was given back last is the most likely to be alive, and knows its dialect. None where no
@@ -91,18 +100,27 @@ struct Logon {
     Sessions sessions;
     std::mutex lock;
     std::unordered_map<DWORD, std::weak_ptr<Link>> links;  // by their reports
+    std::atomic<int> awake = 0;                            // of these links
 };
 
 class LinkWithSpares final : public Link {
 public:
-    explicit LinkWithSpares(std::shared_ptr<Logon> logon) : logon_(std::move(logon)) {}
+    explicit LinkWithSpares(std::shared_ptr<Logon> logon) : logon_(std::move(logon)) { wake(); }
+    ~LinkWithSpares() override { LinkWithSpares::rest(); }
 
+    // Others may still use the logon's sessions.
+    void rest() override {
+        if (isAwake_.exchange(false)) --logon_->awake;
+        ofAuthor_.logOffIdle();
+        if (logon_->awake == 0) logon_->sessions.logOffIdle();
+    }
     LinkPtr forReport(DWORD number) override {
         const std::lock_guard hold(logon_->lock);
         std::erase_if(logon_->links, [](const auto& one) { return one.second.expired(); });
         std::weak_ptr<Link>& known = logon_->links[number];
         LinkPtr link = known.lock();
         if (!link) known = link = makeForThisProcess<LinkWithSpares>(logon_);
+        static_cast<LinkWithSpares&>(*link).wake();
         return link;
     }
 
@@ -126,6 +144,10 @@ public:
     }
 
 private:
+    void wake() noexcept {
+        if (!isAwake_.exchange(true)) ++logon_->awake;
+    }
+
     // A link that nobody else uses meanwhile.
     class Loan {
     public:
@@ -166,6 +188,7 @@ private:
     }
 
     const std::shared_ptr<Logon> logon_;
+    std::atomic<bool> isAwake_ = false;
     mutable Sessions ofAuthor_{[this] { return logon_->sessions.takeAway(); }};
 };
 

@@ -75,6 +75,9 @@ public:
     virtual HRESULT open() = 0;
     // Gives up this connection's share of the link; open rowsets have their own.
     virtual void close() = 0;
+    // Its report has closed: no session with the server stays open for it, but later reports may still log on
+    // by its logon.
+    virtual void rest() = 0;
     virtual bool isOpen() const = 0;
     // Also while its server is lost: a later connection that matches is then opened by this one's logon.
     virtual bool holdsLogon() const = 0;

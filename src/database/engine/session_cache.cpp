@@ -43,12 +43,12 @@ void DBSessionCache::registerConnection(const QEConnectionPtr& connection) {
     forgetClosedConnections();
     const std::lock_guard hold(lock_);
     if (std::ranges::find(entries_, connection, &Entry::connection) != entries_.end()) return;
-    // It takes the place of an equal one that only the cache still holds, so that the cache doesn't grow with
-    // each report. Whoever logs on again for all reports has done so last.
+    // It takes the place of those of closed reports, so that the cache doesn't grow with each. Whoever logs
+    // on again for all reports has done so last.
     std::erase_if(entries_, [&](const Entry& entry) {
         const QEConnection& known = *entry.connection;
-        return !known.isShared() && (known.report() == 0) == (connection->report() == 0) &&
-               known.isEquivalent(*connection);
+        if (known.isShared() || (known.report() == 0) != (connection->report() == 0)) return false;
+        return known.report() != 0 || known.isEquivalent(*connection);
     });
     entries_.push_back({connection});
 }
@@ -76,6 +76,13 @@ void DBSessionCache::forgetClosedConnections() {
     std::erase_if(entries_, [](const Entry& entry) {
         return !entry.connection->isShared() && !entry.connection->holdsLogon();
     });
+}
+
+void DBSessionCache::restUnusedConnections() {
+    const std::lock_guard hold(lock_);
+    for (const Entry& entry : entries_) {
+        if (!entry.connection->isShared() && entry.connection->report() != 0) entry.connection->rest();
+    }
 }
 
 void DBSessionCache::clear() {

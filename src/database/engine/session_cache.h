@@ -21,6 +21,8 @@ public:
     bool isIdle(const QEConnection& connection) const;
     // Those that are closed and belong to no report any more.
     void forgetClosedConnections();
+    // A report has closed. Its last logon is kept, without a session.
+    void restUnusedConnections();
     void clear();
 
 private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "database/definition/database_definition.h"
+#include "database/engine/session_cache.h"
 #include "model/report/report_definition.h"
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
@@ -31,6 +32,12 @@ DataDocument::~DataDocument() {
 void DataDocument::reportEnding() {
     pool_->clear();
     manager_->deleteAllDataSources();
+}
+
+void DataDocument::deleteContents() {
+    RDReportDocument::deleteContents();
+    if (DBSessionCache* const cache = isSubreport() ? nullptr : currentSessionCache())
+        cache->restUnusedConnections();
 }
 
 std::unique_ptr<ReportDatabase> DataDocument::createDatabase() {

@@ -53,6 +53,7 @@ class DataDocument : public RDReportDocument {
     // Passes that are under way hear of changes too.
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
     void closeStorage() override;
+    void deleteContents() override;
 
 protected:
     std::unique_ptr<ReportDatabase> createDatabase() override;

@@ -147,6 +147,54 @@ TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     EXPECT_THAT(printedRows(items), SizeIs(12));
 }
 
+// Also where the last logon for all reports can't serve it, and an earlier one could.
+TEST_F(Readers, NeverGetThoseOfAnEarlierLogonForAllReports) {
+    const std::string setting = "ConnSettings={set search_path=of_";
+    const host::Report made = newReport({});
+    made.Database().AddOLEDBSource(
+        std::string("DSN=") + Server::dataSource + ";UID=ann;PWD=ann;" + setting + "ann}", "stock");
+    show(made, "D", {"{stock.owner}"});
+    made.Save(folder.path("set.rpt"));
+    const host::Report held = opened("set.rpt");
+    const auto logOnFor = [&](const std::string& user) {
+        application.LogOnServerEx("qvdb_odbc.dll", Server::dataSource, Server::database, user, user, omitted,
+                                  setting + user + "}");
+    };
+    logOnFor("ann");
+    for (const host::Report& report : {held, opened("set.rpt")})
+        EXPECT_THAT(printedRows(report), testing::ElementsAre("ann"));
+    logOnFor("bob");
+    for (const host::Report& report : {held, opened("set.rpt")})
+        EXPECT_NE(failureOf([&] { printedRows(report); }).text, "");
+}
+
+TEST_F(Readers, LeaveNoSessionBehindWhenTheirReportsClose) {
+    const PostgresCluster& server = sharedPostgresCluster();
+    made("ann").Save(folder.path("both.rpt"));
+    const auto expectNoSession = [&] {
+        // A server takes a moment to end one.
+        for (int attempt = 0; attempt < 100 && !server.sessions().empty(); ++attempt) usleep(50'000);
+        EXPECT_EQ(server.sessions(), "");
+    };
+    for (const std::string user : {"ann", "bob", "ann"}) {
+        const host::Report report = made(user);
+        const auto inner = sectionOf(report, "RH").AddSubreportObject("Command", 0, 0).OpenSubreport();
+        inner.Database().AddADOCommand(
+            std::string("DSN=") + Server::dataSource + ";UID=" + user + ";PWD=" + user, "SELECT 1 AS n");
+        printedRows(report);
+    }
+    expectNoSession();
+    // The last logon serves later reports, unless the server has locked its user out.
+    expectRowsOf("ann", opened(), "made by ann");
+    expectNoSession();
+    server.run("ALTER ROLE ann NOLOGIN");
+    const host::Report later = opened();
+    EXPECT_NE(failureOf([&] { printedRows(later); }).text, "");
+    logOn(later, "ann", "ann");
+    EXPECT_FALSE(tablesOf(later)[1].TestConnectivity());
+    server.run("ALTER ROLE ann LOGIN");
+}
+
 TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
     made("ann").Save(folder.path("both.rpt"));
     const host::Report report = opened();
