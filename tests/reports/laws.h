@@ -17,6 +17,8 @@ void theServerGroupsAsReportsDo(Trial& trial);
 void serversGiveTheSameFigures(Trial& trial);
 void eachReaderSeesOnlyTheirRecords(Trial& trial);
 void otherTypesBringNoOtherRecords(Trial& trial);
+// In owner_laws.cpp.
+void tablesShowTheRowsOfTheirOwners(Trial& trial);
 
 // Of pages (page_laws.cpp).
 void pagesNameTheirFirstRecord(Trial& trial);

@@ -40,7 +40,7 @@ struct OfConnectionProperties : OfTable {
     void change(TextView name, const std::function<void(QEPropertySet&)>& change) const {
         changeConnection(*document(), [&] {
             if (children) return change(*children);
-            QEObjectRef connection = connectionToLogOn();
+            QEObjectRef connection = connectionToLogOn(true);
             connection.changeProperty(name, [&] { change(*connection.getProperties()); });
         });
     }

@@ -28,15 +28,17 @@ struct Followers {
     void add(DBDatabaseDefinition& database) {
         if (std::ranges::find(changed, &database) == changed.end()) changed.push_back(&database);
     }
-    void take(DBDatabaseDefinition& database, const Moves& moves) {
-        const bool haveTablesMoved = database.follow(moves), haveCubesMoved = moveCubes(database, moves);
+    void take(DBDatabaseDefinition& database, const DBDatabaseDefinition& leading, const Moves& moves) {
+        const bool haveTablesMoved = database.follow(leading, moves),
+                   haveCubesMoved = moveCubes(database, moves);
         if (haveCubesMoved) ofCubes.push_back(&database);
         if (haveTablesMoved || haveCubesMoved) add(database);
     }
-    void takeSubreports(RDReportDocument& document, const Moves& moves) {
-        for (const DataDocument* subreport : static_cast<DataDocument&>(document).subreportDocuments()) {
+    void takeSubreports(const DBDatabaseDefinition& leading, const Moves& moves) {
+        for (const DataDocument* subreport :
+             static_cast<DataDocument&>(leading.document()).subreportDocuments()) {
             DBDatabaseDefinition* const database = DBDatabaseDefinition::of(*subreport->reportDefinition());
-            if (database) take(*database, moves);
+            if (database) take(*database, leading, moves);
         }
     }
     void readAnew(bool withLogon) const {
@@ -78,8 +80,8 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
     const Moves moves = connections.moves();
     Followers followers;
     followers.add(*database);
-    followers.take(*database, moves);
-    followers.takeSubreports(document, moves);
+    followers.take(*database, *database, moves);
+    followers.takeSubreports(*database, moves);
     // The job that is under way keeps the records that it has. The next one finds out.
     if (document.isProcessing() || document.isInOperation() ||
         std::ranges::none_of(moves, &ConnectionChange::Move::bringsOtherRecords))
@@ -89,6 +91,7 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
 
 void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::function<void()>& move) {
     const ConnectionChange connections(database);
+    const CString schema = database.getTables()[index]->table()->schema;
     beginTableChange(database);
     move();
     database.getTables()[index]->hasOwnLocation = true;
@@ -96,7 +99,8 @@ void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::fun
     followers.add(database);
     const Moves moves = connections.moves();
     if (moveCubes(database, moves)) followers.ofCubes.push_back(&database);
-    followers.takeSubreports(database.document(), connections.departures());
+    if (!moves.empty() && database.leaveCompanions(index)) followers.takeSubreports(database, moves);
+    for (DBDatabaseDefinition* subreport : database.followSchema(index, schema)) followers.add(*subreport);
     followers.readAnew(!std::ranges::all_of(moves, &ConnectionChange::Move::hasSameReader));
 }
 

@@ -28,9 +28,9 @@ public:
     DBDatabaseDefinition& database() const { return existing(subject()); }
     QETableRef& table() const { return existing(table_.get()); }
     WORD index() const { return static_cast<WORD>(database().findTableIndex(table().table())); }
-    QEObjectRef connectionToLogOn() const {
+    QEObjectRef connectionToLogOn(bool isSetting = false) const {
         QEObjectRef connection;
-        check(database().getConnectionToLogOn(index(), connection));
+        check(database().getConnectionToLogOn(index(), connection, isSetting));
         return connection;
     }
 

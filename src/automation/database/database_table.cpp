@@ -86,7 +86,7 @@ struct TableMembers {
         return name.empty() && connection.connection()->isFileConnection() ? u"qvdb_sqlite.dll" : name;
     }
     static void DllName(OfTable& place, TextView name) {
-        changeConnection(*place.document(), [&] { place.connectionToLogOn().setDllName(name); });
+        changeConnection(*place.document(), [&] { place.connectionToLogOn(true).setDllName(name); });
     }
     static CString DecriptiveName(OfTable& place) {
         return place.table().getConnection().getDescriptiveName();

@@ -6,8 +6,11 @@
 namespace varnock {
 
 ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) : database_(database) {
+    database.noteCompanions();
     for (const auto& table : database.getTables()) {
         const QEObjectRef present = table->getConnection();
+        // A report's file may name a relative path.
+        present.passReport();
         Former& former = former_.emplace_back();
         former.reader = present.connection()->reader();
         // Without an engine there is no connection that could change either.
@@ -29,23 +32,7 @@ std::vector<ConnectionChange::Move> ConnectionChange::moves() const {
         moves.push_back(
             {from, to, now.reader() == reader && to.keepsPasswordsOf(from), to.hasSamePlace(from)});
     }
-    for (Move& move : moves) {
-        move.leavesOthers = std::ranges::any_of(database_.getTables(), [&](const auto& table) {
-            return table->hasOwnLogon() && table->getConnection().isEquivalentConnection(move.from);
-        });
-    }
     return moves;
-}
-
-std::vector<ConnectionChange::Move> ConnectionChange::departures() const {
-    std::vector<Move> found = moves();
-    std::erase_if(found, [&](Move& move) {
-        move.isByLocation = true;
-        return std::ranges::any_of(database_.getTables(), [&](const auto& table) {
-            return table->getConnection().isEquivalentConnection(move.from);
-        });
-    });
-    return found;
 }
 
 }  // namespace varnock

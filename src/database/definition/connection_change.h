@@ -1,6 +1,4 @@
-// A host changes the connection of one table, and means the report: the other tables of that database go
-// along, in its subreports too. Those stay to which a host has logged on by themselves, and what goes with
-// them.
+// What a host changes in the connections of a report's tables.
 #pragma once
 
 #include "database/connections/connection_ref.h"
@@ -9,7 +7,7 @@ namespace varnock {
 
 class ConnectionChange {
 public:
-    // Before the change.
+    // Before the change. Also notes who would go along.
     explicit ConnectionChange(DBDatabaseDefinition& database);
 
     // After it. Each connection that leads elsewhere now, or logs on otherwise.
@@ -18,16 +16,10 @@ public:
         // Nobody else reads now. A password counts once there was another one.
         bool hasSameReader = false;
         bool hasSamePlace = false;
-        // Other tables are still where this one was, by a logon of their own.
-        bool leavesOthers = false;
-        // By the location of one table after the other. Those that have one of their own stay.
-        bool isByLocation = false;
 
         bool bringsOtherRecords() const noexcept { return !hasSameReader || !hasSamePlace; }
     };
     std::vector<Move> moves() const;
-    // Those by which the last table has left a place, where hosts set the location of each.
-    std::vector<Move> departures() const;
 
 private:
     struct Former {

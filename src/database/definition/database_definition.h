@@ -145,19 +145,9 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
     // The report's connection to the same place, or the given one where no table has such.
     QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
-    // The connection to change for a logon to that table. Other tables that share it follow, unless one of
-    // them has a logon of its own: then the table first gets a copy.
-    ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const;
-    // What a host changed elsewhere in the report, for the tables here (connection_change.h). Answers whether
-    // any has gone along.
-    bool follow(const std::vector<ConnectionChange::Move>& moves);
     // Closes the connections by which somebody else would read now, or from elsewhere, than when they were
     // opened. Answers whether there are any.
     bool closeForNextReader();
-    // The report runs. A logon that a host has given both to a table and to another one, or to the main
-    // report, is one from now on: the next one to either is for both. So is one to a table that has followed
-    // another. Any other stays the table's own, also one that comes to be like that of a table apart.
-    void uniteLogons();
     // A table or subreport that comes later reads by the logon that the report has for its database.
     void lendLogonTo(const QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;
@@ -167,6 +157,27 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber testTableConnectivity(std::size_t index, bool closeAfter);
     // For all tables; the caller verifies afterwards.
     ErrorNumber convertDatabaseDriver(const CString& driverName);
+
+    // --- Who goes along with a logon (table_companions.cpp): in the whole report with its subreports, those
+    // tables that read alike at the last run. Once a host has given two of them different logons, they go
+    // apart, until it gives both the same.
+    // The connection to change for a logon to that table. Its companions go along, unless one of them in the
+    // same report was given a logon since the last run: then they belong to that one. Whoever logs on to a
+    // table again is the next user, also of those that were given the same. `isSetting`: only a part of a
+    // logon, such as its user.
+    ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection,
+                                     bool isSetting = false) const;
+    // Those who read alike just now, for tables that have none.
+    void noteCompanions() const;
+    void beginRun() const;
+    // The tables here read as their companions do that have moved. Answers whether any has gone along.
+    bool follow(const DBDatabaseDefinition& leading, const std::vector<ConnectionChange::Move>& moves);
+    // That table has another place, and companions there. Once none of its former ones is left in the report,
+    // those of its subreports go where it has gone, but for tables that have a place of their own. Answers
+    // whether they do.
+    bool leaveCompanions(std::size_t index) const;
+    // Schemas, too, are places. Answers the subreports whose tables are in that of the table now.
+    std::vector<DBDatabaseDefinition*> followSchema(std::size_t index, const CString& former) const;
 
     // --- Adding tables (tables/adding_tables.cpp); see also connections/server_logon.h.
     ErrorNumber addTableFromDescription(const CString& driverName, const CString& connectionText,

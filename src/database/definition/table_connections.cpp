@@ -127,53 +127,6 @@ ErrorNumber DBDatabaseDefinition::getTableConnection(std::size_t index, QEObject
     return errors::none;
 }
 
-// Hosts log on to the first table and mean the report, or to each table by itself.
-ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const {
-    if (index >= tables_.size()) return setError(errors::tableNotFound);
-    QETableRef& table = *tables_[index];
-    table.logon = TableLogon::given;
-    connection = table.getConnection();
-    const bool isCopyNeeded = std::ranges::any_of(tables_, [&](const auto& other) {
-        return other->table() != table.table() && other->logon == TableLogon::given &&
-               other->getConnection().isSameConnection(connection);
-    });
-    if (!isCopyNeeded) return errors::none;
-    QEObjectRef own;
-    if (ErrorNumber error = connection.copy(own)) return error;
-    table.table()->connection = own.connection();
-    connection = own;
-    return errors::none;
-}
-
-bool DBDatabaseDefinition::follow(const std::vector<ConnectionChange::Move>& moves) {
-    bool isAny = false;
-    for (const ConnectionChange::Move& move : moves) {
-        if (move.leavesOthers) continue;
-        const std::vector<QEObjectRef> own = collectConnections();
-        const bool isOwn =
-            std::ranges::any_of(own, [&](const QEObjectRef& one) { return one.isSameConnection(move.to); });
-        QEObjectRef shared = isOwn ? move.to : QEObjectRef();
-        for (const auto& table : tables_) {
-            const QEObjectRef present = table->getConnection();
-            // With the table that it has followed.
-            const bool hasLogonOfOther = std::ranges::any_of(tables_, [&](const auto& other) {
-                return other->hasOwnLogon() && other->getConnection().isSameConnection(present);
-            });
-            const bool stays = hasLogonOfOther || (move.isByLocation && table->hasOwnLocation);
-            if (stays || !table->needsConnection() || present.isSameConnection(shared)) continue;
-            // Without a logon, a table belongs to its database. Else it goes with those of the same logon.
-            const bool belongsToThem = present.connection()->namesReader()
-                                           ? present.isEquivalentConnection(move.from)
-                                           : present.hasSamePlace(move.from);
-            if (!belongsToThem) continue;
-            if (!shared.connection() && move.to.copy(shared)) return isAny;
-            table->table()->connection = shared.connection();
-            isAny = true;
-        }
-    }
-    return isAny;
-}
-
 bool DBDatabaseDefinition::closeForNextReader() {
     bool isAny = false;
     for (QEObjectRef& connection : collectConnections()) {
@@ -182,49 +135,6 @@ bool DBDatabaseDefinition::closeForNextReader() {
         isAny = true;
     }
     return isAny;
-}
-
-void DBDatabaseDefinition::uniteLogons() {
-    const RDReportDefinition* main = document_.rootReport().reportDefinition();
-    const DBDatabaseDefinition* const ofMain = main ? of(*main) : nullptr;
-    std::vector<QETableRef*> united;
-    // The name of a file is all of its logon.
-    for (const bool areFiles : {false, true}) {
-        const auto readersOf = [&](const DBDatabaseDefinition* database) {
-            std::vector<QETableRef*> readers;
-            if (!database) return readers;
-            for (const auto& table : database->tables_) {
-                const QEConnection& connection = *table->getConnection().connection();
-                if (connection.isFileConnection() ? areFiles : !areFiles && connection.namesReader())
-                    readers.push_back(table.get());
-            }
-            return readers;
-        };
-        // Those whose next logon could be for a table of this database, too.
-        const std::vector<QETableRef*> here = readersOf(this),
-                                       above = readersOf(ofMain == this ? nullptr : ofMain);
-        const std::vector<QETableRef*>& leading = above.empty() ? here : above;
-        for (QETableRef* table : here) {
-            if (!table->hasOwnLogon() || table->logon == TableLogon::apart) continue;
-            const auto isOther = [&](const QETableRef* one) { return one != table; };
-            const auto isAlike = [&](const QETableRef* one) {
-                return isOther(one) && one->getConnection().isEquivalentConnection(table->getConnection());
-            };
-            const auto isGivenToBoth = [&](const QETableRef* one) {
-                return one->hasOwnLogon() && isAlike(one);
-            };
-            const auto isFree = [&](const QETableRef* one) {
-                return one->logon != TableLogon::apart && isGivenToBoth(one);
-            };
-            if (std::ranges::any_of(leading, isOther) && std::ranges::none_of(leading, isAlike))
-                table->logon = TableLogon::apart;
-            else if (std::ranges::any_of(here, isFree) || std::ranges::any_of(above, isGivenToBoth))
-                united.push_back(table);
-        }
-    }
-    for (const auto& table : tables_)
-        if (table->logon == TableLogon::given) table->logon = TableLogon::used;
-    for (QETableRef* table : united) table->logon = TableLogon::shared;
 }
 
 void DBDatabaseDefinition::lendLogonTo(const QEObjectRef& connection) const {
@@ -249,7 +159,7 @@ ErrorNumber DBDatabaseDefinition::getTableSessionUserId(std::size_t index, CStri
 
 ErrorNumber DBDatabaseDefinition::setTableSessionInfo(std::size_t index, TextView userId, TextView password) {
     QEObjectRef connection;
-    if (ErrorNumber error = getConnectionToLogOn(index, connection)) return error;
+    if (ErrorNumber error = getTableConnection(index, connection)) return error;
     connection.setSessionInfo(userId, password);
     return errors::none;
 }

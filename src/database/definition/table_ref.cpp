@@ -31,11 +31,12 @@ public:
         if (ErrorNumber error = connection_.copy(moved)) return error;
         if (ErrorNumber error = moved.setConnectionString(connectText)) return error;
         // Hosts often give back the location that the table has, which may be only its name.
-        if (path != table_.table()->location()) {
-            moved.changeProperty(property_name::dataFile,
-                                 [&] { moved.setProperty(property_name::dataFile, path); });
-        }
+        const bool isGiven = path != table_.table()->location();
+        const auto setPath = [&] { moved.setProperty(property_name::dataFile, path); };
+        if (isGiven) moved.changeProperty(property_name::dataFile, setPath);
         connection_ = definition_.ownEquivalentOf(moved);
+        // The same file by another path, which a saved report is to keep.
+        if (isGiven) connection_.setProperty(property_name::dataFile, path);
         table_.table()->connection = connection_.connection();
         return errors::none;
     }

@@ -8,13 +8,16 @@
 
 namespace varnock {
 
-// How the table came to read as it does, and thus which later logons are for it, too.
-enum class TableLogon {
-    shared,  // It goes where the other tables of its logon go.
-    given,   // A host has logged on to this very table, or set its location.
-    used,    // And the report has run since: the next logon to another table of its connection is for both.
-    apart    // No other table read by it then; for a subreport, none of the main report. It stays.
+// What tables have in common that go along with each other's logons: those that read alike at the last run.
+struct TableCompanions final : Counted<TableCompanions> {
+    explicit TableCompanions(bool byHost) : isGiven(byHost) {}
+
+    // A host has logged on for them. Others find their companions anew after each run.
+    const bool isGiven;
 };
+
+// How often a host has logged on to this very table since the last run.
+enum class TableLogon { none, once, again };
 
 // Cheap to copy; it doesn't outlive its definition. The one in the definition's list stays the same while
 // other tables take its place, and tells its dependants when it ends.
@@ -46,9 +49,14 @@ public:
     CString dataFile() const override { return table_->dataFile; }
     ErrorNumber setDataFile(const CString& path) override;
 
-    bool hasOwnLogon() const noexcept { return logon != TableLogon::shared; }
+    // Another table takes its place, with the same companions.
+    void replaceTable(QETablePtr table) { table_ = std::move(table); }
 
-    TableLogon logon = TableLogon::shared;
+    // None for a table that has just come to its place.
+    CountedPtr<const TableCompanions> companions;
+    TableLogon logon = TableLogon::none;
+    // That was the latest change of any table: settings of its connection still belong to it.
+    bool isLoggingOn = false;
     bool hasOwnLocation = false;
 
 private:

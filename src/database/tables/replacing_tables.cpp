@@ -111,6 +111,8 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
         return replaceTable(oldTable, newTable, {});
     }
     connection = ownEquivalentOf(connection);
+    // The same file by another path, which a saved report is to keep.
+    if (isInFile) connection.setProperty(property_name::dataFile, dataFile);
     if (ErrorNumber error = connection.connect()) return error;
     // The path of the file names no table.
     const bool isNamed = !tableName.empty() && !(isInFile && tableName == dataFile);
@@ -223,10 +225,7 @@ ErrorNumber DBDatabaseDefinition::apply(const Replacement& replacement, const Re
     if (index < 0) return errors::none;
     const bool isOutermost = !report().isChangingStructure();
     report().beginChangingReportStructure();
-    QETableRef& place = *tables_[static_cast<std::size_t>(index)];
-    const TableLogon logon = place.logon;
-    place = replacement.mapping.newTable;
-    place.logon = logon;
+    tables_[static_cast<std::size_t>(index)]->replaceTable(replacement.mapping.newTable.table());
     applyMapping(replacement.oldTable, replacement.mapping, !options.byPosition);
     const ErrorNumber error = refreshProcedureParameters();
     // A formula that no longer compiles is an error of the next run, not of this change.

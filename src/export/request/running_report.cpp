@@ -125,11 +125,10 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
 void RunningReport::followLogon() {
     std::vector<DataDocument*> documents = document_.rootData().subreportDocuments();
     documents.push_back(&document_.rootData());
-    // The main report comes last: subreports look at its logon.
     for (DataDocument* each : documents) {
         DBDatabaseDefinition* database = DBDatabaseDefinition::of(*each->reportDefinition());
         if (!database) continue;
-        database->uniteLogons();
+        if (each == &document_.rootData()) database->beginRun();
         if (!database->closeForNextReader()) continue;
         each->dataSourceManager().endTableChange(true);
         each->dataSourceManager().discardCubeData();

@@ -114,6 +114,24 @@ TEST_F(Readers, NeedNoRightToColumnsThatTheReportLacks) {
     server.run("DROP TABLE staff");
 }
 
+// A service that may read all schemas, of which each is a customer's.
+TEST_F(Readers, SeeOneSchemaInTheWholeReport) {
+    const host::Report report = newReport({});
+    const auto inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+    for (const host::Report& part : {report, inner}) {
+        tablesOf(part).Add("of_ann.stock", omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource,
+                           omitted, Server::database, Server::user, Server::password);
+        show(part, "D", {"{stock.owner}"});
+    }
+    for (const std::string user : {"ann", "bob", "ann"}) {
+        tablesOf(report)[1].Location("of_" + user + ".stock");
+        EXPECT_THAT(printedRows(report), testing::ElementsAre(user, user));
+    }
+    tablesOf(inner)[1].Location("of_ann.stock");
+    tablesOf(report)[1].Location("of_bob.stock");
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("bob", "ann"));
+}
+
 // With one user for all, a service tells them apart by settings of its logon.
 TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     const host::Report stock = newReport({});

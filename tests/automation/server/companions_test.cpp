@@ -1,0 +1,109 @@
+// Which tables go along when a host logs on to one of them, or moves it.
+#include "support/host_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+
+class Companions : public HostTest {
+protected:
+    std::string fileOf(const std::string& owner) const { return folder.path(owner + ".db"); }
+};
+
+// The tables P and Q, and R and S in a subreport, are all from a, and show whose they are.
+TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
+    for (const std::string owner : {"a", "b", "c"}) {
+        std::string rows;
+        for (const std::string table : {"P", "Q", "R", "S"})
+            rows += "CREATE TABLE " + table + " AS SELECT '" + owner + "' AS who;";
+        runSqlite(fileOf(owner), rows);
+    }
+    struct Case {
+        const char* steps;
+        const char* shown;
+    };
+    static constexpr Case cases[] = {
+        // One user for all goes along, whichever table the host names.
+        {"P:b", "bbbb"},
+        {"P:b run Q:c", "cccc"},
+        {"P:b Q:b R:b run P:c", "cccc"},
+        // Two stay two, also when they are the same for a moment.
+        {"P:b Q:c", "bcbb"},
+        {"P:b Q:c run P:a", "acaa"},
+        {"P:b Q:c run P:c run P:a", "acaa"},
+        {"P:b Q:b run Q:b P:c", "cbbb"},
+        // A subreport keeps what it was given alone.
+        {"R:a run P:b", "bbaa"},
+        {"R:a P:b run P:a run P:b", "bbaa"},
+        {"P:c R:b S:c run Q:b R:a", "bbab"},
+        {"P:c R:b S:c run R:a Q:b", "bbab"},
+        // Who logs on again is the next user, also where nothing has run.
+        {"P:b Q:b P:c", "cccc"},
+        {"R:b P:b P:c", "cccc"},
+        {"P:b Q:c P:a", "acaa"},
+    };
+    for (const auto& [steps, shown] : cases) {
+        const Report report = newReport({});
+        const Report inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+        for (const char* table : {"P", "Q"}) tablesOf(report).Add(fileOf("a"), table);
+        for (const char* table : {"R", "S"}) tablesOf(inner).Add(fileOf("a"), table);
+        show(report, "D", {"{P.who}", "{Q.who}"});
+        show(inner, "D", {"{R.who}", "{S.who}"});
+        std::istringstream words(steps);
+        for (std::string step; words >> step;) {
+            if (step == "run") {
+                printedRows(report);
+                continue;
+            }
+            const Report part = step[0] < 'R' ? report : inner;
+            tablesOf(part)[step[0] == 'P' || step[0] == 'R' ? 1 : 2].SetLogOnInfo(fileOf(step.substr(2)));
+        }
+        std::string rows;
+        for (const std::string& row : printedRows(report)) rows += row;
+        std::erase(rows, '|');
+        EXPECT_EQ(rows, shown) << steps;
+    }
+}
+
+// The file of a report names its database by a path beside it.
+TEST_F(Companions, FollowAReportThatWasOpenedWithARelativePath) {
+    for (const std::string place : {"A", "B"}) {
+        std::filesystem::create_directory(folder.path(place));
+        runSqlite(folder.path(place + "/pay.db"),
+                  "CREATE TABLE E AS SELECT '" + place + "' AS who; CREATE TABLE L AS SELECT * FROM E");
+    }
+    const std::string file = folder.path("A/pay.rpt"), empty = folder.path("A/empty.rpt");
+    newReport({}).Save(empty);
+    const auto opened = [&](const std::string& path) {
+        return application.OpenReport(path).DisplayProgressDialog(false);
+    };
+    {
+        const Report made = opened(empty);
+        const Report inner = sectionOf(made, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+        for (const auto& [part, table] : {std::pair(made, "E"), {inner, "L"}}) {
+            tablesOf(part).Add("pay.db", table);
+            show(part, "D", {("{" + std::string(table) + ".who}").c_str()});
+        }
+        made.Save(file);
+    }
+    const std::string other = folder.path("B/pay.db");
+    const std::function<void(DatabaseTable)> ways[] = {
+        [&](DatabaseTable table) { table.Location(other); },
+        [&](DatabaseTable table) { table.SetLogOnInfo(other); }};
+    for (const auto& move : ways) {
+        const Report report = opened(file);
+        EXPECT_EQ(tablesOf(report)[1].Location(), "pay.db");
+        move(tablesOf(report)[1]);
+        EXPECT_THAT(printedRows(report), testing::ElementsAre("B", "B"));
+    }
+    // A path that a host has given stays with a report that is saved elsewhere.
+    const Report report = opened(file);
+    for (const Report& part : {report, report.OpenSubreport("Inner")})
+        tablesOf(part)[1].Location(folder.path("A/pay.db"));
+    report.Save(folder.path("B/pay.rpt"));
+    EXPECT_THAT(printedRows(opened(folder.path("B/pay.rpt"))), testing::ElementsAre("A", "A"));
+}
+
+}  // namespace
+}  // namespace varnock

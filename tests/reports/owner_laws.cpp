@@ -1,0 +1,198 @@
+// Whose rows a report shows, whoever its host has logged on for and wherever the tables have moved.
+#include <set>
+
+#include "reports/laws.h"
+#include "support/sql_databases.h"
+
+namespace varnock::reports {
+
+using namespace host;
+
+namespace {
+
+constexpr const char* owners[] = {"ann", "bob", "cat"};
+constexpr int mostTables = 8;
+using Owners = std::set<std::string>;
+
+// Where each owner has the tables T0 to T7, of one row that tells whose it is.
+struct Source {
+    using Give = std::function<void(DatabaseTable, const std::string& place)>;
+    struct Way {
+        const char* name;
+        Give give;
+    };
+
+    // By its path, or by its name where the report's file is in the same folder.
+    std::function<std::string(const std::string& owner, bool isBesideReport)> placeOf;
+    std::function<void(DatabaseTables, const std::string& table, const std::string& place)> add;
+    std::vector<Way> logons, moves;
+};
+
+Source files(const Trial& trial) {
+    for (const std::string owner : owners) {
+        std::string rows;
+        for (int number = 0; number < mostTables; ++number)
+            rows += "CREATE TABLE T" + std::to_string(number) + " AS SELECT '" + owner + "' AS who;";
+        const std::string file = trial.folder.path(owner + ".db");
+        if (!std::filesystem::exists(file)) runSqlite(file, rows);
+    }
+    return {.placeOf =
+                [&trial](const std::string& owner, bool isBesideReport) {
+                    return isBesideReport ? owner + ".db" : trial.folder.path(owner + ".db");
+                },
+            .add = [](DatabaseTables to, auto& table, auto& file) { to.Add(file, table); },
+            .logons = {{"server", [](DatabaseTable to, auto& file) { to.SetLogOnInfo(file); }},
+                       {"database", [](DatabaseTable to, auto& file) { to.SetLogOnInfo("", file); }},
+                       {"text",
+                        [](DatabaseTable to, auto& file) {
+                            // What a host has read and gives back is no logon.
+                            const std::string text = "Data File=" + file;
+                            to.ConnectBufferString() == text ? to.SetLogOnInfo(file)
+                                                             : to.ConnectBufferString(text);
+                        }},
+                       {"property",
+                        [](DatabaseTable to, auto& file) {
+                            to.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(file);
+                        }}},
+            .moves = {{"location", [](DatabaseTable to, auto& file) { to.Location(file); }},
+                      {"table", [](DatabaseTable to, auto& file) {
+                           to.SetTableLocation(file, to.SubLocation(), "");
+                       }}}};
+}
+
+bool meets(const Owners& some, const Owners& others) {
+    return std::ranges::any_of(some, [&](const auto& one) { return others.contains(one); });
+}
+
+// What is known of a table: whose rows it may show. Several owners are possible where the law leaves it to
+// the report whether the table goes along.
+struct Owned {
+    int part;  // 0 for the main report, else the number of a subreport
+    Owners atLastRun, now;
+    bool isGiven = false;  // a logon, since the last run
+    bool isMoved = false;
+
+    bool reaches(const Owned& other) const { return part == 0 || part == other.part; }
+    bool isWith(const Owned& other) const {
+        return meets(atLastRun, other.atLastRun) || ((isMoved || other.isMoved) && meets(now, other.now));
+    }
+};
+
+class OwnedReport {
+public:
+    OwnedReport(Trial& trial, const Source& source) : trial_(trial), source_(source) {
+        report_.ParameterFields().Add("Most", qvNumberField);
+        const std::string designer = owners[trial.below(std::size(owners))];
+        trial.history += "all of " + designer + "; ";
+        const int parts = 1 + trial.below(3);
+        for (int part = 0; part < parts; ++part) {
+            Report in = report_;
+            if (part > 0)
+                in = report_.Sections().Item("RF").AddSubreportObject(nameOf(part), 0, 0).OpenSubreport();
+            for (int count = 1 + trial.below(part == 0 ? 3 : 2); count > 0; --count) {
+                const std::string number = std::to_string(tables_.size());
+                source.add(in.Database().Tables(), "T" + number, source.placeOf(designer, false));
+                in.Sections().Item("D").AddFieldObject("{T" + number + ".who}", 0, 0).Name("F" + number);
+                tables_.push_back({part, {designer}, {designer}});
+            }
+        }
+    }
+
+    void logOn() {
+        const int number = trial_.below(tables_.size());
+        Owned& table = tables_[static_cast<std::size_t>(number)];
+        // Whoever logs on to a table again is the next user, also of those that were given the same.
+        for (Owned& each : tables_) {
+            if (!table.isGiven || !each.isGiven || !table.reaches(each) || !meets(each.now, table.now))
+                continue;
+            each.isGiven = &each == &table;
+            each.isMoved = true;
+        }
+        table.isGiven = false;
+        give(number, source_.logons);
+        table.isGiven = true;
+        table.isMoved = false;
+    }
+    void move() {
+        const int number = trial_.below(tables_.size());
+        isWhole_ = false;
+        give(number, source_.moves);
+        tables_[static_cast<std::size_t>(number)].isGiven = false;
+        tables_[static_cast<std::size_t>(number)].isMoved = true;
+    }
+    void run() {
+        const Figures shown = figuresOfXml(trial_.exported(report_, qvEFTXML));
+        trial_.history += "run; ";
+        for (std::size_t number = 0; number < tables_.size(); ++number) {
+            Owned& table = tables_[number];
+            const auto found = shown.find(static_cast<int>(number));
+            const Values values = found == shown.end() ? Values() : found->second;
+            const Owners rows(values.begin(), values.end());
+            if (rows.size() != 1 || !table.now.contains(*rows.begin()))
+                throw std::runtime_error("rows of others\nT" + std::to_string(number) + " of part " +
+                                         std::to_string(table.part) + " shows " + written(values) +
+                                         " and not " + written(Values(table.now.begin(), table.now.end())));
+            table = {table.part, rows, rows};
+        }
+    }
+    void reopen() {
+        trial_.history += "reopen; ";
+        if (trial_.below(2) == 0) report_.DiscardSavedData();
+        report_ = reopened(trial_, report_);
+        isOpened_ = true;
+        run();
+        isWhole_ =
+            std::ranges::all_of(tables_, [&](const Owned& each) { return each.now == tables_.front().now; });
+    }
+
+private:
+    static std::string nameOf(int part) { return "Part" + std::to_string(part); }
+
+    void give(int number, const std::vector<Source::Way>& ways) {
+        Owned& table = tables_[static_cast<std::size_t>(number)];
+        const std::string owner = owners[trial_.below(std::size(owners))];
+        const std::string place = source_.placeOf(owner, isOpened_ && trial_.below(2) == 0);
+        const Source::Way& way = ways[trial_.below(ways.size())];
+        trial_.history += std::string(way.name) + " T" + std::to_string(number) + " to " + owner + "; ";
+        const Report part = table.part == 0 ? report_ : report_.OpenSubreport(nameOf(table.part));
+        for (const DatabaseTable each : part.Database().Tables()) {
+            if (each.Name() == "T" + std::to_string(number)) way.give(each, place);
+        }
+        // A report that was always logged on to as a whole goes on as a whole.
+        isWhole_ = isWhole_ && table.part == 0 && std::ranges::none_of(tables_, &Owned::isGiven);
+        for (Owned& each : tables_) {
+            if (isWhole_) each.now.clear();
+            if (isWhole_ || (table.reaches(each) && !each.isGiven && each.isWith(table)))
+                each.now.insert(owner);
+        }
+        table.now = {owner};
+    }
+
+    Trial& trial_;
+    const Source& source_;
+    Report report_ = Application().NewReport().DisplayProgressDialog(false);
+    std::vector<Owned> tables_;
+    bool isWhole_ = true, isOpened_ = false;
+};
+
+}  // namespace
+
+// A table that was given a logon or a place since the last run shows that owner. Any other keeps its owner,
+// or goes along with a table that read alike at the last run.
+void tablesShowTheRowsOfTheirOwners(Trial& trial) {
+    const Source source = files(trial);
+    for (int count = 0; count < 3; ++count) {
+        trial.history.clear();
+        OwnedReport report(trial, source);
+        for (int step = 0; step < 14; ++step) {
+            const int choice = trial.below(10);
+            if (choice < 5) report.logOn();
+            if (choice == 5) report.move();
+            if (choice == 6) report.reopen();
+            if (choice > 6) report.run();
+        }
+        report.run();
+    }
+}
+
+}  // namespace varnock::reports
