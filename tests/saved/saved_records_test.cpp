@@ -31,13 +31,16 @@ TEST(Compaction, KeepsTheLongestTextOfEachSlotAndTellsFilesHowItMovedTheRest) {
 
     CompactionPlan loaded(size);
     ASSERT_TRUE(loaded.assignMoves(wide->moves()));
-    for (const std::vector<BYTE>& record : {first, second}) {
+    std::vector<BYTE> refilled(size);
+    for (const std::vector<BYTE>& record : {second, first}) {
         EXPECT_FALSE(wide->planCompaction(record.data()));
         std::vector<BYTE> stored(loaded.storedSize());
         std::vector<BYTE> full(size, 0xEE);
         wide->compactRecord(record.data(), stored.data());
         loaded.expandRecord(stored.data(), full.data());
         EXPECT_EQ(full, record);
+        loaded.refillRecord(stored.data(), refilled.data());
+        EXPECT_EQ(refilled, record);
     }
 
     CompactionPlan refused(24);

@@ -98,10 +98,14 @@ void CompactionPlan::compactRecord(const BYTE* full, BYTE* stored) const noexcep
 }
 
 void CompactionPlan::expandRecord(const BYTE* stored, BYTE* full) const noexcept {
+    for (const Gap& gap : gaps_) std::memset(full + gap.start, 0, gap.size);
+    refillRecord(stored, full);
+}
+
+void CompactionPlan::refillRecord(const BYTE* stored, BYTE* full) const noexcept {
     DWORD at = 0;
     for (const Gap& gap : gaps_) {
         std::memcpy(full + at, stored, gap.start - at);
-        std::memset(full + gap.start, 0, gap.size);
         stored += gap.start - at;
         at = gap.start + gap.size;
     }

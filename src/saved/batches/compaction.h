@@ -29,6 +29,8 @@ public:
     void compactRecord(const BYTE* full, BYTE* stored) const noexcept;
     // What was left out comes back as zeros.
     void expandRecord(const BYTE* stored, BYTE* full) const noexcept;
+    // For room that has these zeros: new room, or that of another record of the plan.
+    void refillRecord(const BYTE* stored, BYTE* full) const noexcept;
 
 private:
     // A part of the full record that isn't stored.

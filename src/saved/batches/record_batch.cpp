@@ -78,7 +78,7 @@ void RecordBatch::widen(CompactionPlan wider) {
     std::vector<BYTE> record(shape_.recordSize);
     filled_.resize(std::size_t{count_} * wider.storedSize());
     for (std::size_t index = count_; index-- > 0;) {
-        plan().expandRecord(&filled_[index * plan().storedSize()], record.data());
+        plan().refillRecord(&filled_[index * plan().storedSize()], record.data());
         wider.compactRecord(record.data(), &filled_[index * wider.storedSize()]);
     }
     packed_.plan = std::move(wider);

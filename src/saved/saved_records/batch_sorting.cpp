@@ -36,7 +36,7 @@ const RecordImages& FilledBatches::record(DWORD index) {
         if (!batch) return nullptr;
         const CompactionPlan& plan = batch->plan();
         images_[area].resize(plan.fullSize());
-        plan.expandRecord(&batch->filledRecords()[std::size_t{index} * plan.storedSize()],
+        plan.refillRecord(&batch->filledRecords()[std::size_t{index} * plan.storedSize()],
                           images_[area].data());
         return images_[area].data();
     };
