@@ -12,13 +12,12 @@ WIDTH = 10080
 NAVY, MIST, GREY = 0x5B3A1E, 0xF7F0EA, 0xC0C0C0
 FORMULAS = {
     'Amount': '{Orders.Quantity} * {Orders.Price}',
-    # Two customers can have one name.
-    'Customer': "{Customers.Name} + ' ' + ToText({Customers.Id}, '0')",
-    'Net': 'Sum({@Amount}, {@Customer})',
+    'Net': 'Sum({@Amount}, {Customers.Id})',
     'Tax': 'Round({@Net} * 0.06, 2)',
     'Due': '{@Net} + {@Tax}',
-    'Address': '''{Customers.Name} + (if IsNull({Customers.Street}) then '' else Chr(10) + {Customers.Street}) +
-                  (if IsNull({Customers.Town}) then '' else Chr(10) + {Customers.Town})''',
+    'Address': '''(if IsNull({Customers.Name}) then '' else {Customers.Name} + Chr(10)) +
+                  (if IsNull({Customers.Street}) then '' else {Customers.Street} + Chr(10)) +
+                  (if IsNull({Customers.Town}) then '' else {Customers.Town})''',
     'Number': "'Invoice 2025-1-' + ToText({Customers.Id}, '000')",
 }
 # Where each column begins, how wide it is, and what it shows.
@@ -46,7 +45,9 @@ def lay_out(report):
     report.PaperSize = varnock.qvPaperLetter  # A4 is narrower: let its margins have 334 twips less
     report.LeftMargin = report.RightMargin = 1080
     report.TopMargin = report.BottomMargin = 900
-    report.AddGroup(0, '{@Customer}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
+    # Two customers can have one name, or none. So it only sorts them.
+    report.AddGroup(0, '{Customers.Id}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
+    report.GroupSortFields.Add('Maximum({Customers.Name}, {Customers.Id})', varnock.qvAscendingOrder)
     report.Areas['GF1'].NewPageAfter = True
     for unused in 'RH', 'PH', 'RF':
         report.Sections[unused].Suppress = True

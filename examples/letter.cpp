@@ -71,7 +71,9 @@ void addOrders(Section headings, Section order, Section total) {
 
 void layOut(Report report) {
     report.PaperSize(qvPaperLetter).LeftMargin(1080).RightMargin(1080).TopMargin(900).BottomMargin(720);
-    report.AddGroup(0, "{@Customer}", qvGCAnyValue, qvAscendingOrder);
+    // Two customers can have one name, or none. So it only sorts them.
+    report.AddGroup(0, "{Customers.Id}", qvGCAnyValue, qvAscendingOrder);
+    report.GroupSortFields().Add("Maximum({Customers.Name}, {Customers.Id})", qvAscendingOrder);
     for (const char* unused : {"RH", "RF", "PF"}) report.Sections().Item(unused).Suppress(true);
     addLetterhead(report.Sections().Item("PH"));
 
@@ -95,7 +97,7 @@ void layOut(Report report) {
           {"You are one of our largest customers. That is why we take 3% off every order that you send us "
            "in 2026."});
     offer.ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType,
-                           "Sum({@Amount}, {@Customer}) < 15000");
+                           "Sum({@Amount}, {Customers.Id}) < 15000");
     write(end, 200, {"With kind regards,"});
     write(end, 600, {"Ines Falk"}).TextColor(navy).Font().Name("Times New Roman").Size(20).Italic(true);
     write(end, 1150, {"Customer accounts"});
@@ -114,14 +116,12 @@ int main(int argc, char** argv) try {
     report.RecordSelectionFormula("Year({Orders.Ordered}) = 2025");
     report.RecordSortFields().Add("{Orders.Ordered}", qvAscendingOrder);
     report.FormulaFields().Add("Amount", "{Orders.Quantity} * {Orders.Price}");
-    // Two customers can have one name.
-    report.FormulaFields().Add("Customer", "{Customers.Name} + ' ' + ToText({Customers.Id}, '0')");
-    report.FormulaFields().Add(
-        "Address",
-        "{Customers.Name} + (if IsNull({Customers.Street}) then '' else Chr(10) + {Customers.Street}) + "
-        "(if IsNull({Customers.Town}) then '' else Chr(10) + {Customers.Town})");
-    report.FormulaFields().Add("Orders", "ToText(Count({Orders.Id}, {@Customer}), '0') + ' orders'");
-    report.FormulaFields().Add("Sales", "ToText(Sum({@Amount}, {@Customer}))");
+    report.FormulaFields().Add("Address",
+                               "(if IsNull({Customers.Name}) then '' else {Customers.Name} + Chr(10)) + "
+                               "(if IsNull({Customers.Street}) then '' else {Customers.Street} + Chr(10)) + "
+                               "(if IsNull({Customers.Town}) then '' else {Customers.Town})");
+    report.FormulaFields().Add("Orders", "ToText(Count({Orders.Id}, {Customers.Id}), '0') + ' orders'");
+    report.FormulaFields().Add("Sales", "ToText(Sum({@Amount}, {Customers.Id}))");
     layOut(report);
     report.ExportOptions()
         .FormatType(qvEFTPortableDocFormat)
