@@ -202,6 +202,38 @@ TEST_P(Reading, ADayJoinsItsFirstMoment) {
     }
 }
 
+// Files of SQLite hold days and times as programs have written them. An index of the file finds what both
+// columns write alike.
+TEST_F(DatabaseTest, EqualMomentsJoinHoweverTheyAreWritten) {
+    const std::tuple<const char*, const char*, const char*, bool> cases[] = {
+        {"DATE", "'2024-05-01'", "'2024-05-01'", true},
+        {"DATE", "'2024-05-01 00:00:00'", "'2024-05-01 00:00:00'", true},
+        {"DATE", "'2024-05-01'", "20240501", false},
+        {"DATE", "'2024-05-01 08:00:00'", "'2024-05-01 09:00:00'", false},
+        {"TIME", "'08:30:00'", "'08:30:00'", true},
+        {"TIME", "'08:30:00'", "'8:30 AM'", false},
+        {"DATETIME", "'2024-05-01T08:30:00.000Z'", "'2024-05-01T08:30:00.000Z'", true},
+        {"DATETIME", "'2024-05-01T08:30:00Z'", "'2024-05-01 08:30:00'", false},
+        {"DATETIME", "'2024-05-01 08:30:00.25'", "'2024-05-01 08:30:00.75'", false},
+        {"DATETIME", "'2024-05-01 08:30:00+01:00'", "'2024-05-01 08:30:00+02:00'", false},
+    };
+    int number = 0;
+    for (const auto& [type, first, second, hasIndex] : cases) {
+        const std::string file = std::to_string(++number) + ".db", declared = std::string("(v ") + type;
+        runSqlite(folder.path(file), "CREATE TABLE a " + declared + "); INSERT INTO a VALUES (" + first +
+                                         "), (NULL); CREATE TABLE b " + declared +
+                                         ", n INT); INSERT INTO b VALUES (" + second + ", 1), (NULL, 2);");
+        document = DatabaseReport::create();
+        for (const char16_t* table : {u"a", u"b"})
+            ASSERT_EQ(document->addFileTable(folder.text(file), table), errors::none);
+        document->link(u"a.v", u"b.v");
+        std::vector<CString> statements;
+        const auto noted = [&](QEQueryBuilder& query) { return query.getSqlStatements(statements); };
+        EXPECT_EQ(document->rows({u"b.n"}, noted), "1\n") << type << second;
+        EXPECT_EQ(statements.at(0).find(u"report_") < 0, hasIndex) << type << second;
+    }
+}
+
 TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
     run("CREATE TABLE orders (id integer, amount real); INSERT INTO orders VALUES (1, 5), (2, NULL);"
         "CREATE TABLE lines (id integer); INSERT INTO lines VALUES (1), (2);"

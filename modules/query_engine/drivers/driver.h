@@ -68,6 +68,9 @@ public:
     virtual bool ignoresCase(const Sql& /*statement*/, TextView /*column*/) { return false; }
     // What a COLLATE clause must name for the database to compare the two columns; mostly empty.
     virtual CString collationFor(const QELink&) { return {}; }
+    // Whether the days or times of both columns are written in one form, so that those that are equal for
+    // reports are so as they stand, and an ordinary index finds them.
+    virtual bool writesAlike(const QELink&) { return false; }
 
     virtual std::unique_ptr<Cursor> open(const Request& request) = 0;
 

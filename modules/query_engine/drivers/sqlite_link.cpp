@@ -115,6 +115,7 @@ public:
     std::vector<QEParameter> describeParameters(const CatalogueEntry&) override { return {}; }
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
     CString collationFor(const QELink& link) override;
+    bool writesAlike(const QELink& link) override;
     std::unique_ptr<Cursor> open(const Request& request) override;
     void addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) override;
 
@@ -136,6 +137,7 @@ private:
     // Music and genealogy programs declare columns with orders that only they know.
     bool knowsOrder(const Sql& source, TextView column);
     bool compiles(const Sql& statement);
+    bool haveOneForm(const Sql& moments, ValueType type);
     std::vector<CatalogueEntry> catalogue(const Sql& condition);
 
     const std::string path_;
@@ -148,6 +150,9 @@ private:
     SqliteDatabase database_;
     IdleStatements idle_;
     LearnedIndexes learned_;
+    // What `writesAlike` has found in this state of the file. A subreport asks for each group.
+    std::unordered_map<std::u16string, bool> alike_;
+    int stateOfAlike_ = 0;
     bool isUtf8_ = true;
     bool hasTextRules_ = false;
 };
@@ -456,6 +461,41 @@ CString SqliteLink::collationFor(const QELink& link) {
                knowsOrder(sqliteDialect()->quoted(end.table->name), end.field.name);
     };
     return isKnown(link.from) && isKnown(link.to) ? u"" : u"NOCASE";
+}
+
+bool SqliteLink::writesAlike(const QELink& link) {
+    const ValueType type = link.from.field.type;
+    if (type != link.to.field.type || !isMomentType(type)) return false;
+    Sql values;
+    for (const QEColumn* end : {&link.from, &link.to}) {
+        if (end->table->kind == QETableKind::command) return false;
+        const CString name = sqliteDialect()->quoted(end->field.name);
+        values.add(u"SELECT " + name + u" AS v FROM " + sqliteDialect()->quoted(end->table->name) +
+                       u" WHERE " + name + u" IS NOT NULL",
+                   u" UNION ALL ");
+    }
+    const auto held = lockForJob(lock_);
+    const SqliteStatement state = prepare(u"PRAGMA data_version");
+    step(state.get());
+    if (const int now = sqlite3_column_int(state.get(), 0); now != stateOfAlike_) {
+        alike_.clear();
+        stateOfAlike_ = now;
+    }
+    const auto [known, isNew] = alike_.try_emplace(values.text);
+    if (isNew) known->second = haveOneForm(values, type);
+    return known->second;
+}
+
+bool SqliteLink::haveOneForm(const Sql& moments, ValueType type) {
+    const SqliteStatement any = prepare(moments + u" LIMIT 1");
+    if (!step(any.get())) return true;
+    QEValue first;
+    readSqliteValue(sqlite3_column_value(any.get(), 0), first);
+    const std::u16string form = first.kind == QEValue::Kind::text ? formOfMoment(first.text, type) : u"";
+    if (form.empty()) return false;
+    Sql others = u"SELECT 1 FROM (" + moments + u") WHERE v NOT GLOB ? LIMIT 1";
+    others.values.push_back(QEValue::ofText(form));
+    return !step(prepare(others).get());
 }
 
 void SqliteLink::addTextRules(const QETextRules& rules) {

@@ -33,6 +33,22 @@ ValueType typeOfSqliteValue(int storageClass) {
     return storageClass == SQLITE_BLOB ? ValueType::blob : ValueType::number;
 }
 
+std::u16string formOfMoment(TextView text, ValueType type) {
+    const TextView moment = type == ValueType::date   ? u"0000-00-00"
+                            : type == ValueType::time ? u"00:00:00"
+                                                      : u"0000-00-00 00:00:00";
+    if (text.size() < moment.size() || text.find_first_of(u"*?[") != TextView::npos) return {};
+    std::u16string form;
+    for (std::size_t i = 0; i < moment.size(); ++i) {
+        const bool isDigit = moment[i] == u'0';
+        const bool isAlike =
+            isDigit ? isAsciiDigit(text[i]) : text[i] == moment[i] || (text[i] == u'T' && moment[i] == u' ');
+        if (!isAlike) return {};
+        form += isDigit ? TextView(u"[0-9]") : text.substr(i, 1);
+    }
+    return form.append(text.substr(moment.size()));
+}
+
 bool namesComputedNumber(TextView statement, TextView column) {
     constexpr TextView functions[] = {u"sum", u"total", u"avg", u"count", u"round", u"abs", u"length"};
     std::vector<TextView> calls;  // the word before each open parenthesis

@@ -11,6 +11,10 @@ namespace varnock::engine {
 std::optional<QEField> fieldDeclaredAs(const CString& declared);
 ValueType typeOfSqliteValue(int storageClass);
 
+// The GLOB pattern of texts that are written like this one and never mean the same moment to a report: they
+// differ in its digits alone, not in a fraction or a time zone. Empty where there is none.
+std::u16string formOfMoment(TextView text, ValueType type);
+
 // Whether the statement gives that name to a sum, a count or the like: "sum(...) AS name".
 bool namesComputedNumber(TextView statement, TextView column);
 // Whether it calculates a column of that name, as in "price * 2 AS name" or with parentheses around it. That

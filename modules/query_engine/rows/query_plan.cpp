@@ -135,11 +135,12 @@ void joinTextsAsServersDo(SqlWriter& joining, const QEQuery& query, const std::v
     }
 }
 
-void nameCollations(SqlWriter& writer, Link& database, const std::vector<QELink>& links) {
+void chooseComparisons(SqlWriter& writer, Link& database, const std::vector<QELink>& links) {
     for (const QELink& link : links) {
         if (writer.standsAlone(*link.from.table) || writer.standsAlone(*link.to.table)) continue;
         if (CString collation = database.collationFor(link); !collation.empty())
             writer.compareBy(link, std::move(collation));
+        if (database.writesAlike(link)) writer.compareAsWritten(link);
     }
 }
 
@@ -184,7 +185,7 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         SqlWriter writer(*dialect, form);
         for (const QETablePtr& table : tables)
             nameSharedColumns(writer, *links.front(), *table, query.arguments);
-        nameCollations(writer, *links.front(), query.links);
+        chooseComparisons(writer, *links.front(), query.links);
         request_.byName =
             std::ranges::any_of(tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
         if (!request_.byName || (tables.size() == 1 && takesRowsAsTheyAre(query))) {

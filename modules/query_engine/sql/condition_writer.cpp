@@ -106,9 +106,8 @@ private:
     // Conditions on dates and tests of null do. A text among numbers is greater than all, so that at most too
     // many rows come.
     bool dependsOnTypes() const {
-        const ValueType type = condition_.operand.field().type;
-        return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime ||
-               condition_.comparison == QEOperator::isNull || condition_.comparison == QEOperator::isNotNull;
+        return isMomentType(condition_.operand.field().type) || condition_.comparison == QEOperator::isNull ||
+               condition_.comparison == QEOperator::isNotNull;
     }
 
     static std::optional<Terms> negated(const std::optional<Terms>& terms) {

@@ -170,7 +170,9 @@ Sql SqlWriter::valueOf(const QEOperand& operand) const {
     return place == places_.end() ? u"(" + checkedText(text, dialect_) + u")" : place->second;
 }
 
-std::optional<Sql> SqlWriter::linked(const Sql& value, const QEColumn& column, const QEColumn& other) const {
+std::optional<Sql> SqlWriter::linked(const Sql& value, const QEColumn& column, const QELink& link) const {
+    if (linksAsWritten_.contains(&link)) return {};
+    const QEColumn& other = &column == &link.from ? link.to : link.from;
     const QEOperand operand{column, nullptr, QESummary::none, column.field.type, column.field.length};
     return dialect_.linked({value, operand, true}, other.field);
 }
@@ -179,8 +181,8 @@ Sql SqlWriter::linkCondition(const QELink& link, bool areCopies) const {
     Sql from = column(link.from), to = column(link.to);
     // Copies hold what reports compare.
     if (!areCopies) {
-        from = linked(from, link.from, link.to).value_or(from);
-        to = linked(to, link.to, link.from).value_or(to);
+        from = linked(from, link.from, link).value_or(from);
+        to = linked(to, link.to, link).value_or(to);
     }
     if (const auto own = collations_.find(&link); own != collations_.end()) {
         from += u" COLLATE " + own->second;
@@ -196,9 +198,9 @@ Sql SqlWriter::joinValues(const QELink& link, const QETablePtr& joined, const Sq
     const QEColumn &own = isFrom ? link.from : link.to, &other = isFrom ? link.to : link.from;
     const Sql name = column(own), values = dialect_.quoted(u"{" + joined->alias + u"}");
     // With a limit, SQLite works them out once.
-    text += words + (u"(SELECT v, " + *linked(u"v", own, other) + u" AS compared FROM (SELECT DISTINCT " +
+    text += words + (u"(SELECT v, " + *linked(u"v", own, link) + u" AS compared FROM (SELECT DISTINCT " +
                      name + u" AS v FROM " + rows + u" WHERE " + name + u" IS NOT NULL) LIMIT -1 OFFSET 0) " +
-                     values + u" ON " + values + u".compared = " + *linked(column(other), other, own));
+                     values + u" ON " + values + u".compared = " + *linked(column(other), other, link));
     return name + u" = " + values + u".v";
 }
 
@@ -231,7 +233,7 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
             // narrow the rows.
             const bool joinsByValue = !fromCopies && step.links.size() == 1 && dialect_.asksReport() &&
                                       link->comparison == QELinkOperator::equal &&
-                                      linked({}, link->from, link->to);
+                                      linked({}, link->from, *link);
             const Sql condition = joinsByValue ? joinValues(*link, step.table, rows, step.words, text)
                                                : linkCondition(*link, fromCopies);
             conditions.add(

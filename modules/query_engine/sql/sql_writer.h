@@ -3,6 +3,7 @@
 
 #include <span>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "query_engine/sql/dialect.h"
 
@@ -42,6 +43,8 @@ public:
     }
     // The link then compares by this collation.
     void compareBy(const QELink& link, CString collation) { collations_[&link] = std::move(collation); }
+    // The link then compares the columns as they stand.
+    void compareAsWritten(const QELink& link) { linksAsWritten_.insert(&link); }
     // Queries of one table then give one row: that of nulls which an outer join has where it finds none.
     void readMissingRow() { readsMissingRow_ = true; }
 
@@ -61,8 +64,8 @@ private:
     struct JoinedTables : Sql {
         bool nestsJoins = false;
     };
-    // What the link to `other` compares of a value of the column; none for the value itself.
-    std::optional<Sql> linked(const Sql& value, const QEColumn& column, const QEColumn& other) const;
+    // What the link compares of a value of its column; none for the value itself.
+    std::optional<Sql> linked(const Sql& value, const QEColumn& column, const QELink& link) const;
     Sql linkCondition(const QELink& link, bool areCopies) const;
     // Joins the values of the column that the link joins, each with what is compared of it, so that an index
     // still serves that column. `rows` are those of its table; the answer is the condition on them.
@@ -77,6 +80,7 @@ private:
     std::unordered_map<const QETable*, std::vector<CString>> columnNames_;
     std::unordered_map<CString, Sql> places_;
     std::unordered_map<const QELink*, CString> collations_;
+    std::unordered_set<const QELink*> linksAsWritten_;
     bool readsMissingRow_ = false;
 };
 

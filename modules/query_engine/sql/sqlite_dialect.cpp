@@ -73,11 +73,8 @@ Sql SqliteDialect::selected(const Term& term) const {
 // Dates and times are texts there, as programs have written them, such as 2024-03-05T08:00:00Z. A day is its
 // first moment. What is no moment for the report may still join its like.
 std::optional<Sql> SqliteDialect::linked(const Term& term, const QEField& other) const {
-    const auto isMoment = [](ValueType type) {
-        return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
-    };
     const ValueType type = term.operand.type;
-    if (!isMoment(type) || !isMoment(other.type)) return {};
+    if (!isMomentType(type) || !isMomentType(other.type)) return {};
     Sql value = sqliteValueAsRead(term);
     if (type == ValueType::date && other.type == ValueType::dateTime)
         value = u"report_datetime(" + value + u")";
