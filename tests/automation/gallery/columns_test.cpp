@@ -153,7 +153,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
     struct Object {
         const char* area;
         int left, top, width;
-        std::string text;  // or a digit for a column of the table
+        std::string text;  // or a digit for a column of the table, or "=" and a field
     };
     struct Design {
         std::vector<Object> objects;
@@ -165,13 +165,15 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
         {{{"PH", 0, 0, 900, "Kind"},
           {"PH", 1000, 0, 900, "One"},
           {"PH", 2000, 0, 900, "Two"},
-          {"GH1", 0, 0, 4000, "GroupName ({Lines.Kind})"},
+          {"GH1", 0, 0, 4000, "=GroupName ({Lines.Kind})"},
           {"D", 1000, 0, 900, "1"},
           {"D", 2000, 0, 900, "2"}},
          "Kind|One|Two / 0 / |101|102",
          "Kind|One|Two / 0 / |101|102"},
         // Without one, it begins in the first column, though it ends nearer to the second.
-        {{{"GH1", 0, 0, 2000, "GroupName ({Lines.Kind})"}, {"D", 300, 0, 900, "1"}, {"D", 1300, 0, 900, "2"}},
+        {{{"GH1", 0, 0, 2000, "=GroupName ({Lines.Kind})"},
+          {"D", 300, 0, 900, "1"},
+          {"D", 1300, 0, 900, "2"}},
          "0 / 101|102",
          "0 / 101|102"},
         {{{"D", 0, 0, 900, "One:"},
@@ -205,6 +207,36 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 2000, 300, 900, "6"}},
          "List||||March / One||Two||Three / 101|104|102|105|103|106",
          "List||March / One|Two|Three / 101|102|103 / 104|105|106"},
+        // What stands beside the number of a page is a title, however few headings there are.
+        {{{"PH", 0, 0, 900, "List"},
+          {"PH", 1000, 0, 900, "=PageNumber"},
+          {"PH", 0, 300, 900, "One"},
+          {"PH", 1000, 300, 900, "Two"},
+          {"D", 0, 0, 900, "1"},
+          {"D", 1000, 0, 900, "2"},
+          {"D", 0, 300, 900, "3"},
+          {"D", 1000, 300, 900, "4"}},
+         "List||1 / One||Two / 101|103|102|104",
+         "List|1 / One|Two / 101|102 / 103|104"},
+        // Formulas make headings, too.
+        {{{"PH", 0, 0, 900, "One"},
+          {"PH", 1000, 0, 900, "={@Heading}"},
+          {"D", 0, 0, 900, "1"},
+          {"D", 1000, 0, 900, "2"},
+          {"D", 0, 300, 900, "3"}},
+         "One||Two / 101|103|102",
+         "One|Two / 101|102 / 103"},
+        // A heading makes a column for the wide total below it, and leaves one to the label beside that.
+        {{{"PH", 1000, 0, 500, "One"},
+          {"PH", 1600, 0, 1900, "Two"},
+          {"PH", 3600, 0, 900, "Three"},
+          {"GH1", 0, 0, 3000, "1"},
+          {"GH1", 6000, 0, 900, "Most"},
+          {"GH1", 7000, 0, 900, "2"},
+          {"D", 300, 0, 600, "1"},
+          {"RF", 700, 0, 900, "1"}},
+         "|One|Two|Three / ||101|Most|102 / 101 / |101",
+         "|One|Two|Three / ||101|Most|102 / 101 / |101"},
         // Two labels in one place.
         {{{"D", 0, 0, 900, "1"},
           {"D", 3000, 0, 900, "2"},
@@ -219,10 +251,11 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
         const host::Report report = newReport({"Lines"});
         report.RecordSelectionFormula("{Lines.Id} = 1");
         report.AddGroup(0, "{Lines.Kind}", host::qvGCAnyValue, host::qvAscendingOrder);
+        report.FormulaFields().Add("Heading", "'Two'");
         for (const auto& [area, left, top, width, text] : design.objects) {
             const host::Section section = sectionOf(report, area);
-            if (text.starts_with("GroupName")) {
-                section.AddFieldObject(text, left, top).Width(width).DecimalPlaces(0);
+            if (text.starts_with("=")) {
+                section.AddFieldObject(text.substr(1), left, top).Width(width).DecimalPlaces(0);
             } else if (text.size() > 1) {
                 section.AddTextObject(text, left, top).Width(width);
             } else if (const std::string field = "{Lines.C" + text + "}"; *area == 'D') {
