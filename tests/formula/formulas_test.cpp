@@ -68,6 +68,7 @@ TEST_F(Formulas, TakeANumberThatIsNearlyWholeForWhole) {
           "Time(0, 0, 0) + (start + n / 86400 - start) * 86400 <> TimeSerial(0, 0, n)",
           "Remainder((start + n / 1440 - start) * 24, n / 60) <> 0",
           "7000.0001 + n / 1000 - 7000 <> n / 1000 + 0.0001",
+          "9000000 + n - (9000000 + n) / 3 - (9000000 + n) / 3 <> (9000000 + n) / 3",
           "Truncate(7000 + n / 1000, 3) * 1000 <> 7000000 + n",
           "Round(7000 + (n + 0.5) / 1000, 3) * 1000 <> 7000001 + n"})
         EXPECT_EQ(valueOf(fromUtf8(countWrong(test))), number(0)) << test;

@@ -1,6 +1,7 @@
 // Sums and differences that are right to the last decimal.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 namespace varnock {
@@ -47,8 +48,9 @@ private:
         const double whole = nearestWhole(value);
         const double decimals = (value - whole) * scale;
         const double nearest = nearestWhole(decimals);
-        // A calculation, such as quantity times price, may have moved the last two bits.
-        if (std::abs(decimals - nearest) > size * scale * 0x1p-51) return 0;
+        // A calculation, such as quantity times price, may have moved the last two bits. In long numbers
+        // these would reach as far as the third of an amount, which is no decimal.
+        if (std::abs(decimals - nearest) > std::min(size * scale * 0x1p-51, 0.2)) return 0;
         value = whole;
         return scale == 1e6 ? nearest : nearest * (1e6 / scale);
     }
