@@ -239,6 +239,7 @@ TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
         u"{t.at} = DateTime(9999, 12, 31, 23, 59, 59)",
         u"{t.at} > DateTime(9999, 12, 31, 23, 59, 59)",
         u"not ({t.at} > DateTime(9999, 12, 31, 23, 59, 59))",
+        u"not ({t.at} in DateTime(1, 1, 1, 0, 0, 0) to DateTime(9999, 12, 31, 23, 59, 59))",
         u"{t.at} = DateTime(2024, 2, 29, 10, 0, 0)",
         u"{t.at} > DateTime(2024, 2, 29, 10, 0, 0)",
         u"{t.at} <= DateTime(2024, 2, 29, 9, 59, 59)",

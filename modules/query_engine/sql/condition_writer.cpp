@@ -250,7 +250,9 @@ private:
 
     std::optional<Terms> within(const QERange& range) const {
         const auto& [low, high] = range;
-        if (low.isOpen() && high.isOpen()) return Terms{dialect_.isNotNull(term_)};
+        // Negated, a test of null would find the nulls.
+        if (low.isOpen() && high.isOpen())
+            return Terms{isNegated_ ? *subject_ + u" = " + *subject_ : dialect_.isNotNull(term_)};
         Terms terms{roughTest(low, high)};
         if (isBare_ && high.isOpen() && !low.field) terms.push_back(dialect_.openEnd(term_));
         for (const QEBound* bound : {&low, &high}) {
