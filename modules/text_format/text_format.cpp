@@ -206,10 +206,10 @@ private:
                 const PageItem& item = *fragment.item;
                 fragment.column = columnOf(item);
                 if (item.grid || item.subreport.empty()) continue;
-                BlockPlace& place =
-                    lists_.try_emplace(std::u16string(item.subreport), BlockPlace{fragment.left})
-                        .first->second;
-                place.left = std::min(place.left, fragment.left);
+                auto list = lists_.find(item.subreport);
+                if (list == lists_.end())
+                    list = lists_.emplace(item.subreport, BlockPlace{fragment.left}).first;
+                list->second.left = std::min(list->second.left, fragment.left);
                 hasLists = true;
             }
         }
@@ -270,7 +270,8 @@ private:
         sortFragments(row, [this](const Fragment& fragment) {
             const BlockPlace* const block = placeOf(*fragment.item);
             const PageItem* const cell = fragment.item->grid ? fragment.item : nullptr;
-            return std::tuple(block ? block->left : fragment.left, block, cell, cell ? 0 : fragment.left);
+            return std::tuple(block ? block->left : fragment.left, fragment.item->subreport, cell,
+                              cell ? 0 : fragment.left);
         });
         // What stands beside a grid or another report follows it.
         const auto isOfSameList = [&](const Fragment& fragment) {

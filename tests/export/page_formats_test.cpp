@@ -374,6 +374,19 @@ TEST(TextExport, HasAllLinesOfASubreportBehindWhatStandsBesideIt) {
               "1.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n2.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n");
 }
 
+// In any run, whichever comes first on the page.
+TEST(TextExport, HasSubreportsInOnePlaceInTheOrderOfTheirNames) {
+    for (const LONG first : {0, 100}) {
+        ExportedSales sales(1);
+        sales.query("UPDATE Orders SET Region = 'North'");
+        for (const auto& [field, top] : {std::pair(u"Orders.Region", first), {u"Orders.Id", 100 - first}}) {
+            const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {0, top, 6000, top + 300});
+            inner.addField(inner.field(field), inner.details(), designs::column(0));
+        }
+        EXPECT_EQ(sales.textAs(tabSeparatedText), "North\t1.00\r\n") << first;
+    }
+}
+
 // 12 points are the usual size for 10 characters to the inch.
 TEST(TextExport, HasTextsOnTheLinesOfAForm) {
     ExportedSales sales(1);
