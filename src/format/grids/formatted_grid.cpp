@@ -228,8 +228,7 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     styled.beginParagraph({}, style, true);
     styled.append(text, style);
     CountedPtr<const ScriptTextLayout> layout;
-    if (ErrorNumber error = ScriptTextLayout::create(std::make_shared<const StyledText>(std::move(styled)),
-                                                     *context, room.cx, layout))
+    if (ErrorNumber error = ScriptTextLayout::create(std::move(styled), *context, room.cx, layout))
         return error;
     const LineRange lines = layout->linesFrom(0, mostLinesOfName[group.axis()]);
     growth = std::max<LONG>(layout->getHeight(lines) - room.cy, 0);

@@ -55,10 +55,9 @@ LONG FlowingText::lineLength(const PFFormattedReportObject& owner) {
 ErrorNumber FlowingText::begin(PFFormattedReportObject& owner, const FormatArguments& arguments,
                                StyledText text, std::size_t maximumLines) {
     CountedPtr<const ScriptTextLayout> layout;
-    if (ErrorNumber error = layOutForPrinter(std::make_shared<const StyledText>(std::move(text)),
-                                             arguments.environment, lineLength(owner), layout)) {
+    if (ErrorNumber error =
+            layOutForPrinter(std::move(text).share(), arguments.environment, lineLength(owner), layout))
         return error;
-    }
     begin(owner, std::move(layout), maximumLines);
     return errors::none;
 }

@@ -19,9 +19,14 @@ constexpr char16_t hardBlank = u'\u00A0';
 
 }  // namespace
 
+std::shared_ptr<const StyledText> StyledText::share() && {
+    return std::allocate_shared<StyledText>(ReusedAllocator<StyledText, 1000>(), std::move(*this));
+}
+
 void StyledText::beginParagraph(const ParagraphFormat& format, const TextStyle& style, bool followsLetters) {
     // The arguments may be those of a paragraph that moves when the list grows.
-    StyledParagraph paragraph{format, followsLetters, {}, {{0, style}}};
+    StyledParagraph paragraph{format, followsLetters, {}, {}};
+    paragraph.spans.push_back({0, style});
     paragraphs_.push_back(std::move(paragraph));
 }
 
@@ -32,7 +37,7 @@ void StyledText::setGoesOnWithValue(std::size_t first) {
 void StyledText::appendToParagraph(TextView text, const TextStyle& style) {
     if (text.empty()) return;
     StyledParagraph& paragraph = paragraphs_.back();
-    if (paragraph.text.empty()) paragraph.spans.clear();
+    if (paragraph.text.empty() && paragraph.spans.front().style != style) paragraph.spans.clear();
     paragraph.text += text;
     if (paragraph.followsLetters) paragraph.format.rightToLeft = isReadFromRight(paragraph.text);
     if (!paragraph.spans.empty() && paragraph.spans.back().style == style) {

@@ -2,16 +2,22 @@
 // to the report, so it stays as it is whatever happens there.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "model/text/paragraph.h"
 #include "model/text/text_style.h"
+#include "platform/memory/reused_memory.h"
 
 namespace varnock {
 
 class RDTextContent;
 enum class TextFormat : LONG;
+
+// Most texts of a list have one paragraph in one style.
+template <class Part>
+using TextParts = std::vector<Part, ReusedAllocator<Part, 1000>>;
 
 struct StyledParagraph {
     // Each begins where the one before it ends.
@@ -25,7 +31,7 @@ struct StyledParagraph {
     bool followsLetters = false;
     std::u16string text;
     // At least one: an empty paragraph is as high as its font.
-    std::vector<Span> spans;
+    TextParts<Span> spans;
     // Numbers, dates and times, in their order. A line doesn't end inside one that has room in the next,
     // except at blanks that aren't hard.
     struct Value {
@@ -42,8 +48,10 @@ public:
     StyledText() = default;
     // Fields show as they do in the design.
     explicit StyledText(const RDTextContent& content) { appendContent(content); }
+    // For the pages on which the text goes on.
+    std::shared_ptr<const StyledText> share() &&;
 
-    const std::vector<StyledParagraph>& paragraphs() const noexcept { return paragraphs_; }
+    const TextParts<StyledParagraph>& paragraphs() const noexcept { return paragraphs_; }
 
     // `followsLetters`: the text comes from a record or a host, so nobody has put it in order for the format.
     void beginParagraph(const ParagraphFormat& format, const TextStyle& style, bool followsLetters = false);
@@ -67,7 +75,7 @@ private:
     void appendContent(const RDTextContent& content, bool joinsLastParagraph = false);
     void appendToParagraph(TextView text, const TextStyle& style);
 
-    std::vector<StyledParagraph> paragraphs_;
+    TextParts<StyledParagraph> paragraphs_;
 };
 
 // Moves the position on to the next occurrence. Hard blanks count as blanks.

@@ -41,7 +41,7 @@ bool needsShapingInViewers(char16_t character) {
 
 ErrorNumber ScriptTextLayout::create(StyledText text, CZDrawContext& context, LONG width,
                                      CountedPtr<const ScriptTextLayout>& layout) {
-    return create(std::make_shared<const StyledText>(std::move(text)), context, width, layout);
+    return create(std::move(text).share(), context, width, layout);
 }
 
 ErrorNumber ScriptTextLayout::create(std::shared_ptr<const StyledText> text, CZDrawContext& context,

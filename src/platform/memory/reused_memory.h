@@ -51,4 +51,27 @@ private:
     }
 };
 
+// The same for what stands alone in a container of its owner, or is shared.
+template <class Object, std::size_t most>
+class ReusedAllocator {
+public:
+    using value_type = Object;
+    template <class Other>
+    struct rebind {
+        using other = ReusedAllocator<Other, most>;
+    };
+
+    ReusedAllocator() = default;
+    template <class Other>
+    ReusedAllocator(const ReusedAllocator<Other, most>&) noexcept {}
+
+    Object* allocate(std::size_t count) {
+        return static_cast<Object*>(ReusedMemory<Object, most>::operator new(count * sizeof(Object)));
+    }
+    void deallocate(Object* memory, std::size_t count) noexcept {
+        ReusedMemory<Object, most>::operator delete(memory, count * sizeof(Object));
+    }
+    friend bool operator==(const ReusedAllocator&, const ReusedAllocator&) { return true; }
+};
+
 }  // namespace varnock
