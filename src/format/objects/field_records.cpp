@@ -30,7 +30,8 @@ FormatRegistry::FieldLook lookOf(const PFFormattedFieldObject& field) {
 }  // namespace
 
 void PFFormattedFieldObject::recordFormatUse(FormatRegistry& registry) const {
-    if (!flowingText()) {
+    const bool isRich = hasRichText(registry);
+    if (!isRich) {
         FormatRegistry::LastField& last = registry.lastFieldOf(reportObject());
         const FormatRegistry::FieldLook now = lookOf(*this);
         if (last.look == now) return;
@@ -39,7 +40,7 @@ void PFFormattedFieldObject::recordFormatUse(FormatRegistry& registry) const {
     PFFormattedReportObject::recordFormatUse(registry);
     registry.addFontColour(*fontColour_);
     registry.addFieldFormat(*fieldFormat_);
-    if (hasRichText(registry)) flowingText()->registerFonts(registry);
+    if (isRich) flowingText()->registerFonts(registry);
 }
 
 bool PFFormattedFieldObject::hasRichText(const FormatRegistry& registry) const {
@@ -58,7 +59,8 @@ bool PFFormattedFieldObject::hasRichText(const FormatRegistry& registry) const {
 
 ErrorNumber PFFormattedFieldObject::writePageRecord(FormatRegistry& registry) const {
     const bool isWhole = hasValue_ && objectFormat().visible && !isSplitAtTop() && !isSplitAtBottom();
-    const std::optional<TextView> text = isWhole && !wholeText(registry) ? onlyText() : std::nullopt;
+    const std::optional<TextView> text =
+        isWhole && !hasRichText(registry) && !wholeText(registry) ? onlyText() : std::nullopt;
     if (!text) return writeRecords(registry, nullptr);
 
     FormatRegistry::LastField& last = registry.lastFieldOf(reportObject());

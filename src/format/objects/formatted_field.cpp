@@ -216,6 +216,13 @@ StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& repo
     return text;
 }
 
+std::optional<TextView> PFFormattedStringFieldObject::onlyText() const {
+    const ScriptTextLayout* const layout = text_.layout();
+    if (!layout || layout->text().paragraphs().size() != 1) return std::nullopt;
+    const TextView text = layout->text().paragraphs().front().text;
+    return text.find(u'\u00A0') == text.npos ? std::optional(text) : std::nullopt;
+}
+
 ErrorNumber PFFormattedStringFieldObject::layoutText(const FormatArguments& arguments) {
     const WORD maximumLines = fieldFormat().string()->maximumLines;
     if (arguments.state) return text_.resume(*this, arguments, maximumLines);

@@ -178,6 +178,7 @@ private:
     void keepValue(const void* value) override { value_ = static_cast<const char16_t*>(value); }
     const void* storedValue() const noexcept override { return value_.c_str(); }
     ErrorNumber layoutText(const FormatArguments& arguments) override;
+    std::optional<TextView> onlyText() const override;
     StyledText buildTextParts(RDReportDefinition& report, const CString& shown) const;
 
     CString value_;
