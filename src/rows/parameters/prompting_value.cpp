@@ -8,6 +8,7 @@
 #include "formula/value.h"
 #include "foundation/records/record_fields.h"
 #include "rows/values/archived_fields.h"
+#include "rows/values/copy_of_value.h"
 #include "rows/values/field_values.h"
 
 namespace varnock {
@@ -130,7 +131,7 @@ void DSPromptingVarValue::setSingleValue(const void* value) {
 }
 
 void DSPromptingVarValue::addValue(const void* value) {
-    const ValueCopy added(type_, value);
+    const ValueCopy added = copyOfValue(type_, value);
     makeRoomForAnother();
     if (!added) return;
     Contents& contents = changeContents();
@@ -140,7 +141,7 @@ void DSPromptingVarValue::addValue(const void* value) {
 
 ErrorNumber DSPromptingVarValue::addRange(const void* lower, const void* upper, BYTE flags) {
     if (!holdsRanges_) return errors::notSupported;
-    const ValueCopy first(type_, lower), last(type_, upper);
+    const ValueCopy first = copyOfValue(type_, lower), last = copyOfValue(type_, upper);
     makeRoomForAnother();
     Contents& contents = changeContents();
     contents.values.insert(contents.values.end(), {first, last});
@@ -225,7 +226,9 @@ DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
     if (field.isSecret()) return {field.parameterNumber(), type_, holdsRanges_, {}, {}, false};
     // A range without ends can't be used.
     if (isWithdrawn()) return {field.parameterNumber(), type_, true, {}, {rangeFlag::closed}, false};
-    return {field.parameterNumber(), type_, holdsRanges_, values(), rangeFlags(), given_};
+    // Files hold no memos.
+    std::vector<ValueCopy> stored = isMemoType(type_) ? std::vector<ValueCopy>(values().size()) : values();
+    return {field.parameterNumber(), type_, holdsRanges_, std::move(stored), rangeFlags(), given_};
 }
 
 ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManagerInterface& fields) {

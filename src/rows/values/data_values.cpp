@@ -3,17 +3,13 @@
 #include "fields/definitions/field_definition.h"
 #include "fields/manager/field_manager_base.h"
 #include "rows/values/archived_fields.h"
+#include "rows/values/copy_of_value.h"
 
 namespace varnock {
 
 namespace {
 
 constexpr ErrorNumber spilledValueUnreadable{29953};
-
-// Copies of memos are plain texts.
-ValueCopy copyOfValue(ValueType type, const void* value) {
-    return {isMemoType(type) ? ValueType::string : type, value};
-}
 
 }  // namespace
 
