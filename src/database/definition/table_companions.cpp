@@ -79,7 +79,7 @@ void DBDatabaseDefinition::beginRun() const {
         forEachTable(all, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
             const bool hasLogonOfMain =
                 isMain(ofOther) && !isMain(database) && other.companions && other.companions->isGiven;
-            if ((other.logon != TableLogon::none || hasLogonOfMain) &&
+            if ((other.logon != TableLogon::none || hasLogonOfMain) && other.companions != table.companions &&
                 readsAlike(table, database, other, ofOther))
                 unite(all, table, other);
         });
