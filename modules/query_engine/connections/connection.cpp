@@ -93,7 +93,12 @@ std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArgumen
 void keepOrder(const std::vector<QEField>& known, std::vector<QEField>& fields) {
     auto place = fields.begin();
     for (const QEField& field : known) {
-        const auto same = std::ranges::find(place, fields.end(), field.name, &QEField::name);
+        auto same = std::ranges::find(place, fields.end(), field.name, &QEField::name);
+        if (same == fields.end()) {
+            same = std::find_if(place, fields.end(), [&](const QEField& other) {
+                return isSameEngineName(other.name, field.name);
+            });
+        }
         if (same != fields.end()) std::rotate(place++, same, std::next(same));
     }
 }

@@ -148,7 +148,7 @@ TEST_F(GoneColumn, LeavesRowsTheOthersInTheOrderThatTheHostKnows) {
     };
     EXPECT_EQ(rows(1), "1 10 7 ");
     const char* const changes[] = {
-        "CREATE TABLE v AS SELECT other, n, z FROM t; DROP TABLE t; ALTER TABLE v RENAME TO t",
+        "CREATE TABLE v AS SELECT other, n, z AS Z FROM t; DROP TABLE t; ALTER TABLE v RENAME TO t",
         "ALTER TABLE t DROP n"};
     const char* const expected[][2] = {{"1 10 7 ", "1 20 7 "}, {"1 7 ", "1 7 "}};
     for (const int i : {0, 1}) {
