@@ -91,10 +91,13 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
 
 void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::function<void()>& move) {
     const ConnectionChange connections(database);
-    const CString schema = database.getTables()[index]->table()->schema;
+    const ObservedPtr<QETableRef> table(database.getTables()[index].get());
+    const CString schema = table->table()->schema;
     beginTableChange(database);
     move();
-    database.getTables()[index]->hasOwnLocation = true;
+    existing(table.get()).hasOwnLocation = true;
+    // A host that was asked about the fields may have added tables, or removed others.
+    index = static_cast<std::size_t>(database.findTableIndex(table->table()));
     Followers followers;
     followers.add(database);
     const Moves moves = connections.moves();

@@ -11,7 +11,7 @@ ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) : database_(d
         const QEObjectRef present = table->getConnection();
         // A report's file may name a relative path.
         present.passReport();
-        Former& former = former_.emplace_back();
+        Former& former = former_.emplace_back(ObservedPtr(table.get()));
         former.reader = present.connection()->reader();
         // Without an engine there is no connection that could change either.
         if (present.copy(former.connection)) clearCurrentError();
@@ -20,9 +20,8 @@ ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) : database_(d
 
 std::vector<ConnectionChange::Move> ConnectionChange::moves() const {
     std::vector<Move> moves;
-    auto former = former_.begin();
-    for (const auto& table : database_.getTables()) {
-        const auto& [from, reader] = *former++;
+    for (const auto& [table, from, reader] : former_) {
+        if (!table) continue;
         const QEObjectRef to = table->getConnection();
         const auto isSame = [&](const Move& other) { return other.to.isSameConnection(to); };
         if (!from.connection() || !table->needsConnection() || std::ranges::any_of(moves, isSame)) continue;

@@ -1,7 +1,8 @@
 // What a host changes in the connections of a report's tables.
 #pragma once
 
-#include "database/connections/connection_ref.h"
+#include "database/definition/table_ref.h"
+#include "foundation/objects/observed_ptr.h"
 
 namespace varnock {
 
@@ -23,12 +24,12 @@ public:
 
 private:
     struct Former {
-        QEObjectRef connection;  // a copy
+        ObservedPtr<QETableRef> table;  // The host may remove it during the change.
+        QEObjectRef connection;         // a copy
         CString reader;
     };
 
     DBDatabaseDefinition& database_;
-    // By the places of the tables.
     std::vector<Former> former_;
 };
 

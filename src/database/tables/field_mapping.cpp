@@ -56,6 +56,9 @@ bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& repor
 ErrorNumber fireFieldMappingEvent(RDReportDocument& document, const std::vector<ColumnRefPtr>& fields,
                                   FieldMapping& mapping) {
     FieldMappingEvent event{describeForHost(fields), describeForHost(mapping.databaseFields)};
+    // Who is asked about a subreport's columns must not delete the subreport.
+    std::optional<RDReportDocument::Operation> ofSubreport;
+    if (document.isSubreport()) ofSubreport.emplace(document);
     if (const auto host = fieldMappingEventHook().get()) {
         if (ErrorNumber error = (*host)(document, event)) return error;
     }

@@ -152,13 +152,13 @@ struct DBDatabaseDefinition::Replacement {
 
 ErrorNumber DBDatabaseDefinition::replaceTable(const QETablePtr& oldTable, const QETablePtr& newTable,
                                                const ReplaceOptions& options) {
-    // Hosts that are asked about fields, or hear that some go, must not delete the reports meanwhile.
-    const RDReportDocument::Operation operation(document_);
     // All that can fail comes before any report is touched.
     std::vector<Replacement> replacements;
     if (ErrorNumber error = prepareReplacement(oldTable, newTable, options, replacements)) return error;
     // A host that was asked about the fields may have removed the table.
     if (findTableIndex(oldTable) < 0) return setError(errors::tableNotFound, errors::none, oldTable->alias);
+    // Hosts that hear that fields go must not delete the reports meanwhile.
+    const RDReportDocument::Operation operation(document_);
     ErrorNumber error;
     for (const Replacement& each : replacements) {
         if (!each.database) continue;

@@ -43,8 +43,9 @@ ErrorNumber RDReportDefinition::syncParameterValues() {
 ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters,
                                                     bool refresh, VerifyReason reason) {
     if (!document_ || !database_ || database_->getTableCount() == 0) return errors::none;
-    // Who hears that columns go must not delete what is being verified.
-    const RDReportDocument::Operation operation(*document_);
+    // Who hears that a subreport's columns go must not delete the subreport.
+    std::optional<RDReportDocument::Operation> ofSubreport;
+    if (document_->isSubreport()) ofSubreport.emplace(*document_);
     StructureChange change(*this);
     if (refresh) discardDatabaseState();
 

@@ -32,7 +32,9 @@ protected:
         std::filesystem::copy_file(database, other);
         runSqlite(database,
                   "ALTER TABLE Orders RENAME Price TO Cost; ALTER TABLE Customers RENAME Region TO Area");
-        runSqlite(other, "ALTER TABLE Orders RENAME Quantity TO Pieces");
+        runSqlite(
+            other,
+            "ALTER TABLE Orders RENAME Quantity TO Pieces; CREATE TABLE Sales AS SELECT Id FROM Orders");
     }
 
     static DatabaseTable lastTableOf(Report of) { return tablesOf(of)[tablesOf(of).Count()]; }
@@ -51,7 +53,7 @@ TEST_F(AnsweredChanges, LeaveASoundReport) {
         [](Report of) { of.AutoSetUnboundFieldSource(qvBMTName, true); },
         [&](Report of) { lastTableOf(of).SetLogOnInfo(other, "", "me", "secret"); },
         [&](Report of) { lastTableOf(of).ConnectBufferString("Data File=" + other); },
-        [&](Report of) { lastTableOf(of).SetTableLocation(other, "Orders", ""); },
+        [&](Report of) { lastTableOf(of).SetTableLocation(other, "Sales", ""); },
         [&](Report of) { lastTableOf(of).SetDataSource(Variant(hostRows.get())); },
     };
     const Change answers[] = {
@@ -97,6 +99,25 @@ TEST_F(AnsweredChanges, LeaveASoundReport) {
                 }
             }
         }
+    }
+}
+
+TEST_F(AnsweredChanges, AreMadeAlongWithThoseOfAHostThatMapsFields) {
+    const Change changes[] = {
+        [](Report of) { of.Database().Verify(); },
+        [&](Report of) { lastTableOf(of).SetTableLocation(other, "Sales", ""); },
+    };
+    for (const Change& change : changes) {
+        const auto report = opened(file);
+        report.FieldMappingType(qvEventFieldMapping);
+        const auto listening = report.FieldMapping([&](Value&, const Value&, bool& usesDefault) {
+            report.ReportTitle("mapped");
+            tablesOf(report).Add(other, "Customers");
+            usesDefault = true;
+        });
+        change(report);
+        EXPECT_EQ(report.ReportTitle(), "mapped");
+        EXPECT_GT(tablesOf(report).Count(), 2);
     }
 }
 
