@@ -150,11 +150,13 @@ bool RDFormulaFieldDefinitionBase::isConstantFormula() const {
 
 // --- What the compiler found out
 
-void RDFormulaFieldDefinitionBase::setFacts(const FormulaFacts& facts, ValueType type, DWORD length) {
+void RDFormulaFieldDefinitionBase::setFacts(const FormulaFacts& facts, ValueType type, DWORD length,
+                                            DWORD usualLength) {
     const EvaluationTime oldTime = getEvaluationTime();
     facts_ = facts;
     storeValueType(type);
     storeValueLength(length);
+    usualLength_ = usualLength;
     claimToWords(useCount() > 0 && facts_.usesToWords);
     if (getEvaluationTime() != oldTime) claimVariables(variables_);
 }

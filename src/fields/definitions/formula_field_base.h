@@ -41,6 +41,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     ~RDFormulaFieldDefinitionBase() override;
 
     bool isFormulaBased() const override { return true; }
+    // Follows from the usual lengths of the fields that it reads.
+    DWORD usualLength() const override { return std::min(usualLength_, valueLength()); }
     bool usesRunningTotals() const override { return facts_.usesRunningTotals; }
     bool isEvaluatedBeforeReading() const override {
         return !facts_.usesRecordData && !isEvaluatedWhilePrinting();
@@ -103,7 +105,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     // For the compiler. Code and uses are kept only while the formula is in use itself.
     const FormulaFacts& facts() const noexcept { return facts_; }
     // Tells nobody; `announceChanges` does when the formula is ready.
-    void setFacts(const FormulaFacts& facts, ValueType type, DWORD length);
+    void setFacts(const FormulaFacts& facts, ValueType type, DWORD length,
+                  DWORD usualLength = UINT32_MAX);
     FormulaShape shape() const { return {valueType(), valueLength(), getEvaluationTime()}; }
     void announceChanges(const FormulaShape& old);
     const std::shared_ptr<const FLCode>& code() const noexcept { return code_; }
@@ -195,6 +198,7 @@ private:
     bool usesToWordsModule_ = false;
     EvaluationTime variableTime_ = EvaluationTime::unknown;
     DWORD nesting_ = 0;
+    DWORD usualLength_ = UINT32_MAX;
 };
 
 }  // namespace varnock

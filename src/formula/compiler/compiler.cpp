@@ -164,8 +164,13 @@ bool FLFormulaCompiler::runPasses(Node& tree, std::shared_ptr<const FLCode>& cod
 
     if (formula_->getKind() == FieldKind::customFunction) return storeSignature(tree);
     if (resultType_ != ValueType::string) return true;
-    FLStringLengthAnalyser analyser(environment_, *formula_, variables_);
-    return checked(analyser.run(tree.get(), resultLength_), nullptr);
+    using Lengths = FLStringLengthAnalyser::Lengths;
+    return checked(FLStringLengthAnalyser(environment_, *formula_, variables_, Lengths::longest)
+                       .run(tree.get(), resultLength_),
+                   nullptr) &&
+           checked(FLStringLengthAnalyser(environment_, *formula_, variables_, Lengths::usual)
+                       .run(tree.get(), usualLength_),
+                   nullptr);
 }
 
 bool FLFormulaCompiler::setResultType(const FLParseNode& tree) {
@@ -222,7 +227,7 @@ void FLFormulaCompiler::storeFacts(std::shared_ptr<const FLCode> code) {
     formula_->setAlerts(std::move(alerts_));
     formula_->setUserLibraryFunctions({libraryFunctions_.begin(), libraryFunctions_.end()});
     formula_->setVariables(variables_);
-    formula_->setFacts(facts_, resultType_, resultLength_);
+    formula_->setFacts(facts_, resultType_, resultLength_, usualLength_);
     formula_->setCode(std::move(code));
 }
 

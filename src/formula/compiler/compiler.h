@@ -165,6 +165,7 @@ private:
     FLType::Code treeType_ = FLType::none;
     ValueType resultType_ = ValueType::string;
     DWORD resultLength_ = longestStringLength;
+    DWORD usualLength_ = longestStringLength;
     std::vector<RDFieldDefinition*> usedFields_;
     std::vector<const RDSQLExpressionFieldDefinition*> unpreparedExpressions_;
     // Folding takes references out of the tree, but the formula uses their fields all the same.

@@ -130,8 +130,9 @@ DWORD sizeOfSubscript(const FLParseNode& node, DWORD whole) {
 
 FLStringLengthAnalyser::FLStringLengthAnalyser(FLFormulaInterface& environment,
                                                const RDFormulaFieldDefinitionBase& formula,
-                                               const std::vector<FLFormulaVariable*>& variables)
-    : environment_(environment), formula_(formula) {
+                                               const std::vector<FLFormulaVariable*>& variables,
+                                               Lengths ofFields)
+    : environment_(environment), formula_(formula), ofFields_(ofFields) {
     for (const FLFormulaVariable* variable : variables) {
         if (FLType::baseOf(variable->type()) != FLType::string) continue;
         sizes_[variable] = variable->scope() == FLScope::local ? emptyText : longest;
@@ -262,8 +263,11 @@ DWORD FLStringLengthAnalyser::sizeOfTextual(const FLParseNode& node) {
     const FLParseNode* left = node.left.get();
     const FLParseNode* right = node.right.get();
     switch (node.kind) {
-        case FLNodeKind::string:
         case FLNodeKind::field:
+            if (ofFields_ == Lengths::usual && node.field)
+                return std::min(static_cast<DWORD>(node.size), node.field->usualLength());
+            [[fallthrough]];
+        case FLNodeKind::string:
             return static_cast<DWORD>(node.size);
         case FLNodeKind::previous:
         case FLNodeKind::next:
@@ -394,7 +398,7 @@ DWORD FLStringLengthAnalyser::sizeOfCustomCall(const FLParseNode& call, std::vec
     const FLFunctionSignature* signature = function.getCompiledSignature();
     constexpr int mostCalls = 2000;
     if (!signature || !signature->definition || ++*calls_ > mostCalls) return longest;
-    FLStringLengthAnalyser analyser(environment_, function, function.variables());
+    FLStringLengthAnalyser analyser(environment_, function, function.variables(), ofFields_);
     analyser.setArguments(std::move(arguments));
     analyser.calls_ = calls_;
     DWORD size = longest;

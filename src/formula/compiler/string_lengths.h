@@ -14,8 +14,11 @@ class FLFormulaInterface;
 // Sizes are bytes with the closing zero: 2 for an empty text, 131070 for the longest.
 class FLStringLengthAnalyser {
 public:
+    // Of the texts in fields: some may be longer than usual.
+    enum class Lengths { longest, usual };
+
     FLStringLengthAnalyser(FLFormulaInterface& environment, const RDFormulaFieldDefinitionBase& formula,
-                           const std::vector<FLFormulaVariable*>& variables);
+                           const std::vector<FLFormulaVariable*>& variables, Lengths ofFields);
 
     // The caller's arguments, for the definition of a custom function.
     void setArguments(std::vector<DWORD> sizes) { arguments_ = std::move(sizes); }
@@ -34,6 +37,7 @@ private:
 
     FLFormulaInterface& environment_;
     const RDFormulaFieldDefinitionBase& formula_;
+    const Lengths ofFields_;
     std::unordered_map<const FLFormulaVariable*, DWORD> sizes_;
     std::vector<DWORD> arguments_;
     DWORD earlyExit_ = 0;

@@ -36,6 +36,18 @@ TEST_F(HostedExports, KeepAColumnForWhatOnlyAnEventShows) {
               "3\n");
 }
 
+// Which has texts of any length, but declares a usual one.
+TEST_F(HostedExports, GiveAFormulaTheRoomOfItsColumn) {
+    runSqlite(database, "CREATE TABLE Places (City VARCHAR(30)); INSERT INTO Places VALUES ('Leeds')");
+    const Report report = newReport({"Places"});
+    report.FormulaFields().Add("F", "UpperCase({Places.City})");
+    show(report, "D", {"{@F}", "{Places.City}"});
+    exportTo(report, folder.path("values"), qvEFTRecordStyle);
+    const std::string line = folder.read("values");
+    EXPECT_EQ(line.find("LEEDS"), 0u);
+    EXPECT_EQ(line.find("Leeds"), 31u);
+}
+
 TEST_F(HostedExports, RefuseOptionsOnlyWhereTheFileWouldBeWrong) {
     const Report report = newReport({"Orders"});
     report.RecordSelectionFormula("{Orders.Id} <= 10003");
