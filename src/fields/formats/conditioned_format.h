@@ -3,6 +3,7 @@
 //     class RDDateFieldFormat : public ConditionedFormat<RDDateFieldFormatInstance> { ... };
 #pragma once
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -28,7 +29,10 @@ public:
     void set(ConditionId id, RDFormulaFieldDefinition* formula);
     // `other` has none then.
     void takeFrom(FormatConditions& other) { conditions_ = std::exchange(other.conditions_, {}); }
-    bool empty() const noexcept { return conditions_.empty(); }
+    // Formulas that were deleted are no more.
+    bool empty() const noexcept {
+        return std::ranges::none_of(conditions_, [](const Condition& one) { return one.slot.formula(); });
+    }
     // One that doesn't compile decides nothing.
     bool isAnyActive() const;
 
