@@ -267,9 +267,9 @@ void AddingMembers::DeleteObject(RDSection& section, Argument given) {
     const ObservedPtr<RDReportObject> object(&objectToDelete(section, given));
     if (RDReportObject* heading = findFieldHeading(section, *object.get()))
         report.deleteObject(*heading, false);
-    const ObservedPtr<RDSection> living(&section);
     if (object) report.deleteObject(*object.get(), false);
-    if (living) fitSection(section, 0);
+    // Its heading stood in another section, and so may the end of a box, or a chart of a cross-tab.
+    for (std::size_t i = 0; i < report.sections().size(); ++i) fitSection(*report.sections()[i], 0);
 }
 
 }  // namespace varnock

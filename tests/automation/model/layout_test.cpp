@@ -281,6 +281,17 @@ TEST_F(HostLayout, WhatNobodyGaveAHeightFollows) {
     header.DeleteObject(chart);
     EXPECT_EQ(header.Height(), 2 * own);
 
+    // What is deleted takes its heading with it, and may end in another section.
+    const auto headings = sectionOf(report, "PH"), details = sectionOf(report, "D"),
+               footer = sectionOf(report, "RF");
+    const LONG before = headings.Height();
+    headings.AddTextObject("Product", 0, 2 * before);
+    details.DeleteObject(details.AddFieldObject("{Orders.Product}", 0, 0));
+    EXPECT_EQ(headings.Height(), before);
+    const LONG low = footer.Height();
+    details.DeleteObject(details.AddBoxObject(0, 0, 2000, 3 * low, footer));
+    EXPECT_EQ(footer.Height(), low);
+
     const auto heightAt = [&](int size) {
         const auto text = header.AddTextObject("x", 0, 0);
         text.Font().Size(size);
