@@ -384,10 +384,20 @@ TEST_F(ReportStyles, TheLinesOfATableRunBehindWhatStandsAcrossThem) {
     RDReportObject& photograph = report.insertObject(
         std::make_unique<RDBlobFieldObject>(&details, &made.document->field(u"Orders.Region")), details,
         {0, 300, 4000, 900});
+    RDSection& footer = made.section(AreaPairKind::group, false);
+    RDReportObject& below = report.insertObject(
+        std::make_unique<RDBlobFieldObject>(&footer, &made.document->field(u"Orders.Region")), footer,
+        {9000, 0, 10000, 900});
     apply(QVReportFormatStyle::leadingBreak);
     EXPECT_EQ(photograph.getBorderFormat().backColor, RDAdornmentOptions::noBackColor);
+    EXPECT_EQ(below.getPosition().y, 0);
     apply(QVReportFormatStyle::table);
     EXPECT_EQ(photograph.getBorderFormat().backColor, white);
+    // The line at the end of each record is drawn into the next section.
+    const LONG top = below.getPosition().y;
+    EXPECT_GT(top, 0);
+    apply(QVReportFormatStyle::table);
+    EXPECT_EQ(below.getPosition().y, top);
 }
 
 TEST_F(ReportStyles, ATableWithoutHeadingsBeginsBelowTheDate) {

@@ -181,10 +181,16 @@ Edges edgesOf(const StylePass& pass, const RDSection& section) {
     }
 }
 
-// Lines and boxes of tables stay, as they reach from end to end.
+// Lines and boxes of tables stay, as they reach from end to end. Pictures and the like would cover those at
+// the section's top. No look puts them there again, so they move only once.
 void makeRoom(RDSection& section, const Edges& edges) {
     for (const auto& object : section.objects()) {
-        if (object->getBaselineGuideline()) object->setTop(object->getPosition().y + edges.above);
+        const LONG top = object->getPosition().y;
+        if (object->getBaselineGuideline()) {
+            object->setTop(top + edges.above);
+        } else if (isFixed(*object)) {
+            object->setTop(std::max(top, edges.above));
+        }
     }
     // Those that nothing needs go soon, and mustn't make the section higher.
     for (const auto& guideline : guidelinesOf(section).guidelines()) {
