@@ -75,17 +75,17 @@ void DBDatabaseDefinition::noteCompanions() const {
 void DBDatabaseDefinition::beginRun() const {
     const Databases all = databasesOfReport(document_);
     forEachTable(all, [&](const QETableRef& table, const DBDatabaseDefinition& database) {
-        if (table.logon == TableLogon::none) return;
+        if (table.givenFor == 0) return;
         forEachTable(all, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
             const bool hasLogonOfMain =
                 isMain(ofOther) && !isMain(database) && other.companions && other.companions->isGiven;
-            if ((other.logon != TableLogon::none || hasLogonOfMain) && other.companions != table.companions &&
+            if ((other.givenFor != 0 || hasLogonOfMain) && other.companions != table.companions &&
                 readsAlike(table, database, other, ofOther))
                 unite(all, table, other);
         });
     });
     forEachTable(all, [](QETableRef& table, auto&&) {
-        table.logon = TableLogon::none;
+        table.givenFor = 0;
         table.isLoggingOn = false;
         if (table.companions && !table.companions->isGiven) table.companions = nullptr;
     });
@@ -98,30 +98,35 @@ ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObje
     QETableRef& table = *tables_[index];
     noteCompanions();
     const bool goesOn = isSetting && table.isLoggingOn;
-    const bool isNextUser = !goesOn && table.logon != TableLogon::none;
+    const Databases all = databasesOfReport(document_);
+    int user = 1;
+    forEachTable(all, [&](const QETableRef& each, auto&&) { user = std::max(user, each.givenFor); });
+    const bool isNextUser = !goesOn && table.givenFor != 0;
+    if (isNextUser && table.givenFor == user) ++user;
     const auto former = table.companions;
     const bool goesAlone = !isNextUser && std::ranges::any_of(tables_, [&](const auto& other) {
-        return other.get() != &table && other->companions == former && other->logon != TableLogon::none;
+        return other.get() != &table && other->companions == former && other->givenFor != 0;
     });
     std::vector<QETableRef*> reached;
     std::vector<CountedPtr<const TableCompanions>> going;
     if (!goesAlone) going.push_back(former);
-    forEachTable(databasesOfReport(document_), [&](QETableRef& each, const DBDatabaseDefinition& database) {
+    forEachTable(all, [&](QETableRef& each, const DBDatabaseDefinition& database) {
         each.isLoggingOn = false;
         if (&database != this && !isMain(*this)) return;
         reached.push_back(&each);
-        if (isNextUser && each.logon == TableLogon::once && readsAlike(each, database, table, *this))
+        const bool isOfFormer = each.givenFor != 0 && each.givenFor < user;
+        if (isNextUser && isOfFormer && readsAlike(each, database, table, *this))
             going.push_back(each.companions);
     });
     const CountedPtr<const TableCompanions> now(new TableCompanions(true));
     for (QETableRef* each : reached) {
         if (std::ranges::find(going, each->companions) == going.end()) continue;
         each->companions = now;
-        if (each != &table) each->logon = TableLogon::none;
+        if (each != &table) each->givenFor = 0;
     }
     table.companions = now;
     table.isLoggingOn = true;
-    if (!goesOn) table.logon = isNextUser ? TableLogon::again : TableLogon::once;
+    if (!goesOn) table.givenFor = user;
 
     connection = table.getConnection();
     const QEConnectionPtr shared = connection.connection();

@@ -42,6 +42,9 @@ TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
         {"P:b Q:b P:c", "cccc"},
         {"R:b P:b P:c", "cccc"},
         {"P:b Q:c P:a", "acaa"},
+        {"R:b P:b R:c P:c P:a", "aaaa"},
+        {"P:b Q:b P:c Q:c Q:a", "aaaa"},
+        {"P:b Q:c P:c Q:a", "cacc"},
     };
     for (const auto& [steps, shown] : cases) {
         const Report report = newReport({});
