@@ -97,12 +97,12 @@ TEST_F(DatabaseTest, FieldsFindTheirColumnsWithoutTheMarksOfOlderDrivers) {
     add(u"t");
     for (const char16_t* name : {u"t.[a]", u"t.`b`", u"t.\"c\"", u"t.(expression)7", u"t.[d]"})
         document->addGroup(name);
-    // The first in the list wins, unless another has the very name.
-    run("DROP TABLE t; CREATE TABLE t (A integer, '[A]' integer, b integer, c integer, Expression7 integer, "
-        "d integer, '[d]' integer)");
+    // The first in the list wins, unless another has the very name, in capital letters or small ones.
+    run("DROP TABLE t; CREATE TABLE t (A integer, '[A]' integer, b integer, '\"b\"' integer, c integer, "
+        "Expression7 integer, d integer, '[d]' integer)");
     DWORD differences = 0;
     ASSERT_FALSE(database().verifyDatabase({}, differences)) << lastErrorText();
-    for (const char16_t* name : {u"t.A", u"t.b", u"t.c", u"t.Expression7", u"t.[d]"})
+    for (const char16_t* name : {u"t.[A]", u"t.b", u"t.c", u"t.Expression7", u"t.[d]"})
         EXPECT_TRUE(document->fieldsOf().findDatabaseFieldByName(name)) << toUtf8(name);
 }
 

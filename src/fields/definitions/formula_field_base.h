@@ -105,8 +105,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     // For the compiler. Code and uses are kept only while the formula is in use itself.
     const FormulaFacts& facts() const noexcept { return facts_; }
     // Tells nobody; `announceChanges` does when the formula is ready.
-    void setFacts(const FormulaFacts& facts, ValueType type, DWORD length,
-                  DWORD usualLength = UINT32_MAX);
+    void setFacts(const FormulaFacts& facts, ValueType type, DWORD length, DWORD usualLength = UINT32_MAX);
     FormulaShape shape() const { return {valueType(), valueLength(), getEvaluationTime()}; }
     void announceChanges(const FormulaShape& old);
     const std::shared_ptr<const FLCode>& code() const noexcept { return code_; }
