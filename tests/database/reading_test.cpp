@@ -442,8 +442,9 @@ TEST_F(DatabaseTest, DistinctRecordsDifferInWhatIgnoresCaseElsewhere) {
     const auto distinct = [](QEQueryBuilder& query) { return query.setDistinct(true); };
     EXPECT_EQ(document->rows({u"t.name", u"t.n"}, distinct), "al|1\nAl|1\nAL|1\n");
 
-    // Of a program that has an order of its own.
+    // Of a program that has an order of its own. Newer shells protect the table of all tables.
     runSqlite(folder.path("other.db"),
+              ".dbconfig defensive off\n"
               "CREATE TABLE u (name TEXT COLLATE NOCASE); INSERT INTO u VALUES ('al'), ('Al'), ('al');"
               "PRAGMA writable_schema = ON;"
               "UPDATE sqlite_master SET sql = replace(sql, 'NOCASE', 'RMNOCASE');");

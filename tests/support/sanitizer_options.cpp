@@ -9,3 +9,7 @@ extern "C" const char* __asan_default_options() {
 extern "C" const char* __tsan_default_options() {
     return sanitizerOptions;
 }
+// PostgreSQL's driver forgets a few bytes of a connection's options when a data source has some, too.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:psqlodbcw.so";
+}

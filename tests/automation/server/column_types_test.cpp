@@ -245,9 +245,11 @@ TEST_F(ColumnTypes, OfSqlite) {
         "EXPLAIN QUERY PLAN ",
         [&](const std::string& sql) {
             const std::string rows = runSqlite(file, sql);
-            // Only the program that has written such a file knows the order.
+            // Only the program that has written such a file knows the order. Newer shells protect the table
+            // of all tables.
             if (sql.starts_with("CREATE"))
                 runSqlite(file,
+                          ".dbconfig defensive off\n"
                           "PRAGMA writable_schema = ON; UPDATE sqlite_master SET sql = replace(sql, 'RTRIM', "
                           "'RMNOCASE');");
             return rows;
