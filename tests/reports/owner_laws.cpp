@@ -71,6 +71,7 @@ struct Owned {
     Owners atLastRun, now;
     bool isGiven = false;  // a logon, since the last run
     bool isMoved = false;
+    bool wasGiven = false;  // a logon, also when it has moved since
 
     bool reaches(const Owned& other) const { return part == 0 || part == other.part; }
     bool isWith(const Owned& other) const {
@@ -103,14 +104,14 @@ public:
         Owned& table = tables_[static_cast<std::size_t>(number)];
         // Whoever logs on to a table again is the next user, also of those that were given the same.
         for (Owned& each : tables_) {
-            if (!table.isGiven || !each.isGiven || !table.reaches(each) || !meets(each.now, table.now))
+            if (!table.wasGiven || !each.isGiven || !table.reaches(each) || !meets(each.now, table.now))
                 continue;
             each.isGiven = &each == &table;
             each.isMoved = true;
         }
         table.isGiven = false;
         give(number, source_.logons);
-        table.isGiven = true;
+        table.isGiven = table.wasGiven = true;
         table.isMoved = false;
     }
     void move() {

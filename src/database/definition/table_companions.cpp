@@ -147,7 +147,6 @@ ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObje
 bool DBDatabaseDefinition::leaveCompanions(std::size_t index) const {
     QETableRef& table = *tables_[index];
     const auto former = std::exchange(table.companions, nullptr);
-    table.givenFor = 0;
     table.isLoggingOn = false;
     noteCompanions();
     const bool isLeft = isMain(*this) && std::ranges::none_of(tables_, [&](const auto& other) {
