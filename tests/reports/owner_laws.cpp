@@ -163,8 +163,10 @@ private:
         isWhole_ = isWhole_ && table.part == 0 && std::ranges::none_of(tables_, &Owned::isGiven);
         for (Owned& each : tables_) {
             if (isWhole_) each.now.clear();
-            if (isWhole_ || (table.reaches(each) && !each.isGiven && each.isWith(table)))
-                each.now.insert(owner);
+            if (!isWhole_ && (!table.reaches(each) || each.isGiven || !each.isWith(table))) continue;
+            each.now.insert(owner);
+            // It may have companions in its new place.
+            each.isMoved = each.isMoved || &ways == &source_.moves;
         }
         table.now = {owner};
     }
