@@ -261,6 +261,12 @@ TEST_F(InstalledLibrary, RunsWhatItsGuideShows) {
     std::filesystem::remove(folder.path("customer2.pdf"));
     runShell("cd " + folder.path() + " && " EMPTY_ENVIRONMENT "./host sales.rpt 1 2 3");
     EXPECT_EQ(textOfPdf(folder.path("customer2.pdf"), "-layout"), customer);
+
+    compile(PROJECT_SOURCES "/examples/own_rows.cpp");
+    runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + pdf);
+    EXPECT_THAT(rowsOfText(textOfPdf(pdf, "-layout")),
+                testing::ElementsAre("Taken|Metal|Found", "2/27/2026 8:00:00AM|Iron|14.25",
+                                     "2/27/2026 9:00:00AM|Zinc", "2/27/2026|1:30:00PM|Iron|16.00", "15.13"));
 }
 
 TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
