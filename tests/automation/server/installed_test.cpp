@@ -266,7 +266,7 @@ TEST_F(InstalledLibrary, RunsWhatItsGuideShows) {
     runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + pdf);
     EXPECT_THAT(rowsOfText(textOfPdf(pdf, "-layout")),
                 testing::ElementsAre("Taken|Metal|Found", "2/27/2026 8:00:00AM|Iron|14.25",
-                                     "2/27/2026 9:00:00AM|Zinc", "2/27/2026|1:30:00PM|Iron|16.00", "15.13"));
+                                     "2/27/2026 9:00:00AM|Zinc", "2/27/2026 1:30:00PM|Iron|16.00", "15.13"));
 }
 
 TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
