@@ -37,14 +37,20 @@ std::uint16_t levelOf(const ExportAreaRecord& groups) {
     return static_cast<const ExportGroupRecord*>(groups.kindRecord)->level;
 }
 
-// Of the group whose name the object shows; else 0.
-std::uint32_t levelNamedBy(const ExportObjectRecord* object) {
-    if (object->kind != exportFieldObject) return 0;
-    const ExportDescriptorRecord& field =
-        *static_cast<const ExportFieldValueRecord*>(object->kindRecord)->field;
-    return field.kind == exportGroupNameField
-               ? static_cast<const ExportGroupNameRecord*>(field.kindRecord)->group + 1
-               : 0;
+// Of the group that the object names; else 0.
+std::uint32_t levelNamedBy(const ExportObjectRecord* object, const TableDesign& design) {
+    const ExportDescriptorRecord* const field = fieldOf(*object);
+    if (!field) return 0;
+    if (field->kind == exportGroupNameField)
+        return static_cast<const ExportGroupNameRecord*>(field->kindRecord)->group + 1;
+    // Users also show the field itself by which they group.
+    const auto hasItsField = [&](const TableDesign::Section& section) {
+        if (!isOfGroup(section)) return false;
+        const auto& group = *static_cast<const ExportGroupRecord*>(section.area->kindRecord);
+        return group.field && TextView(group.field->name) == field->name;
+    };
+    const auto section = std::ranges::find_if(design.sections(), hasItsField);
+    return section == design.sections().end() ? 0 : levelOf(*section->area);
 }
 
 const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
@@ -239,7 +245,9 @@ void TabularForm::prepareTable(TableDesign& design) {
     };
     if (std::ranges::any_of(design.sections(), hasDetails)) return;
     const auto isField = [](const auto* object) { return object->kind == exportFieldObject; };
-    const auto isValue = [&](const auto* object) { return isField(object) && levelNamedBy(object) == 0; };
+    const auto isValue = [&](const auto* object) {
+        return isField(object) && levelNamedBy(object, design) == 0;
+    };
     std::pair<std::ptrdiff_t, std::uint16_t> most;
     TableDesign::Row* fullest = nullptr;
     bool hasBlocksInGroups = false;
@@ -270,10 +278,10 @@ void TabularForm::addNames(const TableDesign& design, ObjectRow& row) const {
         if (!isOfGroup(section) || section.area == groups_) continue;
         for (const TableDesign::Row& other : section.rows) {
             for (const ExportObjectRecord* object : other.objects) {
-                const std::uint32_t level = levelNamedBy(object);
+                const std::uint32_t level = levelNamedBy(object, design);
                 const bool isAround = level > 0 && level <= levelOf(*groups_);
-                if (isAround && std::ranges::find(row, level, levelNamedBy) == row.end())
-                    row.insert(row.begin() + count++, object);
+                const auto namesIt = [&](const auto* one) { return levelNamedBy(one, design) == level; };
+                if (isAround && std::ranges::none_of(row, namesIt)) row.insert(row.begin() + count++, object);
             }
         }
     }

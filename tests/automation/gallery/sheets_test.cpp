@@ -425,6 +425,9 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
 
     report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
     show(report, "GF1", {"{Orders.Id}", "{Orders.Quantity}"});
+    const auto field = sectionOf(report, "GH1").AddFieldObject("{Orders.Product}", 0, 0);
+    EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
+    field.Suppress(true);
     sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
     EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
 
