@@ -43,11 +43,11 @@ std::uint32_t levelNamedBy(const ExportObjectRecord* object, const TableDesign& 
     if (!field) return 0;
     if (field->kind == exportGroupNameField)
         return static_cast<const ExportGroupNameRecord*>(field->kindRecord)->group + 1;
-    // Users also show the field itself by which they group.
+    // Users also show the field itself by which they group. Within a month or the like it has many values.
     const auto hasItsField = [&](const TableDesign::Section& section) {
         if (!isOfGroup(section)) return false;
         const auto& group = *static_cast<const ExportGroupRecord*>(section.area->kindRecord);
-        return group.field && TextView(group.field->name) == field->name;
+        return group.field && group.condition == 0 && TextView(group.field->name) == field->name;
     };
     const auto section = std::ranges::find_if(design.sections(), hasItsField);
     return section == design.sections().end() ? 0 : levelOf(*section->area);

@@ -428,6 +428,12 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
     const auto field = sectionOf(report, "GH1").AddFieldObject("{Orders.Product}", 0, 0);
     EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
     field.Suppress(true);
+    const auto group = report.Areas().Item("GH1");
+    group.GroupConditionField("{Orders.Ordered}").GroupCondition(host::qvGCMonthly);
+    const auto day = sectionOf(report, "GH1").AddFieldObject("{Orders.Ordered}", 0, 0);
+    EXPECT_EQ(read(script), "[10001.0, 21.0]\n");
+    day.Suppress(true);
+    group.GroupConditionField("{Orders.Product}");
     sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
     EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
 
