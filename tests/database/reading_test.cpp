@@ -122,6 +122,10 @@ TEST_P(Reading, TextsOfAUnionAreWhole) {
         add(view);
         EXPECT_EQ(document->rows({view + u".t"}), "long text\ntext\n");
     }
+    if (onServer()) return;
+    ASSERT_EQ(document->addCommand(u"c", u"SELECT length(t) AS t FROM a UNION ALL SELECT t FROM b"),
+              errors::none);
+    EXPECT_EQ(document->rows({u"c.t"}), "9\ntext\n");
 }
 
 TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
@@ -314,19 +318,31 @@ TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
 TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('a', 2);");
     add(u"t");
-    ASSERT_EQ(
-        document->addCommand(u"cmd",
-                             u"SELECT n * 2 AS twice, n - (SELECT max(n) FROM t) AS \"less\", "
-                             u"((n + 1)) AS next, code || -n AS sign, (n + 1) || code AS joined, "
-                             u"CASE WHEN n - 1 > 0 THEN code END AS chosen, CAST(n * 2 AS text) AS text, "
-                             u"(SELECT max(code) FROM t WHERE n - 1 > 0) AS last, "
-                             u"upper(code) AS big FROM t WHERE n - 1 > 0 AND code = {?Code}"),
-        errors::none)
+    ASSERT_EQ(document->addCommand(
+                  u"cmd",
+                  u"SELECT n * 2 AS twice, n - (SELECT max(n) FROM t) AS \"less\", "
+                  u"((n + 1)) AS next, code || -n AS sign, (n + 1) || code AS joined, "
+                  u"CASE WHEN n - 1 > 0 THEN code END AS chosen, CAST(n * 2 AS text) AS text, "
+                  u"(SELECT max(code) FROM t WHERE n - 1 > 0) AS last, "
+                  u"'No. ' || length(code) AS label, upper(code || 'x') AS big, -length(code) AS size "
+                  u"FROM t WHERE n - 1 > 0 AND code = {?Code}"),
+              errors::none)
         << lastErrorText();
-    std::vector<ValueType> types;
-    for (const auto& field : database().getTable(1)->listFields()) types.push_back(field->valueType());
-    constexpr ValueType number = ValueType::number, text = ValueType::string;
-    EXPECT_THAT(types, testing::ElementsAre(number, number, number, text, text, text, text, text, text));
+    std::string types;
+    const auto addType = [&](ValueType type) { types += isNumericType(type) ? 'n' : 't'; };
+    for (const auto& field : database().getTable(1)->listFields()) addType(field->valueType());
+    EXPECT_EQ(types, "nnntttttttn");
+
+    run("DELETE FROM t;");
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
+    types.clear();
+    for (const char16_t* text : {u"t.n * 2", u"length(t.code)", u"t.code || length(t.code)"}) {
+        expression->setSQLText(text);
+        ASSERT_EQ(expression->prepare(), errors::none) << lastErrorText();
+        addType(expression->valueType());
+    }
+    EXPECT_EQ(types, "nnt");
 }
 
 TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {

@@ -393,8 +393,10 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
             field = *before;
             field->nativeType.clear();
         }
-        // With nulls for its parameters, a command may have no row to tell by.
-        if (!field && namesComputedNumber(statement.text, name)) field = fieldOfType(ValueType::number);
+        // With nulls for its parameters, a command may have no row to tell by. Other parts of a UNION may
+        // have texts.
+        if (!field && namesComputedNumber(statement.text, name) && !hasUnion(statement))
+            field = fieldOfType(ValueType::number);
         if (!field) untyped.push_back(column);
         fields.push_back(field.value_or(stringField(0)));
         fields.back().name = name;
@@ -436,7 +438,8 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
     }
     for (const int column : untyped) {
         QEField& field = fields[static_cast<std::size_t>(column)];
-        if (!calculatesNumber(statement.text, field.name)) continue;
+        if (!calculatesNumber(statement.text, field.name) && !namesComputedNumber(statement.text, field.name))
+            continue;
         field.type = ValueType::number;
         field.length = fieldOfType(field.type).length;
     }

@@ -51,23 +51,34 @@ std::u16string formOfMoment(TextView text, ValueType type) {
 
 bool namesComputedNumber(TextView statement, TextView column) {
     constexpr TextView functions[] = {u"sum", u"total", u"avg", u"count", u"round", u"abs", u"length"};
-    std::vector<TextView> calls;  // the word before each open parenthesis
+    // An open parenthesis, and whether "||" makes a text of the column in it.
+    struct Level {
+        TextView wordBefore;
+        bool isJoined = false;
+    };
+    std::vector<Level> levels(1);
     TextView previous, ended;
     while (!statement.empty()) {
         const SqlToken token = firstSqlToken(statement);
         statement.remove_prefix(token.text.size());
         if (token.kind == SqlToken::Kind::space || isSameEngineName(token.text, u"AS")) continue;
         const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
-        if (isSameEngineName(isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text, column) &&
+        if (!levels.back().isJoined &&
+            isSameEngineName(isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text, column) &&
             std::ranges::any_of(functions, [&](TextView one) { return isSameEngineName(one, ended); })) {
             return true;
         }
-        ended = {};
-        if (token.text == u"(") calls.push_back(previous);
-        if (token.text == u")" && !calls.empty()) {
-            ended = calls.back();
-            calls.pop_back();
+        const TextView inner = std::exchange(ended, {});
+        if (token.text == u"(") levels.push_back({previous});
+        if (token.text == u")" && levels.size() > 1) {
+            const Level call = levels.back();
+            levels.pop_back();
+            const bool isAroundColumn =
+                call.wordBefore == u"(" || isSameEngineName(call.wordBefore, u"SELECT");
+            ended = !isAroundColumn ? call.wordBefore : call.isJoined ? TextView() : inner;
         }
+        if (token.text == u"," || isSameEngineName(token.text, u"SELECT")) levels.back().isJoined = false;
+        if (token.text == u"|" && previous == u"|") levels.back().isJoined = true;
         previous = token.text;
     }
     return false;

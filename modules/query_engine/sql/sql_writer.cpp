@@ -354,7 +354,7 @@ Sql SqlWriter::describe(const QEExpression& expression) const {
     QEQuery query;
     query.tables = expression.tables;
     const Sql tables = from(query, false);
-    return u"SELECT (" + checkedText(expression.text, dialect_) + u")" +
+    return u"SELECT (" + checkedText(expression.text, dialect_) + u") AS report_value" +
            (tables.empty() ? Sql() : u" FROM " + tables) + dialect_.withoutRows();
 }
 
