@@ -98,8 +98,9 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
         {u"Arial", u"Grüße (a\\b) Ελλάδα Россия", "Grüße (a\\b) Ελλάδα Россия"},
         {u"Arial", u"a\u0301\u0323x", "a\u0301\u0323x"},  // three glyphs for one piece
         {u"Arial", u"שלום", "שלום"},
-        {u"Arial", u"x ☃ مرحبا", "مرحبا"},            // from another face
-        {u"Arial", u"السلام", "السلام"},              // two letters in one glyph
+        {u"Arial", u"x ☃ مرحبا", "مرحبا"},          // from another face
+        {u"Arial", u"أهلاً السلام", "أهلاً السلام"},  // two letters in one glyph, with a mark and without
+        {u"Arial", u"مَرْحَبًا", "مَرْحَبًا"},
         {u"Arial", u"\u0E01\u0E02", "\u0E01\u0E02"},  // in no face
         {u"Nimbus Roman", u"Compact outlines", "Compact outlines"},
         {u"Cantarell", u"Compact outlines, which vary on newer systems", "Compact outlines, which vary"},

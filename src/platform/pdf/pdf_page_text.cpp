@@ -64,15 +64,15 @@ std::size_t endOfPiece(std::span<const PlacedGlyph> glyphs, std::size_t start) {
     return end;
 }
 
-// Readers take the letters of each glyph from left to right, and then turn whole words of Arabic and Hebrew
-// round: those of a ligature would change places.
-std::u16string textOfLigature(TextView text) {
-    std::u16string seen(text);
-    std::ranges::reverse(seen);
-    for (std::size_t i = 1; i < seen.size(); ++i) {
-        if (isLowSurrogate(seen[i - 1]) && isHighSurrogate(seen[i])) std::swap(seen[i - 1], seen[i]);
+// Readers take letters from left to right, and then turn whole words of Arabic and Hebrew round: those of a
+// ligature, or a letter and its marks, would change places.
+std::u16string turnedRound(TextView text) {
+    std::u16string turned(text);
+    std::ranges::reverse(turned);
+    for (std::size_t i = 1; i < turned.size(); ++i) {
+        if (isLowSurrogate(turned[i - 1]) && isHighSurrogate(turned[i])) std::swap(turned[i - 1], turned[i]);
     }
-    return seen;
+    return turned;
 }
 
 struct ShownGlyph {
@@ -99,19 +99,22 @@ void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG e
 }
 
 // Some readers ignore the text of a whole piece, and take that of each glyph. So a letter and its marks get
-// texts of their own, if each mark has a glyph.
+// texts of their own, if each mark has a glyph. The letter comes last in texts from right to left.
 void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, TextView text,
                 bool rightToLeft) {
     const std::size_t marks = piece.size() - 1;
     if (text.size() <= marks) return;
     const std::size_t letterLength = text.size() - marks;
-    const auto numberOf = [&](std::size_t i) { return piece[rightToLeft ? marks - i : i].glyph & 0xFFFFFF; };
+    const TextView letter = text.substr(rightToLeft ? marks : 0, letterLength);
+    const TextView others = text.substr(rightToLeft ? 0 : letterLength, marks);
+    const auto numberOf = [&](std::size_t i) { return piece[i].glyph & 0xFFFFFF; };
+    const std::size_t firstMark = rightToLeft ? 0 : 1;
     for (std::size_t i = 0; i < marks; ++i) {
-        if (font.size.face->glyph(text[letterLength + i]) != numberOf(i + 1)) return;
+        if (font.size.face->glyph(others[i]) != numberOf(firstMark + i)) return;
     }
-    font.face->standsFor(font.face->use(numberOf(0)), text.substr(0, letterLength));
+    font.face->standsFor(font.face->use(numberOf(rightToLeft ? marks : 0)), letter);
     for (std::size_t i = 0; i < marks; ++i)
-        font.face->standsFor(font.face->use(numberOf(i + 1)), text.substr(letterLength + i, 1));
+        font.face->standsFor(font.face->use(numberOf(firstMark + i)), others.substr(i, 1));
 }
 
 // Whether the glyph's face is lighter than the font, so that its outline is drawn too.
@@ -260,7 +263,9 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
         }
         arrangePiece(piece, pen, font.em, arranged);
         for (const PlacedGlyph& placed : piece) pen += placed.advance;
-        const TextView text = textOfPiece(run, start, end);
+        TextView text = textOfPiece(run, start, end);
+        std::u16string turned;
+        if (run.rightToLeft && text.size() > 1) text = turned = turnedRound(text);
         const auto glyphOf = [&](const ShownGlyph& glyph) -> EmbeddedFace::Glyph& {
             return own->face->use(glyph.number);
         };
@@ -273,9 +278,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
             learnParts(*own, piece, text, run.rightToLeft);
             spacing = pen - endOf(arranged.back());
         } else {
-            const bool turnsRound = run.rightToLeft && text.size() > 1;
-            isSpelledOut = turnsRound ? !own->face->standsFor(glyphOf(arranged[0]), textOfLigature(text))
-                                      : !own->face->standsFor(glyphOf(arranged[0]), text);
+            isSpelledOut = !own->face->standsFor(glyphOf(arranged[0]), text);
         }
         for (const ShownGlyph& glyph : arranged) {
             if (glyph.place != reader)
