@@ -264,12 +264,14 @@ AddedObject AddingMembers::ImportSubreport(RDSection& section, TextView path, LO
 void AddingMembers::DeleteObject(RDSection& section, Argument given) {
     requireDesign(section);
     RDReportDefinition& report = reportOf(section);
+    // Whoever hears of it may delete the subreport with all that is in it.
+    const ObservedPtr<RDSection> living(&section);
     const ObservedPtr<RDReportObject> object(&objectToDelete(section, given));
     if (RDReportObject* heading = findFieldHeading(section, *object.get()))
         report.deleteObject(*heading, false);
     if (object) report.deleteObject(*object.get(), false);
     // Its heading stood in another section, and so may the end of a box, or a chart of a cross-tab.
-    for (std::size_t i = 0; i < report.sections().size(); ++i) fitSection(*report.sections()[i], 0);
+    for (std::size_t i = 0; living && i < report.sections().size(); ++i) fitSection(*report.sections()[i], 0);
 }
 
 }  // namespace varnock

@@ -5,6 +5,7 @@
 #include "automation/report/report_members.h"
 #include "document/report_document/link_selection.h"
 #include "fields/definitions/formula_field.h"
+#include "foundation/objects/observed_ptr.h"
 #include "model/objects/field_object.h"
 #include "model/styles/report_style.h"
 #include "records/manager/data_source_manager.h"
@@ -92,11 +93,13 @@ void SelectionText::operator()(HostedReport& report, TextView text) const {
     RDFormulaFieldDefinition& formula = existing(definition.getSpecialFormula(which));
     if (formula.text() == text) return;
     require(report.getFormulaSyntax() == QVFormulaSyntax::varnock, basicSyntaxInSelection);
+    // Whoever hears of it may delete the subreport.
+    const ObservedPtr<RDFormulaFieldDefinition> living(&formula);
     definition.setFormulaText(formula, text, QVFormulaSyntax::varnock);
-    keepLinkSelection(definition, which);
+    if (living) keepLinkSelection(definition, which);
     if (which == SpecialFormula::recordSelection) report.dataSourceManager().markRecordSelectionChanged();
     // A text that doesn't compile stays, for the host to mend.
-    check(formula.compile());
+    if (living) check(formula.compile());
 }
 
 void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDispatch* field,

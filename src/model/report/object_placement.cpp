@@ -51,14 +51,15 @@ void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure
     if (!object.getSection()) return;
     object.disconnectGuidelines(true);
     object.disconnectGuidelines(false);
-    // Whoever hears of the deletion may delete the object first, or move it.
+    // Whoever hears of the deletion may delete the object or its whole subreport first, or move it.
     const ObservedPtr<RDReportObject> ending(&object);
     {
         RDObjectChangeData record(object, fromStructure);
         announceDeletion(ReportChange::objectDeleted, record);
     }
-    if (ending && object.getSection()) object.getSection()->deleteObject(object);
+    if (!ending || !object.getSection()) return;
     setModified();
+    object.getSection()->deleteObject(object);
 }
 
 // The newest first, and the charts and maps before the cross-tabs that they may show.

@@ -55,6 +55,8 @@ TEST_F(AnsweredChanges, LeaveASoundReport) {
         [&](Report of) { lastTableOf(of).ConnectBufferString("Data File=" + other); },
         [&](Report of) { lastTableOf(of).SetTableLocation(other, "Sales", ""); },
         [&](Report of) { lastTableOf(of).SetDataSource(Variant(hostRows.get())); },
+        [](Report of) { of.RecordSelectionFormula("{Orders.Id} > 10002"); },
+        [](Report of) { sectionOf(of, "D").DeleteObject(1); },
     };
     const Change answers[] = {
         [](Report of) { of.DiscardSavedData(); },
