@@ -400,6 +400,19 @@ TEST_F(ReportStyles, TheLinesOfATableRunBehindWhatStandsAcrossThem) {
     EXPECT_EQ(below.getPosition().y, top);
 }
 
+TEST_F(ReportStyles, TheLineOfThePageFooterIsWholeAboveALogo) {
+    RDSection& footer = made.section(AreaPairKind::page, false);
+    const RDReportObject& logo = report.insertObject(
+        std::make_unique<RDBlobFieldObject>(&footer, &made.document->field(u"Orders.Region")), footer,
+        {3000, 0, 4000, 300});
+    for (LONG style = 0; style < 10; ++style) {
+        apply(static_cast<QVReportFormatStyle>(style));
+        for (const auto& object : footer.objects())
+            EXPECT_TRUE(!object->isDrawingObject() || object->getPosition().y + 20 <= logo.getPosition().y)
+                << style;
+    }
+}
+
 TEST_F(ReportStyles, ATableWithoutHeadingsBeginsBelowTheDate) {
     RDSection& header = made.section(AreaPairKind::page, true);
     while (!header.objects().empty()) report.deleteObject(*header.objects().back(), true);

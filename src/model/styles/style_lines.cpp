@@ -154,6 +154,18 @@ bool hasRules(const StylePass& pass) {
     return !pass.isTable() && pass.style != QVReportFormatStyle::standard;
 }
 
+// The line across the page footer stands on an empty first line, or else at the very top, above words or a
+// logo.
+bool hasRuleAtTop(const RDSection& footer) {
+    const RDVerticalRulerDefinition* const ruler = footer.verticalRuler();
+    const RDHorizontalGuideline* const first = ruler ? ruler->getFirst() : nullptr;
+    if (!first || !first->connections().empty()) return first != nullptr;
+    const LONG end = first->position() + roomAtRule;
+    return std::ranges::any_of(footer.objects(), [&](const auto& object) {
+        return isFixed(*object) && object->getPosition().y < end;
+    });
+}
+
 // Free room at the ends of a section.
 struct Edges {
     LONG above = 0;
@@ -165,12 +177,9 @@ Edges edgesOf(const StylePass& pass, const RDSection& section) {
     constexpr Edges row{30, 30};
     constexpr Edges beforeRule{0, roomAtRule};
     const SectionCode& place = section.code();
-    const RDVerticalRulerDefinition* ruler = section.verticalRuler();
-    const RDHorizontalGuideline* first = ruler ? ruler->getFirst() : nullptr;
     switch (place.kind) {
         case AreaPairKind::page:
-            if (!place.isHeader)
-                return {hasRules(pass) && first && !first->connections().empty() ? roomAtRule : 0, 0};
+            if (!place.isHeader) return {hasRules(pass) && hasRuleAtTop(section) ? roomAtRule : 0, 0};
             return getTextGuideline(section) ? beforeRule : Edges{0, pass.isTable() ? 0 : emptyLine};
         case AreaPairKind::details:
             return pass.isTable() ? row : Edges();
@@ -244,7 +253,7 @@ public:
     void drawInPageFooter(RDSection& section) const {
         const RDHorizontalGuideline* first = guidelinesOf(section).getFirst();
         if (!first) return;
-        const LONG y = first->connections().empty() ? first->position() : 0;
+        const LONG y = hasRuleAtTop(section) ? 0 : first->position();
         draw(section, {.y = y, .width = thickLine, .colour = colour(red)});
     }
     void drawInOutermostGroup(RDGroupAreaPair& group) const {
