@@ -12,11 +12,6 @@ namespace varnock::kit {
 
 namespace {
 
-const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
-    return object.kind == exportFieldObject
-               ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field
-               : nullptr;
-}
 std::int64_t rightOf(const ExportObjectRecord& object) {
     return std::int64_t{object.left} + object.width;
 }
@@ -28,15 +23,9 @@ std::int64_t sharedWidth(const ExportObjectRecord& one, const ExportObjectRecord
 enum class Role { word, label, value, figure };
 
 Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
-    const ExportDescriptorRecord* field = fieldOf(object);
-    // The number of a page has nothing to do with what stands above it.
-    if (object.kind != exportBlobObject && (!field || field->kind == exportSpecialVariable))
-        return Role::word;
-    if (field && isNumber(field->valueType)) return Role::figure;
-    // Formulas make titles and headings there.
-    const bool isAroundPages =
-        area.code == exportReportHeader || area.code == exportPageHeader || area.code == exportPageFooter;
-    return field && isText(field->valueType) && isAroundPages ? Role::word : Role::value;
+    if (isWord(object, area)) return Role::word;
+    const ExportDescriptorRecord* const field = fieldOf(object);
+    return field && isNumber(field->valueType) ? Role::figure : Role::value;
 }
 
 struct Cell {
@@ -229,14 +218,10 @@ std::vector<std::ptrdiff_t> linesNamedIn(const TableDesign::Section& section,
                                          const std::vector<ObjectRow>& lines) {
     std::vector<std::ptrdiff_t> named(section.rows.size());
     if (lines.size() == 1) return named;
-    const auto isOfPage = [](const ExportObjectRecord* object) {
-        const ExportDescriptorRecord* field = fieldOf(*object);
-        return field && field->kind == exportSpecialVariable;
-    };
     // What stands beside a date or page number is a title.
     const auto countNamed = [&](const TableDesign::Row& row) {
         std::ptrdiff_t most = 0;
-        if (std::ranges::any_of(row.objects, isOfPage)) return most;
+        if (std::ranges::any_of(row.objects, [](const auto* one) { return isOfPage(*one); })) return most;
         for (const ObjectRow& line : lines) most = std::max(most, countPairs(row.objects, line));
         return most;
     };
@@ -340,6 +325,25 @@ Columns columnsFor(const std::vector<PlacedRow>& rows) {
 }
 
 }  // namespace
+
+const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
+    return object.kind == exportFieldObject
+               ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field
+               : nullptr;
+}
+
+bool isOfPage(const ExportObjectRecord& object) {
+    const ExportDescriptorRecord* const field = fieldOf(object);
+    return field && field->kind == exportSpecialVariable;
+}
+
+bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area) {
+    const ExportDescriptorRecord* const field = fieldOf(object);
+    if (!field) return object.kind != exportBlobObject;
+    const bool isAroundPages =
+        area.code == exportReportHeader || area.code == exportPageHeader || area.code == exportPageFooter;
+    return isOfPage(object) || (isText(field->valueType) && isAroundPages);
+}
 
 bool isAlignedRight(const ExportObjectRecord& object) {
     if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;

@@ -13,6 +13,13 @@ namespace varnock::kit {
 
 using ObjectRow = std::vector<const ExportObjectRecord*>;
 
+// None for whatever isn't a field.
+const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object);
+// Such as the number of a page, which has nothing to do with what stands above it.
+bool isOfPage(const ExportObjectRecord& object);
+// What is read as a title, a label or the name of a column, and not as a value. Formulas make such words
+// around pages; a text field above a group is rather the group's name.
+bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area);
 bool isAlignedRight(const ExportObjectRecord& object);
 // By half of the narrower one at least, as neighbours may overlap a little.
 bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other);

@@ -11,22 +11,9 @@ namespace varnock::kit {
 
 namespace {
 
-const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
-    return object.kind == exportFieldObject
-               ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field
-               : nullptr;
-}
-
-bool isOfPage(const ExportObjectRecord& object) {
-    const ExportDescriptorRecord* const field = fieldOf(object);
-    return field && field->kind == exportSpecialVariable;
-}
-
-// Formulas make titles and headings, but a field above a group is rather the group's name.
-bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area) {
-    const ExportDescriptorRecord* const field = fieldOf(object);
-    return object.kind == exportTextObject || isOfPage(object) ||
-           (field && isText(field->valueType) && area.code != exportGroupHeader);
+// The link to a subreport names nothing.
+bool mayBeName(const ExportObjectRecord& object, const ExportAreaRecord& area) {
+    return object.kind != exportSubreportObject && isWord(object, area);
 }
 
 bool isOfGroup(const TableDesign::Section& section) {
@@ -85,7 +72,7 @@ bool goesOn(const ObjectRow& upper, const ObjectRow& lower) {
 
 // Beside or above values of their own section, texts are mostly the names of these.
 bool areLabels(const TableDesign::Section& section, std::size_t row) {
-    const auto isValue = [&](const auto* one) { return !isWord(*one, *section.area); };
+    const auto isValue = [&](const auto* one) { return !mayBeName(*one, *section.area); };
     const auto hasValueBelow = [&](const auto* text) {
         return row + 1 < section.rows.size() &&
                std::ranges::any_of(section.rows[row + 1].objects, [&](const auto* below) {
@@ -198,7 +185,7 @@ void TabularForm::clearOthers(TableDesign& design) const {
             if (!isAbove || areLabels(section, i)) continue;
             words.push_back(section.rows[i]);
             std::erase_if(words.back().objects,
-                          [&](const auto* one) { return !isWord(*one, *section.area); });
+                          [&](const auto* one) { return !mayBeName(*one, *section.area); });
         }
         section.rows = std::move(words);
     }
