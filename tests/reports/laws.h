@@ -17,7 +17,7 @@ void theServerGroupsAsReportsDo(Trial& trial);
 void serversGiveTheSameFigures(Trial& trial);
 void eachReaderSeesOnlyTheirRecords(Trial& trial);
 void otherTypesBringNoOtherRecords(Trial& trial);
-// In owner_laws.cpp.
+// Of whose rows a report shows (owner_laws.cpp).
 void tablesShowTheRowsOfTheirOwners(Trial& trial);
 
 // Of pages (page_laws.cpp).

@@ -113,6 +113,8 @@ void recordsStandClear(Trial& trial) {
     number.Font().Size(6 + trial.below(40));
     trial.exported(report, qvEFTPortableDocFormat);
     Reader pages(runShell("pdftotext -bbox " + trial.folder.path("exported") + " -"));
+    std::ptrdiff_t missing = 0;
+    for (const Order& order : trial.design.orders) missing += order.isTwice ? 2 : 1;
     while (pages.skipTo("<page ")) {
         std::vector<std::array<double, 4>> words;
         while (pages.skipTo("<word ", "</page>")) {
@@ -130,7 +132,9 @@ void recordsStandClear(Trial& trial) {
             }
             words.push_back(box);
         }
+        missing -= std::ssize(words);
     }
+    if (missing != 0) throw std::runtime_error("pages lack records");
 }
 
 }  // namespace varnock::reports
