@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "database/engine/engine_properties.h"
 #include "platform/base/exact_number.h"
@@ -61,9 +62,11 @@ std::optional<QEMoment> momentOfNumber(double number) {
     return momentSince1970(std::llround(number));
 }
 
-// SQLite keeps '20240102' as a number in a column of dates. No Julian day is that great.
-std::optional<QEMoment> dayOfDigits(std::int64_t number) {
-    if (number < 10000101 || number > 99991231) return {};
+// SQLite keeps '20240102' as a number in a column of dates. No Julian day is that great. Beside times, numbers
+// may be seconds, and only three weeks of 1970 have those that look like days of these two centuries.
+std::optional<QEMoment> dayOfDigits(std::int64_t number, bool mayBeSeconds) {
+    const auto [first, last] = mayBeSeconds ? std::pair(19000101, 20991231) : std::pair(10000101, 99991231);
+    if (number < first || number > last) return {};
     const QEMoment day{static_cast<int>(number / 10000), static_cast<int>(number / 100 % 100),
                        static_cast<int>(number % 100)};
     return calendarDayOf(day).ok() ? std::optional(day) : std::nullopt;
@@ -160,8 +163,8 @@ void convertToMoment(QEValue& value, ValueKind wanted) {
     } else if (value.kind == ValueKind::text) {
         moment = IsoReader(trimmed(value.text)).read(wanted != ValueKind::time);
     } else if (value.kind == ValueKind::integer || value.kind == ValueKind::real) {
-        if (wanted == ValueKind::date && value.kind == ValueKind::integer)
-            moment = dayOfDigits(value.integer);
+        if (wanted != ValueKind::time && value.kind == ValueKind::integer)
+            moment = dayOfDigits(value.integer, wanted == ValueKind::dateTime);
         if (!moment)
             moment = momentOfNumber(value.kind == ValueKind::real ? value.real
                                                                   : static_cast<double>(value.integer));

@@ -76,6 +76,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"DATE", "", "'2023-02-30'", ValueType::date, ""},
         {"DATE", "", "'20240102'", ValueType::date, "2024-01-02"},
         {"DATE", "", "20241302", ValueType::date, "1970-08-23"},
+        {"DATETIME", "", "'20240102'", ValueType::dateTime, "2024-01-02 00:00:00"},
         {"TIMESTAMP", "", "1700000000", ValueType::dateTime, "2023-11-14 22:13:20"},
         {"TIMESTAMP", "", "-86400000000", ValueType::dateTime, "1967-04-07 00:00:00"},
         {"TIMESTAMP", "", "1700000000000000", ValueType::dateTime, "2023-11-14 22:13:20"},
