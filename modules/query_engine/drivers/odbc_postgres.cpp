@@ -13,12 +13,12 @@ public:
         // A statement runs once, so that preparing it on the server would only cost a question more. A data
         // source that is only for reading would refuse to declare a cursor. For a server whose machine or
         // network has gone without a word, the system would wait a quarter of an hour, or two hours where
-        // nothing is under way to it.
+        // nothing is under way to it; and for ever for one that takes a logon and doesn't answer.
         static constexpr Setting own[] = {{u"useserversideprepare", u"0"},
                                           {u"boolsaschar", u"0"},
                                           {u"keepalivetime", u"10"},
                                           {u"keepaliveinterval", u"5"},
-                                          {u"pqopt", u"tcp_user_timeout=20000"},
+                                          {u"pqopt", u"tcp_user_timeout=20000 connect_timeout=20"},
                                           {u"readonly", u"0", true}};
         return own;
     }
