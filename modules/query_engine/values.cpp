@@ -62,8 +62,8 @@ std::optional<QEMoment> momentOfNumber(double number) {
     return momentSince1970(std::llround(number));
 }
 
-// SQLite keeps '20240102' as a number in a column of dates. No Julian day is that great. Beside times, numbers
-// may be seconds, and only three weeks of 1970 have those that look like days of these two centuries.
+// SQLite keeps '20240102' as a number in a column of dates. No Julian day is that great. Beside times,
+// numbers may be seconds, and only three weeks of 1970 have those that look like days of these two centuries.
 std::optional<QEMoment> dayOfDigits(std::int64_t number, bool mayBeSeconds) {
     const auto [first, last] = mayBeSeconds ? std::pair(19000101, 20991231) : std::pair(10000101, 99991231);
     if (number < first || number > last) return {};
