@@ -127,6 +127,16 @@ TEST_P(Reading, TextsOfAUnionAreWhole) {
     ASSERT_EQ(document->addCommand(u"c", u"SELECT length(t) AS t FROM a UNION ALL SELECT t FROM b"),
               errors::none);
     EXPECT_EQ(document->rows({u"c.t"}), "9\ntext\n");
+
+    run("CREATE TABLE d (day date, n integer); INSERT INTO d VALUES ('2024-02-29', 5), ('2023-02-30', 7);"
+        "CREATE VIEW totals AS SELECT 'Total' AS n, NULL AS day UNION ALL SELECT n, day FROM d;");
+    add(u"totals");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(document->rows({u"totals.n", u"totals.day"}), "Total|\n5|2024-02-29\n7|\n");
+        DWORD differences = 0;
+        EXPECT_EQ(database().verifyDatabase({}, differences), errors::none);
+        EXPECT_EQ(differences, 0u);
+    }
 }
 
 TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {

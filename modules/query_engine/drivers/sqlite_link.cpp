@@ -23,6 +23,8 @@ namespace varnock::engine {
 
 namespace {
 
+constexpr int stepsBetweenLooks = 10'000;
+
 struct SqliteCloser {
     void operator()(sqlite3* database) const noexcept { sqlite3_close_v2(database); }
     void operator()(sqlite3_stmt* statement) const noexcept { sqlite3_finalize(statement); }
@@ -85,14 +87,43 @@ std::string nameOfUnwritten(const std::string& path) {
     return name + "?immutable=1";
 }
 
-// Whether a column of numbers would make a null of the text.
-bool isWord(sqlite3_value* text) {
+// Whether a column of that type would make a null of the text. A day that doesn't exist is no word.
+bool isWord(sqlite3_value* text, ValueType type = ValueType::number) {
     QEValue value;
     readSqliteValue(text, value);
-    const bool isEmpty = trimmed(value.text).empty();
-    convertValue(value, ValueType::number, 0);
-    return !isEmpty && value.isNull();
+    const TextView word = trimmed(value.text);
+    if (word.empty() || (isMomentType(type) && isAsciiDigit(word.front()))) return false;
+    convertValue(value, type, 0);
+    return value.isNull();
 }
+
+// Whether the column is declared as one of numbers, days or the like.
+bool isDeclaredFigure(const QEField& field) {
+    const ValueType type = plainType(field.type);
+    return type != ValueType::string && type != ValueType::blob && !field.nativeType.empty();
+}
+
+void watchForCancel(sqlite3* database) {
+    sqlite3_progress_handler(
+        database, stepsBetweenLooks, [](void*) -> int { return isJobCancelled(); }, nullptr);
+}
+
+// Ends what takes longer than about a tenth of a second.
+class ShortLook {
+public:
+    explicit ShortLook(sqlite3* database) : database_(database) {
+        const auto isOver = [](void* look) -> int {
+            return isJobCancelled() || --static_cast<ShortLook*>(look)->left_ < 0;
+        };
+        sqlite3_progress_handler(database, stepsBetweenLooks, isOver, this);
+    }
+    ShortLook(const ShortLook&) = delete;
+    ~ShortLook() { watchForCancel(database_); }
+
+private:
+    sqlite3* database_;
+    int left_ = 500;
+};
 
 // The machine failed to read a file, which says nothing of what the file is.
 struct UnreadFile : Failure {};
@@ -134,6 +165,7 @@ private:
     std::unique_ptr<Rows> openRows(const Sql& statement);
     void run(const Sql& statement) { step(prepare(statement).get()); }
     bool hasUnion(const Sql& statement);
+    void keepWords(const Sql& statement, const QETable* known, std::vector<QEField>& fields);
     // Music and genealogy programs declare columns with orders that only they know.
     bool knowsOrder(const Sql& source, TextView column);
     bool compiles(const Sql& statement);
@@ -266,7 +298,6 @@ const char* SqliteLink::failureOfMachine() const {
 }
 
 void SqliteLink::configure() {
-    constexpr int stepsBetweenLooks = 10'000;
     sqlite3* database = database_.get();
     // Another program is writing.
     sqlite3_busy_handler(
@@ -287,8 +318,7 @@ void SqliteLink::configure() {
     }
     sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);
     // An interrupt would end all statements of the link, a main report's with those of its subreports.
-    sqlite3_progress_handler(
-        database, stepsBetweenLooks, [](void*) -> int { return isJobCancelled(); }, nullptr);
+    watchForCancel(database);
     check(registerValueFunctions(database));
     if (path_.empty()) run(u"PRAGMA journal_mode = OFF");
     // The first look into the file.
@@ -376,6 +406,36 @@ bool SqliteLink::hasUnion(const Sql& statement) {
     return false;
 }
 
+// Where SQLite tells of numbers or days, another part of a UNION may have words, such as "Total".
+void SqliteLink::keepWords(const Sql& statement, const QETable* known, std::vector<QEField>& fields) {
+    const auto textField = [](const CString& name) {
+        QEField field = stringField(0);
+        field.name = name;
+        return field;
+    };
+    std::vector<int> columns;
+    for (QEField& field : fields) {
+        if (!isDeclaredFigure(field)) continue;
+        const QEField* const before = known ? known->findField(field.name) : nullptr;
+        if (!before) columns.push_back(static_cast<int>(&field - fields.data()));
+        if (before && before->type == ValueType::string) field = textField(field.name);
+    }
+    if (columns.empty()) return;
+    constexpr int mostRows = 10'000;
+    const SqliteStatement rows = prepare(statement);
+    const ShortLook look(database_.get());
+    for (int row = 0; row < mostRows && !columns.empty() && sqlite3_step(rows.get()) == SQLITE_ROW; ++row) {
+        std::erase_if(columns, [&](int column) {
+            QEField& field = fields[static_cast<std::size_t>(column)];
+            if (sqlite3_column_type(rows.get(), column) != SQLITE_TEXT ||
+                !isWord(sqlite3_column_value(rows.get(), column), field.type))
+                return false;
+            field = textField(field.name);
+            return true;
+        });
+    }
+}
+
 std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* known) {
     const auto held = lockForJob(lock_);
     // Preparing alone wouldn't notice that another program has changed the tables.
@@ -402,18 +462,17 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
         fields.back().name = name;
     }
     // SQLite tells what one part of a UNION declares. Another may have texts of digits in place of numbers.
-    const auto isDeclaredNumber = [](const QEField& field) {
-        return isNumericType(field.type) && !field.nativeType.empty();
-    };
-    if (std::ranges::any_of(fields, isDeclaredNumber)) {
+    if (std::ranges::any_of(fields, isDeclaredFigure)) {
         // In a statement around it, the order of each column would stop all others.
         constexpr std::u16string_view start = u"SELECT * FROM ";
         const Sql source = statement.text.starts_with(start)
                                ? Sql(TextView(statement.text).substr(start.size()))
                                : u"(" + statement + u")";
         const bool isUnion = hasUnion(statement), knowsAll = compiles(u"SELECT DISTINCT * FROM " + source);
+        if (isUnion) keepWords(statement, known, fields);
         for (QEField& field : fields) {
-            if (isDeclaredNumber(field) && (isUnion || (!knowsAll && !knowsOrder(source, field.name))))
+            if (isDeclaredFigure(field) && isNumericType(field.type) &&
+                (isUnion || (!knowsAll && !knowsOrder(source, field.name))))
                 field.nativeType.clear();
         }
     }
