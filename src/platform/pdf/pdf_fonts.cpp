@@ -267,7 +267,7 @@ const Fonts::Font::Character* Fonts::Font::learnPlain(char16_t character) {
     auto& page = characters[character >> 8];
     if (!page) page = std::make_unique<std::array<Character, 256>>();
     return &((*page)[character & 0xFF] = {size.toDevice(glyph->advance), size.toDevice(glyph->left),
-                                          size.toDevice(glyph->right), glyph->escapedLength,
+                                          size.toDevice(glyph->right), glyph->number, glyph->escapedLength,
                                           glyph->escapedCode});
 }
 

@@ -90,6 +90,7 @@ public:
             LONG width = 0;
             LONG left = 0;  // its ink
             LONG right = 0;
+            WORD glyph = 0;          // its number in the face
             BYTE escapedLength = 0;  // 0 before it was shown
             std::array<char, EmbeddedFace::longestCode> escapedCode{};
         };

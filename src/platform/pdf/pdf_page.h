@@ -74,9 +74,20 @@ private:
     void placeText(const ScaledFont& font, PathPoint start);
     void setFont(const Fonts::Font& font);
     void showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part);
-    // Finds the characters of a text that needs nothing but their codes. None unless all were shown before.
-    Fonts::Font* findPlainText(const ScaledFont& font, TextView text);
-    void showPlainText(const Fonts::Font& font);
+    // A text that needs nothing but the codes of its characters, until the next one is looked for.
+    struct PlainText {
+        const Fonts::Font* font = nullptr;
+        std::span<const Fonts::Font::Character* const> characters;
+        std::int64_t width = 0;
+    };
+    // Without a font unless all characters were shown before.
+    PlainText findPlainText(const ScaledFont& font, TextView text);
+    // The same for glyphs that are what plain text has: one for each character, in its natural place.
+    PlainText findPlainText(const ScaledFont& font, const GlyphRun& run, Part part);
+    // False, with nothing drawn, unless there is a text, and it stands well inside the clip.
+    bool drawPlainText(const PlainText& text, const ScaledFont& font, PathPoint anchor, bool endsAtAnchor,
+                       COLORREF colour);
+    void showPlainText(const PlainText& text);
     void endText();
 
     Fonts& fonts_;
@@ -108,7 +119,7 @@ private:
     bool inText_ = false;
     // of the last upright text; the next is placed by a step from there
     std::optional<POINT> lineStart_;
-    // of the text that `findPlainText` has found
+    // Room for the characters of a PlainText.
     std::vector<const Fonts::Font::Character*> plainText_;
 };
 

@@ -123,20 +123,6 @@ bool isThickened(const ScaledFont& font, const PlacedGlyph& glyph) {
     return fallback ? font.withFace(FontCatalogue::fallback(fallback)).embolden : font.embolden;
 }
 
-// Whether the run has just what plain text has: one glyph for each character, in its natural place.
-bool isPlain(const ScaledFont& font, const GlyphRun& run) {
-    if (font.escapement != 0 || run.rightToLeft || run.glyphs.size() != run.text.size()) return false;
-    for (std::size_t i = 0; i < run.glyphs.size(); ++i) {
-        const PlacedGlyph& placed = run.glyphs[i];
-        const FontFace::PlainGlyph plain = font.face->plainGlyph(run.text[i]);
-        if (placed.glyph != plain.glyph || placed.unit != static_cast<LONG>(i) || placed.dx != 0 ||
-            placed.dy != 0 || placed.advance != font.toDevice(plain.advance)) {
-            return false;
-        }
-    }
-    return true;
-}
-
 }  // namespace
 
 const Fonts::Font& Page::fontOf(const ScaledFont& font, const PlacedGlyph& glyph) {
@@ -299,23 +285,43 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     if (stretch != font.stretch) out_ << "100 Tz\n";
 }
 
-Fonts::Font* Page::findPlainText(const ScaledFont& font, TextView text) {
-    if (font.slant || font.embolden || font.stretch != 1) return nullptr;
+Page::PlainText Page::findPlainText(const ScaledFont& font, TextView text) {
+    if (font.slant || font.embolden || font.stretch != 1) return {};
     Fonts::Font* const own = fonts_.find(font);
-    if (!own) return nullptr;
-    plainText_.resize(text.size());
+    if (!own) return {};
+    if (plainText_.size() < text.size()) plainText_.resize(text.size());
+    const Fonts::Font::Character** const found = plainText_.data();
+    std::int64_t width = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        plainText_[i] = own->findPlain(text[i]);
-        if (!plainText_[i]) return nullptr;
+        found[i] = own->findPlain(text[i]);
+        if (!found[i]) return {};
+        width += found[i]->width;
     }
-    return own;
+    return {own, {found, text.size()}, width};
 }
 
-void Page::showPlainText(const Fonts::Font& font) {
-    setFont(font);
+Page::PlainText Page::findPlainText(const ScaledFont& font, const GlyphRun& run, Part part) {
+    if (font.escapement != 0 || run.rightToLeft || run.glyphs.size() != run.text.size() ||
+        endOfText(run, part.first, part.end) != part.end) {
+        return {};
+    }
+    const PlainText text = findPlainText(font, run.text.substr(part.first, part.end - part.first));
+    for (std::size_t i = 0; i < text.characters.size(); ++i) {
+        const PlacedGlyph& placed = run.glyphs[part.first + i];
+        const Fonts::Font::Character& plain = *text.characters[i];
+        if (placed.glyph != plain.glyph || placed.unit != static_cast<LONG>(part.first + i) ||
+            placed.dx != 0 || placed.dy != 0 || placed.advance != plain.width) {
+            return {};
+        }
+    }
+    return text;
+}
+
+void Page::showPlainText(const PlainText& text) {
+    setFont(*text.font);
     out_ << "[(";
-    char* end = out_.room(plainText_.size() * EmbeddedFace::longestCode);
-    for (const Fonts::Font::Character* character : plainText_) {
+    char* end = out_.room(text.characters.size() * EmbeddedFace::longestCode);
+    for (const Fonts::Font::Character* character : text.characters) {
         std::memcpy(end, character->escapedCode.data(), EmbeddedFace::longestCode);
         end += character->escapedLength;
     }
@@ -323,18 +329,14 @@ void Page::showPlainText(const Fonts::Font& font) {
     out_ << ")]TJ\n";
 }
 
-// Takes only texts well inside the clip.
-bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAnchor, TextView text,
+bool Page::drawPlainText(const PlainText& text, const ScaledFont& font, PathPoint anchor, bool endsAtAnchor,
                          COLORREF colour) {
-    const Fonts::Font* const own = isClipped_ || shapedClip_ ? nullptr : findPlainText(font, text);
-    if (!own) return false;
-    std::int64_t sum = 0;
-    for (const Fonts::Font::Character* character : plainText_) sum += character->width;
-    const auto width = static_cast<double>(sum);
+    if (!text.font) return false;
+    const auto width = static_cast<double>(text.width);
     // Many texts begin or end at the very edge of the clip, where only their own first or last letter counts.
-    const Fonts::Font::Character& first = *plainText_.front();
-    const Fonts::Font::Character& last = *plainText_.back();
-    const RECT& reach = own->face->reach();
+    const Fonts::Font::Character& first = *text.characters.front();
+    const Fonts::Font::Character& last = *text.characters.back();
+    const RECT& reach = text.font->face->reach();
     const PathPoint start{endsAtAnchor ? anchor.x - width : anchor.x, anchor.y};
     const Bounds mostInk{start.x + std::min({0, first.left, first.width - font.toDevice(reach.left)}),
                          start.y - font.toDevice(reach.top),
@@ -344,13 +346,22 @@ bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAn
 
     setFillColour(colour);
     placeText(font, start);
-    showPlainText(*own);
+    showPlainText(text);
     return true;
 }
 
+bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAnchor, TextView text,
+                         COLORREF colour) {
+    return !isClipped_ && !shapedClip_ &&
+           drawPlainText(findPlainText(font, text), font, anchor, endsAtAnchor, colour);
+}
+
 void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
-    const bool isAllPlain = isPlain(font, run);
-    if (run.glyphs.empty() || (isAllPlain && drawPlainText(font, start, false, run.text, colour))) return;
+    if (run.glyphs.empty()) return;
+    if (!isClipped_ && !shapedClip_ &&
+        drawPlainText(findPlainText(font, run, {0, run.glyphs.size()}), font, start, false, colour)) {
+        return;
+    }
     const Bounds ink = inkOf(font, start, run.glyphs);
     if (!prepare(ink)) return;
     const Part part = ink.liesIn(clipBox_) ? Part{0, run.glyphs.size()} : shownPart(font, start, run.glyphs);
@@ -364,10 +375,8 @@ void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& r
         setStroke(outline, colour, 1);
     }
     placeText(font, start);
-    // Each glyph of a plain run is one character.
-    const Fonts::Font* const plain =
-        isAllPlain ? findPlainText(font, run.text.substr(part.first, glyphs.size())) : nullptr;
-    plain ? showPlainText(*plain) : showGlyphs(font, run, part);
+    const PlainText plain = findPlainText(font, run, part);
+    plain.font ? showPlainText(plain) : showGlyphs(font, run, part);
 }
 
 void Page::endText() {
