@@ -145,4 +145,17 @@ TEST_F(DrawContextTest, SelectsTheSameFontOnce) {
     EXPECT_EQ(page.device()->select(first), arial->getDeviceFont());
 }
 
+// It keeps some of those that it has made.
+TEST_F(DrawContextTest, SelectsTheRightOneOfManyFontsThatTakeTurns) {
+    for (int turn = 0; turn < 2; ++turn) {
+        for (LONG points = 5; points < 17; ++points) {
+            CZDrawContext other{createBitmapContext(paper_)};
+            for (CZDrawContext* context : {&screen_, &other})
+                ASSERT_TRUE(context->selectFont(font(u"Arial", points), points % 3 == 0 ? 90 : 0));
+            EXPECT_EQ(screen_.device()->font()->description(), other.device()->font()->description())
+                << points;
+        }
+    }
+}
+
 }  // namespace varnock

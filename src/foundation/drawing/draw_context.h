@@ -1,6 +1,7 @@
 // Drawing and measuring in twips on any device.
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "foundation/drawing/logical_font.h"
@@ -97,6 +98,7 @@ class CZDrawContext : public CZObjectWithDependencies {
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
 private:
+    const DeviceFontPtr& makeFont(const LOGFONTW& description);
     void leaveParent();
     CZDrawContext& measuringRoot();
     bool measuresAsItDraws() const noexcept { return mapping_.hasScaleOf(measuringMapping()); }
@@ -110,6 +112,8 @@ private:
     LONG zoomDenominator_ = 1;
     TwipsMapping mapping_;
     bool cachedDeviceFonts_ = false;
+    // Those of a page come again in each record; the last one used comes first.
+    std::array<DeviceFontPtr, 8> madeFonts_;
     LogicalFontPtr font_;
     WORD angle_ = 0;
 };

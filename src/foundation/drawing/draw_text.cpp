@@ -6,6 +6,16 @@
 
 namespace varnock {
 
+const DeviceFontPtr& CZDrawContext::makeFont(const LOGFONTW& description) {
+    const auto isWanted = [&](const DeviceFontPtr& font) {
+        return font && font->description() == description && font->match().face;
+    };
+    auto place = std::ranges::find_if(madeFonts_, isWanted);
+    if (place == madeFonts_.end()) *--place = DeviceFont::create(description);
+    std::rotate(madeFonts_.begin(), place, place + 1);
+    return madeFonts_.front();
+}
+
 bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
     if (font && font == font_ && angle == angle_) return true;
     if (!device_) return false;
@@ -24,7 +34,7 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
         if (cachedDeviceFonts_ && (!own || angle == 0)) {
             wanted = own;
         } else {
-            wanted = DeviceFont::create(description);
+            wanted = makeFont(description);
         }
     }
     const bool selected = wanted && device_->select(wanted);
