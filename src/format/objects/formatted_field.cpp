@@ -198,8 +198,7 @@ ErrorNumber PFFormattedFieldObject::getDrillDownTarget(POINT point, PageRequestC
 
 // --- Strings with lines
 
-StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& report,
-                                                        const CString& shown) const {
+StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& report, TextView shown) const {
     const RDStringFieldFormatInstance& options = *fieldFormat().string();
     ParagraphFormat paragraph;
     paragraph.setAlignment(objectFormat().horAlignment);
@@ -227,12 +226,13 @@ ErrorNumber PFFormattedStringFieldObject::layoutText(const FormatArguments& argu
     const WORD maximumLines = fieldFormat().string()->maximumLines;
     if (arguments.state) return text_.resume(*this, arguments, maximumLines);
     const FormatEnvironment& environment = arguments.environment;
-    CString shown = displayString() ? *displayString() : value_;
+    TextView shown = displayString() ? displayString()->view() : value_.view();
+    WholeText whole{};
     LogicalFont* const font = fontColour().font.get();
     if (namedType() != ValueType::none && !displayString() && font && environment.measuringContext()) {
         const LONG height = objectFormat().canGrow ? longestLength : getContentRect({}).height();
-        const WholeText whole = keptWhole(*environment.measuringContext(), environment.fonts(), *font, value_,
-                                          namedType(), {FlowingText::lineLength(*this), height});
+        whole = keptWhole(*environment.measuringContext(), environment.fonts(), *font, shown, namedType(),
+                          {FlowingText::lineLength(*this), height});
         shown = whole.text;
         if (whole.font != font) setFont(*whole.font, arguments);
     }

@@ -175,13 +175,13 @@ public:
     const FlowingText* flowingText() const noexcept override { return &text_; }
 
 private:
-    void keepValue(const void* value) override { value_ = static_cast<const char16_t*>(value); }
+    void keepValue(const void* value) override { value_.assign(static_cast<const char16_t*>(value)); }
     const void* storedValue() const noexcept override { return value_.c_str(); }
     ErrorNumber layoutText(const FormatArguments& arguments) override;
     std::optional<TextView> onlyText() const override;
-    StyledText buildTextParts(RDReportDefinition& report, const CString& shown) const;
+    StyledText buildTextParts(RDReportDefinition& report, TextView shown) const;
 
-    CString value_;
+    ShortText value_;
     FlowingText text_;
 };
 

@@ -124,8 +124,7 @@ bool ParagraphBreaker::addPiece(bool opensLine, LONG& x) {
 ParagraphBreaker::Segment ParagraphBreaker::fitSegment(std::size_t start, LONG room, bool opensLine) {
     // Most texts fit on their first line, and their letters needn't be measured one by one.
     const bool isOneRun = start == 0 && shaped_.items().size() == 1 && text_.size() <= longestRun;
-    if (isOneRun && shaped_.items().front().glyphs.width() <= room)
-        return {0, text_.size(), text_.size(), false};
+    if (isOneRun && shaped_.items().front().width <= room) return {0, text_.size(), text_.size(), false};
     shaped_.measureUnits();
     std::int64_t width = 0;
     std::size_t end = start;

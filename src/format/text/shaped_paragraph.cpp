@@ -17,21 +17,6 @@ const ScaledFont* selectForMeasuring(const TextStyle& style, CZDrawContext& cont
     return context.selectFont(style.font.get()) ? context.measuringFont() : nullptr;
 }
 
-// True for a paragraph of one direction that needs neither the shaper nor the tables of scripts.
-bool isPlainParagraph(const StyledParagraph& paragraph, CZDrawContext& context) {
-    if (paragraph.format.rightToLeft) return false;
-    std::size_t unit = 0;
-    for (const StyledParagraph::Span& span : paragraph.spans) {
-        const ScaledFont* font = selectForMeasuring(span.style, context);
-        if (!font) return false;
-        for (; unit < span.end; ++unit) {
-            const char16_t character = paragraph.text[unit];
-            if (character != u'\t' && !font->face->plainGlyph(character).glyph) return false;
-        }
-    }
-    return true;
-}
-
 // Every cluster stands in the middle of a cell of that width. The ends of the cells are rounded, and not
 // their widths: these would drift away from the boxes that a form has printed for the letters.
 void spaceClusters(GlyphRun& run, LONG spacing, const TwipsMapping& mapping) {
@@ -75,14 +60,15 @@ bool ShapedParagraph::cutIntoItems(const StyledParagraph& paragraph, std::span<c
             if (isTab) {
                 glyphs.text = characters;
             } else if (scripts.empty()) {
-                glyphs = placePlainText(*font, characters);
+                if (!placePlainText(*font, characters, glyphs)) return false;
             } else {
                 glyphs = shapeText(*font, text,
                                    {static_cast<LONG>(start), static_cast<LONG>(end - start), analysis});
             }
             if (const LONG spacing = span.style.characterSpacing; spacing > 0)
                 spaceClusters(glyphs, std::min(spacing, widestCharacterSpacing), context.measuringMapping());
-            items_.push_back({start, end, &span.style, analysis.level(), std::move(glyphs)});
+            const std::int64_t width = glyphs.width();
+            items_.push_back({start, end, &span.style, analysis.level(), std::move(glyphs), width});
             start = end;
         }
     }
@@ -91,12 +77,12 @@ bool ShapedParagraph::cutIntoItems(const StyledParagraph& paragraph, std::span<c
 
 ErrorNumber ShapedParagraph::shape(const StyledParagraph& paragraph, CZDrawContext& context) {
     items_.clear();
-    std::vector<TextItem> scripts;
-    if (!isPlainParagraph(paragraph, context)) {
-        scripts = itemizeText(paragraph.text, paragraph.format.rightToLeft);
-    }
     widths_.clear();
     starts_.clear();
+    const bool rightToLeft = paragraph.format.rightToLeft;
+    if (!rightToLeft && cutIntoItems(paragraph, {}, context)) return errors::none;
+    items_.clear();
+    const std::vector<TextItem> scripts = itemizeText(paragraph.text, rightToLeft);
     return cutIntoItems(paragraph, scripts, context) ? errors::none : setError(errors::notSupported);
 }
 
@@ -115,7 +101,7 @@ void ShapedParagraph::measureUnits() {
 }
 
 std::int64_t ShapedParagraph::widthOf(std::size_t start, std::size_t end) const noexcept {
-    if (widths_.empty()) return items_.empty() ? 0 : items_.front().glyphs.width();
+    if (widths_.empty()) return items_.empty() ? 0 : items_.front().width;
     const std::span<const LONG> widths = std::span(widths_).subspan(start, end - start);
     return std::accumulate(widths.begin(), widths.end(), std::int64_t{0});
 }

@@ -16,12 +16,13 @@ public:
         const TextStyle* style;
         BYTE level;
         GlyphRun glyphs;
+        std::int64_t width;
     };
 
     // The paragraph outlives this and its runs.
     ErrorNumber shape(const StyledParagraph& paragraph, CZDrawContext& context);
 
-    const std::vector<Item>& items() const noexcept { return items_; }
+    const TextParts<Item>& items() const noexcept { return items_; }
     // Before any glyphs are taken. Without this, only the whole of a paragraph of one item has a width.
     void measureUnits();
     // What is drawn as one piece, a cluster, has its whole width at its first unit.
@@ -32,10 +33,11 @@ public:
     GlyphRun takeGlyphs(std::size_t item, std::size_t start, std::size_t end);
 
 private:
+    // Without scripts, false also for a text that must be shaped.
     bool cutIntoItems(const StyledParagraph& paragraph, std::span<const TextItem> scripts,
                       CZDrawContext& context);
 
-    std::vector<Item> items_;
+    TextParts<Item> items_;
     std::vector<LONG> widths_;
     std::vector<bool> starts_;
 };

@@ -33,8 +33,9 @@ bool needsShapingInViewers(char16_t character) {
     static constexpr std::pair<char16_t, char16_t> ranges[] = {{0x0590, 0x10FF}, {0x1200, 0x1DFF},
                                                                {0x2070, 0x209F}, {0x20D0, 0x20FF},
                                                                {0xD7B0, 0xF8FF}, {0xFB00, 0xFE1F}};
-    return std::ranges::any_of(
-        ranges, [&](const auto& range) { return character >= range.first && character <= range.second; });
+    return character >= ranges[0].first && std::ranges::any_of(ranges, [&](const auto& range) {
+               return character >= range.first && character <= range.second;
+           });
 }
 
 }  // namespace

@@ -25,18 +25,6 @@ std::vector<GlyphRun> shapeWholeLine(const ScaledFont& font, TextView text, bool
     return runs;
 }
 
-// Fills the run anew; false when the text needs shaping.
-bool refillWithPlainText(GlyphRun& run, const ScaledFont& font, TextView text) {
-    run.text = text;
-    run.glyphs.resize(text.size());
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const FontFace::PlainGlyph plain = font.face->plainGlyph(text[i]);
-        if (!plain.glyph) return false;
-        run.glyphs[i] = {plain.glyph, font.toDevice(plain.advance), 0, 0, static_cast<LONG>(i)};
-    }
-    return true;
-}
-
 std::size_t startOf(const GlyphRun& run, TextView text) {
     return static_cast<std::size_t>(run.text.data() - text.data());
 }
@@ -124,7 +112,7 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
     bool rightToLeft = state_.textAlignment & textAlign::rightToLeft || options & textOption::rightToLeft;
     std::vector<GlyphRun> shaped;
     std::span<GlyphRun> runs(&plainRun_, text.empty() ? 0 : 1);
-    if (rightToLeft || !refillWithPlainText(plainRun_, font, text)) {
+    if (rightToLeft || !placePlainText(font, text, plainRun_)) {
         rightToLeft = rightToLeft || (!(options & textOption::tellsOrder) && isReadFromRight(text));
         shaped = shapeWholeLine(font, text, rightToLeft);
         runs = shaped;

@@ -235,16 +235,15 @@ bool isPlainText(const ScaledFont& font, TextView text) {
                        [&](char16_t character) { return font.face->plainGlyph(character).glyph != 0; });
 }
 
-GlyphRun placePlainText(const ScaledFont& font, TextView text) {
-    GlyphRun run;
+bool placePlainText(const ScaledFont& font, TextView text, GlyphRun& run) {
     run.text = text;
-    run.glyphs.reserve(text.size());
-    for (const char16_t character : text) {
-        const FontFace::PlainGlyph plain = font.face->plainGlyph(character);
-        run.glyphs.push_back(
-            {plain.glyph, font.toDevice(plain.advance), 0, 0, static_cast<LONG>(run.glyphs.size())});
+    run.glyphs.resize(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const FontFace::PlainGlyph plain = font.face->plainGlyph(text[i]);
+        if (!plain.glyph) return false;
+        run.glyphs[i] = {plain.glyph, font.toDevice(plain.advance), 0, 0, static_cast<LONG>(i)};
     }
-    return run;
+    return true;
 }
 
 }  // namespace varnock

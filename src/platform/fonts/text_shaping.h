@@ -66,6 +66,7 @@ GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& i
 
 // Text without joined, stacked or right-to-left characters that the font has whole: nothing to shape.
 bool isPlainText(const ScaledFont& font, TextView text);
-GlyphRun placePlainText(const ScaledFont& font, TextView text);
+// False, with the run spoilt, for other text.
+bool placePlainText(const ScaledFont& font, TextView text, GlyphRun& run);
 
 }  // namespace varnock
