@@ -137,6 +137,12 @@ TEST_P(Reading, TextsOfAUnionAreWhole) {
         EXPECT_EQ(database().verifyDatabase({}, differences), errors::none);
         EXPECT_EQ(differences, 0u);
     }
+    ASSERT_EQ(document->addCommand(u"moves",
+                                   u"SELECT 'Opening' AS day, '1' AS n FROM d WHERE n = {?N} "
+                                   u"UNION ALL SELECT day, n FROM d WHERE n = {?N}"),
+              errors::none);
+    EXPECT_EQ(document->field(u"moves.day").valueType(), ValueType::string);
+    EXPECT_EQ(document->field(u"moves.n").valueType(), ValueType::number);
 }
 
 TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {

@@ -88,13 +88,17 @@ std::string nameOfUnwritten(const std::string& path) {
 }
 
 // Whether a column of that type would make a null of the text. A day that doesn't exist is no word.
+bool isWord(TextView text, ValueType type) {
+    const TextView word = trimmed(text);
+    if (word.empty() || (isMomentType(type) && isAsciiDigit(word.front()))) return false;
+    QEValue value = QEValue::ofText(text);
+    convertValue(value, type, 0);
+    return value.isNull();
+}
 bool isWord(sqlite3_value* text, ValueType type = ValueType::number) {
     QEValue value;
     readSqliteValue(text, value);
-    const TextView word = trimmed(value.text);
-    if (word.empty() || (isMomentType(type) && isAsciiDigit(word.front()))) return false;
-    convertValue(value, type, 0);
-    return value.isNull();
+    return isWord(value.text, type);
 }
 
 // Whether the column is declared as one of numbers, days or the like.
@@ -417,8 +421,13 @@ void SqliteLink::keepWords(const Sql& statement, const QETable* known, std::vect
     for (QEField& field : fields) {
         if (!isDeclaredFigure(field)) continue;
         const QEField* const before = known ? known->findField(field.name) : nullptr;
-        if (!before) columns.push_back(static_cast<int>(&field - fields.data()));
-        if (before && before->type == ValueType::string) field = textField(field.name);
+        // With nulls for its parameters, a command may have no row to tell by.
+        if (before ? before->type == ValueType::string
+                   : isWord(textNamed(statement.text, field.name), field.type)) {
+            field = textField(field.name);
+        } else if (!before) {
+            columns.push_back(static_cast<int>(&field - fields.data()));
+        }
     }
     if (columns.empty()) return;
     constexpr int mostRows = 10'000;

@@ -7,6 +7,15 @@
 
 namespace varnock::engine {
 
+namespace {
+
+TextView nameIn(const SqlToken& token) {
+    const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
+    return isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text;
+}
+
+}  // namespace
+
 std::optional<QEField> fieldDeclaredAs(const CString& declared) {
     // The first one that the declaration contains counts.
     constexpr std::pair<TextView, ValueType> types[] = {
@@ -49,6 +58,19 @@ std::u16string formOfMoment(TextView text, ValueType type) {
     return form.append(text.substr(moment.size()));
 }
 
+TextView textNamed(TextView statement, TextView column) {
+    TextView literal;
+    while (!statement.empty()) {
+        const SqlToken token = firstSqlToken(statement);
+        statement.remove_prefix(token.text.size());
+        if (token.kind == SqlToken::Kind::space || isSameEngineName(token.text, u"AS")) continue;
+        if (!literal.empty() && isSameEngineName(nameIn(token), column))
+            return literal.substr(1, literal.size() - 2);
+        literal = token.kind == SqlToken::Kind::literal && token.isClosed ? token.text : TextView();
+    }
+    return {};
+}
+
 bool namesComputedNumber(TextView statement, TextView column) {
     constexpr TextView functions[] = {u"sum", u"total", u"avg", u"count", u"round", u"abs", u"length"};
     // An open parenthesis, and whether "||" makes a text of the column in it.
@@ -62,9 +84,7 @@ bool namesComputedNumber(TextView statement, TextView column) {
         const SqlToken token = firstSqlToken(statement);
         statement.remove_prefix(token.text.size());
         if (token.kind == SqlToken::Kind::space || isSameEngineName(token.text, u"AS")) continue;
-        const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
-        if (!levels.back().isJoined &&
-            isSameEngineName(isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text, column) &&
+        if (!levels.back().isJoined && isSameEngineName(nameIn(token), column) &&
             std::ranges::any_of(functions, [&](TextView one) { return isSameEngineName(one, ended); })) {
             return true;
         }
@@ -99,11 +119,9 @@ bool calculatesNumber(TextView statement, TextView column) {
         statement.remove_prefix(token.text.size());
         const auto is = [&token](TextView word) { return isSameEngineName(token.text, word); };
         if (token.kind == SqlToken::Kind::space) continue;
-        const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
-        const TextView name = isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text;
         if (std::exchange(endsCalculation, false) && (is(u"AS") || is(u")"))) levels.back().calculates = true;
         if (levels.back().calculates && !isSameEngineName(levels.back().wordBefore, u"CAST") &&
-            isSameEngineName(previous, u"AS") && isSameEngineName(name, column)) {
+            isSameEngineName(previous, u"AS") && isSameEngineName(nameIn(token), column)) {
             return true;
         }
         if (is(u"(") || is(u"CASE")) {
