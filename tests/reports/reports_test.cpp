@@ -1,6 +1,7 @@
 // Whole reports from a seed, held against laws. What breaks one is made small and printed as a test.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -47,6 +48,8 @@ std::vector<std::string> faultsOf(const Design& design, Tried tried) {
     const TempFolder scratch(inMemory);
     const pid_t child = ::fork();
     if (child == 0) {
+        // The tests' servers stay as long as any of their processes.
+        ::prctl(PR_SET_PDEATHSIG, SIGKILL);
         // What the library would ask a user.
         for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) ::dup2(::open("/dev/null", O_WRONLY), stream);
         ::alarm(100);

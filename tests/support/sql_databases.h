@@ -36,8 +36,8 @@ public:
     PostgresCluster() {
         folder_.write("password", password);
         if (geteuid() == 0) runShell("chown -R postgres " + folder_.path());
-        runShell(tool("initdb -N -E UTF8 --locale=C -A scram-sha-256 -U " + std::string(user) +
-                      " --pwfile=password -D data"));
+        change("initdb -N -E UTF8 --locale=C -A scram-sha-256 -U " + std::string(user) +
+               " --pwfile=password -D data");
         start();
         folder_.write("odbc.ini", "[" + std::string(dataSource) +
                                       "]\nDriver=PostgreSQL Unicode\nServername=" + folder_.path() +
@@ -57,8 +57,8 @@ public:
                         " -d " + database + " -f " + folder_.path("script.sql"));
     }
     void start() const {
-        runShell(tool("pg_ctl -w -D data -l log -o \"-k " + folder_.path() +
-                      " -c listen_addresses= -c fsync=off\" start"));
+        change("pg_ctl -w -D data -l log -o \"-k " + folder_.path() +
+               " -c listen_addresses= -c fsync=off\" start");
     }
     // Without a word to its clients.
     void stop() const { runShell(stopping_); }
@@ -87,14 +87,17 @@ public:
     }
 
 private:
-    std::string tool(const std::string& command) const {
-        return "cd " + folder_.path() + " && " + asUser("postgres") + programs_ + "/" + command;
+    std::string tool(const std::string& command, const std::string& lock = {}) const {
+        return "cd " + folder_.path() + " && " + lock + asUser("postgres") + programs_ + "/" + command;
     }
+    // Goes on when these tests are ended meanwhile: `end_` waits for it.
+    void change(const std::string& command) const { runShell(tool(command, "flock -o . ")); }
 
     TempFolder folder_;
     std::string programs_ = runShell("printf %s \"$(ls -dv /usr/lib/postgresql/*/bin | tail -n 1)\"");
     std::string stopping_ = tool("pg_ctl -w -D data -m immediate stop");
-    Companion end_{"read -r _; " + stopping_ + "; rm -rf " + folder_.path()};
+    Companion end_{"read -r _; exec 9<" + folder_.path() + "; flock 9; " + stopping_ + "; rm -rf " +
+                   folder_.path()};
 };
 
 // It listens on a socket in a folder of its own, and takes about three seconds to start.
@@ -111,9 +114,11 @@ public:
         const std::string options =
             " --no-defaults --innodb=OFF --default-storage-engine=Aria --debug-no-sync --datadir=" +
             folder_.path("data") + " --tmpdir=" + folder_.path("data");
-        server_.emplace("{ " + asOwner_ + "mariadb-install-db --skip-test-db" + options + " && exec " +
-                        asOwner_ + "mariadbd" + options + " --skip-networking --socket=" + socket() +
-                        "; } >" + folder_.path("log") + " 2>&1 & read -r _; kill -9 $!; wait; rm -rf " +
+        // Whatever still installs the server when these tests are ended holds the folder until it is done.
+        server_.emplace("{ exec 9<" + folder_.path() + "; flock 9; " + asOwner_ +
+                        "mariadb-install-db --skip-test-db" + options + " && exec " + asOwner_ + "mariadbd" +
+                        options + " --skip-networking --socket=" + socket() + "; } >" + folder_.path("log") +
+                        " 2>&1 & read -r _; kill -9 $!; flock " + folder_.path() + " rm -rf " +
                         folder_.path());
         for (int attempt = 0; access(socket().c_str(), F_OK) != 0; ++attempt) {
             if (attempt == 300) throw std::runtime_error("MariaDB doesn't start: " + folder_.read("log"));
