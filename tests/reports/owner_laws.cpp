@@ -14,7 +14,8 @@ constexpr const char* owners[] = {"ann", "bob", "cat"};
 constexpr int mostTables = 8;
 using Owners = std::set<std::string>;
 
-// Where each owner has the tables T0 to T7, of one row that tells whose it is.
+// Where each owner has the tables T0 to T7, of one row that tells whose it is: in a file, or as a user of a
+// server.
 struct Source {
     using Give = std::function<void(DatabaseTable, const std::string& place)>;
     struct Way {
@@ -22,7 +23,7 @@ struct Source {
         Give give;
     };
 
-    // By its path, or by its name where the report's file is in the same folder.
+    // A file's path, or its name where the report's file is in the same folder. For a server, the user.
     std::function<std::string(const std::string& owner, bool isBesideReport)> placeOf;
     std::function<void(DatabaseTables, const std::string& table, const std::string& place)> add;
     std::vector<Way> logons, moves;
@@ -58,6 +59,34 @@ Source files(const Trial& trial) {
                       {"table", [](DatabaseTable to, auto& file) {
                            to.SetTableLocation(file, to.SubLocation(), "");
                        }}}};
+}
+
+// The tests have made them (see reports_test.cpp).
+Source users() {
+    const auto logOn = [](DatabaseTable to, const std::string& user, const char* server,
+                          const char* database) { to.SetLogOnInfo(server, database, user, user); };
+    using Server = PostgresCluster;
+    return {.placeOf = [](const std::string& owner, bool) { return owner; },
+            .add =
+                [](DatabaseTables to, auto& table, auto& user) {
+                    to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,
+                           Server::database, user, user);
+                },
+            .logons = {{"server",
+                        [=](auto to, auto& user) { logOn(to, user, Server::dataSource, Server::database); }},
+                       {"name", [=](auto to, auto& user) { logOn(to, user, "", ""); }},
+                       {"text",
+                        [](DatabaseTable to, auto& user) {
+                            to.ConnectBufferString(std::string("DSN=") + Server::dataSource + ";UID=" + user +
+                                                   ";PWD=" + user);
+                        }},
+                       {"properties",
+                        [](DatabaseTable to, auto& user) {
+                            const bool isOfText = to.ConnectBufferString().find("UID=") != std::string::npos;
+                            for (const char* name : {isOfText ? "UID" : "UserId", "Password"})
+                                to.ConnectionProperties()[name].as<ConnectionProperty>().Value(user);
+                        }}},
+            .moves = {}};
 }
 
 bool meets(const Owners& some, const Owners& others) {
@@ -115,6 +144,7 @@ public:
         table.isMoved = false;
     }
     void move() {
+        if (source_.moves.empty()) return logOn();
         const int number = trial_.below(tables_.size());
         isWhole_ = false;
         give(number, source_.moves);
@@ -137,6 +167,8 @@ public:
         }
     }
     void reopen() {
+        // Files keep no passwords.
+        if (source_.moves.empty()) return run();
         trial_.history += "reopen; ";
         if (trial_.below(2) == 0) report_.DiscardSavedData();
         report_ = reopened(trial_, report_);
@@ -183,7 +215,7 @@ private:
 // A table that was given a logon or a place since the last run shows that owner. Any other keeps its owner,
 // or goes along with a table that read alike at the last run.
 void tablesShowTheRowsOfTheirOwners(Trial& trial) {
-    const Source source = files(trial);
+    const Source source = std::getenv("REPORT_SERVERS") && trial.below(2) == 0 ? users() : files(trial);
     for (int count = 0; count < 3; ++count) {
         trial.history.clear();
         OwnedReport report(trial, source);

@@ -113,8 +113,15 @@ protected:
         std::ofstream(sharedPostgresCluster().odbcIni(), std::ios::app)
             << "[Shop]\nDriver=MariaDB Unicode\nSocket=" << sharedMariaDbServer().socket()
             << "\nDatabase=shop\n";
-        sharedPostgresCluster().run(
-            "CREATE ROLE ann LOGIN PASSWORD 'ann'; CREATE ROLE bob LOGIN PASSWORD 'bob'");
+        std::string users;
+        for (const std::string user : {"ann", "bob", "cat"})
+            users += "CREATE ROLE " + user + " LOGIN PASSWORD '" + user + "';";
+        for (int number = 0; number < 8; ++number) {
+            const std::string table = "\"T" + std::to_string(number) + "\"";
+            users += "CREATE VIEW " + table +
+                     " AS SELECT CAST(current_user AS text) AS who; GRANT SELECT ON " + table + " TO PUBLIC;";
+        }
+        sharedPostgresCluster().run(users);
     }
 };
 
