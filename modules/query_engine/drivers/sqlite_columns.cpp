@@ -1,0 +1,215 @@
+#include "query_engine/drivers/sqlite_columns.h"
+
+#include "platform/text/code_page.h"
+#include "query_engine/drivers/sqlite_functions.h"
+#include "query_engine/drivers/sqlite_link.h"
+#include "query_engine/drivers/sqlite_types.h"
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+bool hasUnion(SqliteDatabase& database, const Sql& statement) {
+    const SqliteStatement plan = database.prepare(u"EXPLAIN QUERY PLAN " + statement);
+    while (database.step(plan.get())) {
+        const auto* detail = reinterpret_cast<const char*>(sqlite3_column_text(plan.get(), 3));
+        // Ordered ones are merged.
+        if (detail &&
+            (std::string_view(detail) == "COMPOUND QUERY" || std::string_view(detail).starts_with("MERGE (")))
+            return true;
+    }
+    return false;
+}
+
+// None where neither the column nor the statement tells.
+std::optional<QEField> declaredField(SqliteDatabase& database, const Sql& statement, sqlite3_stmt* prepared,
+                                     int column, const QETable* known) {
+    const char* declaration = sqlite3_column_decltype(prepared, column);
+    CString declared = fromUtf8(declaration ? declaration : "");
+    declared.makeLower();
+    const CString name = fromUtf8(sqlite3_column_name(prepared, column));
+    std::optional<QEField> field = fieldDeclaredAs(declared);
+    if (const QEField* before = !field && known ? known->findField(name) : nullptr) {
+        field = *before;
+        field->nativeType.clear();
+    }
+    // With nulls for its parameters, a command may have no row to tell by. Other parts of a UNION may have
+    // texts.
+    if (!field && namesComputedNumber(statement.text, name) && !hasUnion(database, statement))
+        field = fieldOfType(ValueType::number);
+    return field;
+}
+
+void setType(QEField& field, ValueType type) {
+    field.type = type;
+    field.length = fieldOfType(type).length;
+}
+
+// Music and genealogy programs declare columns with orders that only they know.
+bool knowsOrder(const SqliteDatabase& database, const Sql& source, TextView column) {
+    const CString name = sqliteDialect()->quoted(column);
+    return database.compiles(u"SELECT " + name + u" = " + name + u" FROM " + source);
+}
+
+// Whether a column of that type would make a null of the text. A day that doesn't exist is no word.
+bool isWord(TextView text, ValueType type) {
+    const TextView word = trimmed(text);
+    if (word.empty() || (isMomentType(type) && isAsciiDigit(word.front()))) return false;
+    QEValue value = QEValue::ofText(text);
+    convertValue(value, type, 0);
+    return value.isNull();
+}
+bool isWord(sqlite3_value* text, ValueType type = ValueType::number) {
+    QEValue value;
+    readSqliteValue(text, value);
+    return isWord(value.text, type);
+}
+
+// Whether the column is declared as one of numbers, days or the like.
+bool isDeclaredFigure(const QEField& field) {
+    const ValueType type = plainType(field.type);
+    return type != ValueType::string && type != ValueType::blob && !field.nativeType.empty();
+}
+
+// Where SQLite tells of numbers or days, another part of a UNION may have words, such as "Total".
+void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* known,
+               std::vector<QEField>& fields) {
+    const auto textField = [](const CString& name) {
+        QEField field = stringField(0);
+        field.name = name;
+        return field;
+    };
+    std::vector<int> columns;
+    for (QEField& field : fields) {
+        if (!isDeclaredFigure(field)) continue;
+        const QEField* const before = known ? known->findField(field.name) : nullptr;
+        // With nulls for its parameters, a command may have no row to tell by.
+        if (before ? before->type == ValueType::string
+                   : isWord(textNamed(statement.text, field.name), field.type)) {
+            field = textField(field.name);
+        } else if (!before) {
+            columns.push_back(static_cast<int>(&field - fields.data()));
+        }
+    }
+    if (columns.empty()) return;
+    constexpr int mostRows = 10'000;
+    const SqliteStatement rows = database.prepare(statement);
+    const SqliteDatabase::ShortLook look(database);
+    for (int row = 0; row < mostRows && !columns.empty() && sqlite3_step(rows.get()) == SQLITE_ROW; ++row) {
+        std::erase_if(columns, [&](int column) {
+            QEField& field = fields[static_cast<std::size_t>(column)];
+            if (sqlite3_column_type(rows.get(), column) != SQLITE_TEXT ||
+                !isWord(sqlite3_column_value(rows.get(), column), field.type))
+                return false;
+            field = textField(field.name);
+            return true;
+        });
+    }
+}
+
+// Numbers that SQLite can't compare as they stand have no native type afterwards.
+void checkDeclaredFigures(SqliteDatabase& database, const Sql& statement, const QETable* known,
+                          std::vector<QEField>& fields) {
+    if (std::ranges::none_of(fields, isDeclaredFigure)) return;
+    // In a statement around it, the order of each column would stop all others.
+    constexpr std::u16string_view start = u"SELECT * FROM ";
+    const Sql source = statement.text.starts_with(start) ? Sql(TextView(statement.text).substr(start.size()))
+                                                         : u"(" + statement + u")";
+    // SQLite tells what one part of a UNION declares. Another may have texts of digits in place of numbers.
+    const bool isUnion = hasUnion(database, statement),
+               knowsAll = database.compiles(u"SELECT DISTINCT * FROM " + source);
+    if (isUnion) keepWords(database, statement, known, fields);
+    for (QEField& field : fields) {
+        if (isDeclaredFigure(field) && isNumericType(field.type) &&
+            (isUnion || (!knowsAll && !knowsOrder(database, source, field.name))))
+            field.nativeType.clear();
+    }
+}
+
+}  // namespace
+
+std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& statement,
+                                           const QETable* known) {
+    // Preparing alone wouldn't notice that another program has changed the tables.
+    database.run(u"SELECT count(*) FROM sqlite_master");
+    const SqliteStatement prepared = database.prepare(statement);
+    std::vector<QEField> fields;
+    std::vector<int> untyped;
+    for (int column = 0; column < sqlite3_column_count(prepared.get()); ++column) {
+        const std::optional<QEField> field =
+            declaredField(database, statement, prepared.get(), column, known);
+        if (!field) untyped.push_back(column);
+        fields.push_back(field.value_or(stringField(0)));
+        fields.back().name = fromUtf8(sqlite3_column_name(prepared.get(), column));
+    }
+    checkDeclaredFigures(database, statement, known, fields);
+
+    // The first value tells. But a word may stand behind numbers, such as "A-17" behind 1001, and a column of
+    // numbers would lose it. Views and commands may compute long for each row.
+    const int mostRows = known && known->kind == QETableKind::table ? 100'000 : 10'000;
+    std::vector<int> undecided = untyped;
+    for (int row = 0;
+         !undecided.empty() && (row < mostRows || !untyped.empty()) && database.step(prepared.get()); ++row) {
+        std::erase_if(undecided, [&](int column) {
+            const int storageClass = sqlite3_column_type(prepared.get(), column);
+            if (storageClass == SQLITE_NULL) return false;
+            const bool isFirst = std::erase(untyped, column) > 0;
+            if (!isFirst &&
+                (storageClass != SQLITE_TEXT || !isWord(sqlite3_column_value(prepared.get(), column))))
+                return false;
+            const ValueType type = typeOfSqliteValue(storageClass);
+            setType(fields[static_cast<std::size_t>(column)], type);
+            return type != ValueType::number;
+        });
+    }
+    for (const int column : untyped) {
+        QEField& field = fields[static_cast<std::size_t>(column)];
+        if (calculatesNumber(statement.text, field.name) || namesComputedNumber(statement.text, field.name))
+            setType(field, ValueType::number);
+    }
+    return fields;
+}
+
+CString sqliteCollationFor(const SqliteDatabase& database, const QELink& link) {
+    const auto isKnown = [&](const QEColumn& end) {
+        return end.table->kind == QETableKind::command ||
+               knowsOrder(database, sqliteDialect()->quoted(end.table->name), end.field.name);
+    };
+    return isKnown(link.from) && isKnown(link.to) ? u"" : u"NOCASE";
+}
+
+bool SqliteMoments::areWrittenAlike(SqliteDatabase& database, const QELink& link) {
+    const ValueType type = link.from.field.type;
+    if (type != link.to.field.type || !isMomentType(type)) return false;
+    Sql moments;
+    for (const QEColumn* end : {&link.from, &link.to}) {
+        if (end->table->kind == QETableKind::command) return false;
+        const CString name = sqliteDialect()->quoted(end->field.name);
+        moments.add(u"SELECT " + name + u" AS v FROM " + sqliteDialect()->quoted(end->table->name) +
+                        u" WHERE " + name + u" IS NOT NULL",
+                    u" UNION ALL ");
+    }
+    const SqliteStatement version = database.prepare(u"PRAGMA data_version");
+    database.step(version.get());
+    if (const int now = sqlite3_column_int(version.get(), 0); now != state_) {
+        known_.clear();
+        state_ = now;
+    }
+    if (const auto known = known_.find(moments.text); known != known_.end()) return known->second;
+
+    const auto isOneForm = [&] {
+        const SqliteStatement any = database.prepare(moments + u" LIMIT 1");
+        if (!database.step(any.get())) return true;
+        QEValue first;
+        readSqliteValue(sqlite3_column_value(any.get(), 0), first);
+        const std::u16string form = first.kind == QEValue::Kind::text ? formOfMoment(first.text, type) : u"";
+        if (form.empty()) return false;
+        Sql others = u"SELECT 1 FROM (" + moments + u") WHERE v NOT GLOB ? LIMIT 1";
+        others.values.push_back(QEValue::ofText(form));
+        return !database.step(database.prepare(others).get());
+    };
+    return known_[moments.text] = isOneForm();
+}
+
+}  // namespace varnock::engine
