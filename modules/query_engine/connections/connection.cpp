@@ -119,29 +119,34 @@ LinkPtr linkOfTable(const QETable& table) {
     return table.holdsHostRows() ? linkOfHostRows(table) : Connection::of(*table.connection).link();
 }
 
-const Settings& Connection::settings() const {
-    std::vector<Setting> present{{driverName_, reportFolder_}};
-    for (const QEPropertyPtr& property : properties_->items)
-        present.push_back({property->name, property->text()});
-    const auto isSame = [](const Setting& a, const Setting& b) {
-        return a == b && a.isFromFile == b.isFromFile;
+bool Connection::isResolved() const {
+    const auto isSame = [](const Setting& known, const QEPropertyPtr& property) {
+        const Variant& value = property->value();
+        return known.name == property->name && known.isFromFile == property->isFromFile() &&
+               known.value == (value.vt == VT_BSTR ? value.textView() : property->text().view());
     };
-    for (std::size_t i = 1; i < present.size(); ++i)
-        present[i].isFromFile = properties_->items[i - 1]->isFromFile();
     // A file that wasn't there may have come since.
-    if (resolved_.kind == DriverKind::missing || isFileThere(missingFile_) ||
-        !std::ranges::equal(present, resolvedFrom_, isSame)) {
-        // Callers who only ask about the connection are told of no failure, and answer none to the library.
-        unresolved_.reset();
-        try {
-            resolved_ = resolveSettings(driverName_, *properties_, reportFolder_, missingFile_);
-        } catch (const Failure& failure) {
-            unresolved_ = failure;
-            resolved_ = {};
-        }
-        // What a cancelled job has found out is asked again.
-        resolvedFrom_ = isJobCancelled() ? std::vector<Setting>() : std::move(present);
+    return resolved_.kind != DriverKind::missing && !resolvedFrom_.empty() &&
+           resolvedFrom_.front() == Setting{driverName_, reportFolder_} && !isFileThere(missingFile_) &&
+           std::ranges::equal(std::span(resolvedFrom_).subspan(1), properties_->items, isSame);
+}
+
+const Settings& Connection::settings() const {
+    if (isResolved()) return resolved_;
+    // Callers who only ask about the connection are told of no failure, and answer none to the library.
+    unresolved_.reset();
+    try {
+        resolved_ = resolveSettings(driverName_, *properties_, reportFolder_, missingFile_);
+    } catch (const Failure& failure) {
+        unresolved_ = failure;
+        resolved_ = {};
     }
+    resolvedFrom_.clear();
+    // What a cancelled job has found out is asked again.
+    if (isJobCancelled()) return resolved_;
+    resolvedFrom_.push_back({driverName_, reportFolder_});
+    for (const QEPropertyPtr& property : properties_->items)
+        resolvedFrom_.push_back({property->name, property->text(), property->isFromFile()});
     return resolved_;
 }
 

@@ -71,6 +71,8 @@ public:
 private:
     LinkPtr openLink() const { return share_ ? pool_->linkOf(*share_, settings()) : nullptr; }
     QETablePtr makeTable(const CatalogueEntry& entry);
+    // Whether `resolved_` still holds.
+    bool isResolved() const;
 
     std::shared_ptr<LinkPool> pool_;
     CString driverName_;
@@ -82,7 +84,7 @@ private:
     // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
     mutable std::vector<Setting> resolvedFrom_;
     mutable Settings resolved_;
-    // Once it is there, `resolved_` no longer holds.
+    // Once it is there, the settings are others.
     mutable CString missingFile_;
     // Why a file couldn't be looked into.
     mutable std::optional<Failure> unresolved_;

@@ -194,10 +194,11 @@ bool DBDatabaseDefinition::follow(const DBDatabaseDefinition& leading,
                 return other->companions == table->companions &&
                        other->getConnection().isSameConnection(move.to);
             });
+            if (!goesAlong || !table->needsConnection()) continue;
             const QEObjectRef present = table->getConnection();
             const bool isThere = present.isEquivalentConnection(move.to) &&
                                  present.connection()->namesReader() == move.to.connection()->namesReader();
-            if (!goesAlong || isThere || !table->needsConnection()) continue;
+            if (isThere) continue;
             if (!shared.connection() && move.to.copy(shared)) return isAny;
             table->table()->connection = shared.connection();
             isAny = true;

@@ -29,13 +29,11 @@ CString numberText(auto value) {
 RowOrigins::Places::Places(const RDReportDefinition& report) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
     if (!database) return;
-    for (WORD index = 0; index < database->getTableCount(); ++index) {
-        RDReportDefinition::TableLocation place;
-        report.getTableLocation(index, place);
-        const QETableRef& table = *database->getTable(index);
-        for (const CString& part : {place.location, place.subLocation, table.getConnection().getOrigin()})
+    for (const auto& table : database->getTables()) {
+        for (const CString& part :
+             {table->location(), table->subLocation(), table->dataFile(), table->getConnection().getOrigin()})
             text += part + u'\n';
-        rows.emplace_back(table.table()->hostRows);
+        rows.emplace_back(table->table()->hostRows);
     }
     const std::vector<QELink>& all = database->links.all();
     std::vector<CString> links;
