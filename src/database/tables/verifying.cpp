@@ -97,11 +97,11 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
     ErrorNumber error;
     for (LONG index = 0; index < std::ssize(tables) && !error; ++index) {
         const QETableRef table(tables[static_cast<std::size_t>(index)], this);
-        // The rows of a host are checked as tables are: their types may change whenever they are read anew.
-        const bool isStatement = table.isStoredProcedure() ||
-                                 (table.getKind() == QETableKind::command && !table.table()->holdsHostRows());
+        const bool isStatement = table.isStoredProcedure() || table.getKind() == QETableKind::command;
+        // The rows of a host may have other types whenever they are read anew, and asking costs nothing.
         const bool isWanted =
-            isStatement ? settings.verifyStoredProceduresOnFirstRefresh : settings.verifyOnEveryPrint;
+            !table.needsConnection() ||
+            (isStatement ? settings.verifyStoredProceduresOnFirstRefresh : settings.verifyOnEveryPrint);
         if (options.tableIndex >= 0 && index != options.tableIndex) continue;
         if (options.onlyWhenNeeded && !report().databaseNeedsVerify && !isWanted) continue;
         error = verifyTable(table, options, found);

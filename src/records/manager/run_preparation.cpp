@@ -320,7 +320,11 @@ bool DataSourceManager::needsVerifying(const DSDataSourceBase* source) const {
     const bool hasRead = source ? source->hasSavedRecords() || source->getRecordCount() > 0 : !nodes_.empty();
     if (isVerified_ || hasRead) return false;
     const ReportDatabaseSettings& settings = report().databaseSettings;
-    return (settings.verifyOnEveryPrint || settings.verifyStoredProceduresOnFirstRefresh ||
+    const DBDatabaseDefinition* const database = DBDatabaseDefinition::of(report());
+    const bool readsHostRows = database && std::ranges::any_of(database->getTables(), [](const auto& table) {
+                                   return !table->needsConnection();
+                               });
+    return (settings.verifyOnEveryPrint || settings.verifyStoredProceduresOnFirstRefresh || readsHostRows ||
             (getDatabaseOptions().verifyWhenDBDriverUpgraded && report().databaseNeedsVerify)) &&
            !report().getFieldManager()->getFields(FieldKind::database).empty();
 }

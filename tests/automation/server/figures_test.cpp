@@ -182,6 +182,7 @@ TEST_F(Figures, RowsOfAHostHaveTheTypesThatTheyHaveNow) {
     const CountedPtr<IDispatch> object(new HostRows(rows));
     tablesOf(report).Item(1).SetDataSource(Variant(object.get()));
     EXPECT_THAT(printedRows(report), ElementsAre("7"));
+    report.VerifyOnEveryPrint(false);
     replaceBy(VT_R8, Variant(1.5));
     EXPECT_THAT(printedRows(report), ElementsAre("1.50"));
     // Some take their types from the values.
