@@ -52,6 +52,17 @@ bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& repor
            !isComputed(FieldKind::runningTotal);
 }
 
+// Memos can't be grouped or sorted, so they seldom take the place of texts. A text that is only shown would
+// go without a word.
+void takeMemoFor(const ColumnRefPtr& shown, FieldMapping& mapping) {
+    const auto memo = std::ranges::find_if(mapping.databaseFields, [&](const ColumnRefPtr& field) {
+        return isMemoType(field->valueType()) && isSameEngineName(field->getName(), shown->getName());
+    });
+    if (memo == mapping.databaseFields.end() || isBlobType(shown->valueType())) return;
+    std::erase(mapping.unmapped, shown);
+    mapping.mapped.push_back({shown, *memo});
+}
+
 // `mapping` comes with the automatic pairs, which stand when the host wants the default.
 ErrorNumber fireFieldMappingEvent(RDReportDocument& document, const std::vector<ColumnRefPtr>& fields,
                                   FieldMapping& mapping) {
@@ -163,7 +174,8 @@ ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr
         const bool isLinked =
             std::ranges::any_of(links.columnsOf(column->column().table),
                                 [&](const QEColumn& other) { return other.isSame(column->column()); });
-        mapping.matchFieldNames(column, isLinked || !field || !isOnlyShown(*field, report()));
+        const bool isShown = !isLinked && field && isOnlyShown(*field, report());
+        if (!mapping.matchFieldNames(column, !isShown) && isShown) takeMemoFor(column, mapping);
     }
     return errors::none;
 }

@@ -12,7 +12,8 @@ namespace {
 
 // What has no numbers can still be counted, and memos and blobs can only be counted.
 bool suits(QVSummaryType operation, ValueType type) {
-    if (isMemoType(type) || isBlobOrGraphicType(type)) return operation == QVSummaryType::count;
+    if (isMemoType(type)) return isCount(operation);
+    if (isBlobOrGraphicType(type)) return operation == QVSummaryType::count;
     return isNumericType(type) || !needsNumbers(operation);
 }
 

@@ -77,11 +77,15 @@ TEST_F(GoneColumn, IsToldFromOneOfAnotherType) {
 
 TEST_F(GoneColumn, IsNotOneThatIsShownWithAnotherType) {
     sectionOf(report, "RF").AddSummaryFieldObject("{t.n}", qvSTDistinctCount, 0, 0);
+    runSqlite(database, "UPDATE t SET n = 50 WHERE n = 60");
     const auto before = printedRows(report);
-    runSqlite(database,
-              "ALTER TABLE t RENAME n TO was; ALTER TABLE t ADD n TEXT; UPDATE t SET n = was || '.00'");
-    report.DiscardSavedData();
-    EXPECT_EQ(printedRows(report), before);
+    runSqlite(database, "ALTER TABLE t RENAME n TO was");
+    for (const std::string type : {"TEXT", "CLOB"}) {
+        runSqlite(database, "ALTER TABLE t ADD n " + type + "; UPDATE t SET n = was || '.00'");
+        report.DiscardSavedData();
+        EXPECT_EQ(printedRows(report), before) << type;
+        runSqlite(database, "ALTER TABLE t DROP n");
+    }
 }
 
 TEST_F(GoneColumn, IsNotOneWhoseDaysGainOrLoseTheirTime) {
