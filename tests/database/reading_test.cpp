@@ -350,7 +350,12 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     for (const auto& field : database().getTable(1)->listFields()) addType(field->valueType());
     EXPECT_EQ(types, "nnntttttttn");
 
-    run("DELETE FROM t;");
+    run("DELETE FROM t; CREATE VIEW v AS SELECT code, sum(n) AS total, count(*) * 2 AS twice, "
+        "code || sum(n) AS label FROM t GROUP BY code;");
+    add(u"v");
+    types.clear();
+    for (const auto& field : database().getTable(2)->listFields()) addType(field->valueType());
+    EXPECT_EQ(types, "tnnt");
     RDSQLExpressionFieldDefinition* expression = nullptr;
     ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
     types.clear();

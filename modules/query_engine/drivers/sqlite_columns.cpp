@@ -72,6 +72,17 @@ bool isDeclaredFigure(const QEField& field) {
     return type != ValueType::string && type != ValueType::blob && !field.nativeType.empty();
 }
 
+// What a command, an expression or a view calculates stands there.
+CString authorsText(SqliteDatabase& database, const Sql& statement, const QETable* known) {
+    if (!known || known->kind == QETableKind::command) return TextView(statement.text);
+    Sql question = u"SELECT sql FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE";
+    question.values.push_back(QEValue::ofText(known->name));
+    const SqliteStatement view = database.prepare(question);
+    QEValue text;
+    if (database.step(view.get())) readSqliteValue(sqlite3_column_value(view.get(), 0), text);
+    return TextView(text.text);
+}
+
 // Where SQLite tells of numbers or days, another part of a UNION may have words, such as "Total".
 void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* known,
                std::vector<QEField>& fields) {
@@ -163,9 +174,10 @@ std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& 
             return type != ValueType::number;
         });
     }
+    const CString text = untyped.empty() ? CString() : authorsText(database, statement, known);
     for (const int column : untyped) {
         QEField& field = fields[static_cast<std::size_t>(column)];
-        if (calculatesNumber(statement.text, field.name) || namesComputedNumber(statement.text, field.name))
+        if (calculatesNumber(text, field.name) || namesComputedNumber(text, field.name))
             setType(field, ValueType::number);
     }
     return fields;
