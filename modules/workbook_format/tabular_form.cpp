@@ -200,6 +200,7 @@ void TabularForm::keepHeadings(TableDesign& design, std::size_t valuesInLine) {
                 if (objects[i]->kind != exportTextObject) values[columns[i]].push_back(objects[i]);
         }
     }
+    const auto columnCount = std::ranges::count_if(values, [](const ObjectRow& one) { return !one.empty(); });
     std::pair<std::ptrdiff_t, bool> most;
     Names best;
     TableDesign::Section* headings = nullptr;
@@ -209,8 +210,10 @@ void TabularForm::keepHeadings(TableDesign& design, std::size_t valuesInLine) {
         section.rows.clear();
         const bool isOfPage = section.area->code == exportPageHeader;
         const std::pair found(std::ssize(names), isOfPage);
-        // Outside of the page header, a few texts are rather a title or the name of a group.
-        if (names.empty() || found < most || (!isOfPage && names.size() * 2 <= valuesInLine)) continue;
+        // A few texts are rather a title or the name of a group. In the page header, only a single one is.
+        const bool isTitle =
+            isOfPage ? names.size() == 1 && columnCount > 2 : names.size() * 2 <= valuesInLine;
+        if (names.empty() || found < most || isTitle) continue;
         most = found;
         best = std::move(names);
         headings = &section;

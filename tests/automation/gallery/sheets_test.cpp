@@ -487,6 +487,12 @@ TEST_F(SheetCells, OfTheTabularFormHaveAHeadingForEachOfTheValuesBelowEachOther)
     EXPECT_EQ(read("print(sheet.row_values(0), sheet.row_values(1))"),
               "['Id', 'Product', 'Quantity', 'Price', 'CustomerId'] [10001.0, 'Wildflower honey, 6 kg', "
               "21.0, 71.4, 3.0]\n");
+
+    // A title of the whole record isn't the name of its first value.
+    const auto header = sectionOf(report, "PH");
+    for (const host::Object heading : header.ReportObjects()) header.DeleteObject(heading);
+    header.AddTextObject("Orders", 0, 0).Width(4000);
+    EXPECT_EQ(read("print(sheet.row_values(0))"), "[10001.0, 'Wildflower honey, 6 kg', 21.0, 71.4, 3.0]\n");
 }
 
 TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
