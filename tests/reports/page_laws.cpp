@@ -53,6 +53,7 @@ void pagesNameTheirFirstRecord(Trial& trial) {
     last.AddFieldObject(report.FormulaFields().Add("Note", note), behindCrossTabs, 0);
     last.Height(100 + trial.below(1500));
     Reader pages(trial.exported(report, qvEFTHTML40));
+    bool areNamed = false;
     while (pages.skipTo(" id=\"page")) {
         const std::string number = pages.until("\"");
         if (!pages.skipTo("first=", " id=\"page")) continue;
@@ -61,7 +62,9 @@ void pagesNameTheirFirstRecord(Trial& trial) {
         if (const std::string record = pages.until("<"); record != named)
             throw std::runtime_error("a page names another record\npage " + number + " names " + named +
                                      " and begins with " + record);
+        areNamed = true;
     }
+    if (!areNamed) throw std::runtime_error("no page names a record");
 }
 
 // Places, sizes and fonts that a host takes back.
