@@ -86,23 +86,21 @@ RDSection& endSectionOf(const RDDrawingObject& drawing) {
 }
 
 void moveEnds(RDDrawingObject& drawing, POINT start, POINT end) {
-    RDReportDocument& document = documentOf(drawing);
     const ObservedPtr<RDSection> own(&sectionOf(drawing));
     const ObservedPtr<RDSection> last(&endSectionOf(drawing));
     if (start == drawing.getPosition() && end == drawing.endPoint()) return;
     drawing.setEndPoint(end);
+    markChanged(documentOf(drawing));
     moveObject(drawing, {start.x, start.y, end.x, start.y + std::abs(end.y - start.y)});
     if (own) fitSection(*own.get(), start.y);
     if (last) fitSection(*last.get(), end.y);
-    markChanged(document);
 }
 
 void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent) {
-    RDReportDocument& document = documentOf(object);
     if (!object.isDrawingObject()) {
         const ObservedPtr<RDReportObject> living(&object);
         fitSection(sectionOf(object), object.getBorderFormat().getAdornedRect(object.getRect()).bottom);
-        if (!living) return markChanged(document);
+        if (!living) return;
     }
     RDObjectRectChangeData record(object, sectionOf(object), oldBorderRect, changedByHost,
                                   wasFormatDependent);
