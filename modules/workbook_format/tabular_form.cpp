@@ -211,9 +211,9 @@ void TabularForm::keepHeadings(TableDesign& design, std::size_t valuesInLine) {
         const bool isOfPage = section.area->code == exportPageHeader;
         const std::pair found(std::ssize(names), isOfPage);
         // A few texts are rather a title or the name of a group. In the page header, only a single one is.
-        const bool isTitle =
+        const bool areFew =
             isOfPage ? names.size() == 1 && columnCount > 2 : names.size() * 2 <= valuesInLine;
-        if (names.empty() || found < most || isTitle) continue;
+        if (names.empty() || found < most || areFew) continue;
         most = found;
         best = std::move(names);
         headings = &section;
