@@ -143,6 +143,11 @@ TEST_P(Reading, TextsOfAUnionAreWhole) {
               errors::none);
     EXPECT_EQ(document->field(u"moves.day").valueType(), ValueType::string);
     EXPECT_EQ(document->field(u"moves.n").valueType(), ValueType::number);
+
+    run("DELETE FROM a; DELETE FROM b;"
+        "CREATE VIEW empty AS SELECT length(t) AS t FROM a UNION ALL SELECT upper(t) FROM b;");
+    add(u"empty");
+    EXPECT_EQ(document->field(u"empty.t").valueType(), ValueType::string);
 }
 
 TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
@@ -356,6 +361,7 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     types.clear();
     for (const auto& field : database().getTable(2)->listFields()) addType(field->valueType());
     EXPECT_EQ(types, "tnnt");
+
     RDSQLExpressionFieldDefinition* expression = nullptr;
     ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
     types.clear();

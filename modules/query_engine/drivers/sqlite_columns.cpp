@@ -72,9 +72,11 @@ bool isDeclaredFigure(const QEField& field) {
     return type != ValueType::string && type != ValueType::blob && !field.nativeType.empty();
 }
 
-// What a command, an expression or a view calculates stands there.
+// What a command, an expression or a view calculates stands there. It tells of one part of a view's UNION,
+// and the others may have texts.
 CString authorsText(SqliteDatabase& database, const Sql& statement, const QETable* known) {
     if (!known || known->kind == QETableKind::command) return TextView(statement.text);
+    if (hasUnion(database, statement)) return {};
     Sql question = u"SELECT sql FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE";
     question.values.push_back(QEValue::ofText(known->name));
     const SqliteStatement view = database.prepare(question);
