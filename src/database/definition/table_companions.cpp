@@ -189,12 +189,15 @@ bool DBDatabaseDefinition::follow(const DBDatabaseDefinition& leading,
     bool isAny = false;
     for (const ConnectionChange::Move& move : moves) {
         QEObjectRef shared = &leading == this ? move.to : QEObjectRef();
+        std::vector<CountedPtr<const TableCompanions>> going;
+        for (const auto& table : leading.tables_) {
+            if (table->getConnection().isSameConnection(move.to) &&
+                std::ranges::find(going, table->companions) == going.end())
+                going.push_back(table->companions);
+        }
         for (const auto& table : tables_) {
-            const bool goesAlong = std::ranges::any_of(leading.tables_, [&](const auto& other) {
-                return other->companions == table->companions &&
-                       other->getConnection().isSameConnection(move.to);
-            });
-            if (!goesAlong || !table->needsConnection()) continue;
+            if (!table->needsConnection() || std::ranges::find(going, table->companions) == going.end())
+                continue;
             const QEObjectRef present = table->getConnection();
             const bool isThere = present.isEquivalentConnection(move.to) &&
                                  present.connection()->namesReader() == move.to.connection()->namesReader();
