@@ -29,17 +29,22 @@ struct Source {
     std::vector<Way> logons, moves;
 };
 
+// Other laws have files for each reader in the same folder.
+std::string fileOf(const std::string& owner) {
+    return "tables of " + owner + ".db";
+}
+
 Source files(const Trial& trial) {
     for (const std::string owner : owners) {
         std::string rows;
         for (int number = 0; number < mostTables; ++number)
             rows += "CREATE TABLE T" + std::to_string(number) + " AS SELECT '" + owner + "' AS who;";
-        const std::string file = trial.folder.path(owner + ".db");
+        const std::string file = trial.folder.path(fileOf(owner));
         if (!std::filesystem::exists(file)) runSqlite(file, rows);
     }
     return {.placeOf =
                 [&trial](const std::string& owner, bool isBesideReport) {
-                    return isBesideReport ? owner + ".db" : trial.folder.path(owner + ".db");
+                    return isBesideReport ? fileOf(owner) : trial.folder.path(fileOf(owner));
                 },
             .add = [](DatabaseTables to, auto& table, auto& file) { to.Add(file, table); },
             .logons = {{"server", [](DatabaseTable to, auto& file) { to.SetLogOnInfo(file); }},
