@@ -21,6 +21,15 @@ function(varnock_precompile target)
       "${checksum} ${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE} ${VARNOCK_SANITIZE} ${ARGN}")
 endfunction()
 
+# The compiler takes a precompiled header only with the options that made it: libraries share one, and test programs
+# another.
+add_library(library_headers OBJECT cmake/precompiled.cpp)
+set_target_properties(library_headers PROPERTIES CXX_VISIBILITY_PRESET hidden)
+varnock_precompile(library_headers)
+add_executable(program_headers cmake/precompiled.cpp)
+target_link_libraries(program_headers PRIVATE GTest::gtest)
+varnock_precompile(program_headers <gtest/gtest.h>)
+
 # varnock_unite(target parts source...)
 # Compiles the sources of each subfolder together, in at most that many parts, so that headers are read once for all
 # of them. A file's part follows from its name alone: a new file changes no other unit.
@@ -82,14 +91,16 @@ function(varnock_folder name)
     set_target_properties(${name} PROPERTIES OUTPUT_NAME varnock_${name} VISIBILITY_INLINES_HIDDEN ON)
     # Nobody replaces its functions, so they may call each other directly, and be inlined.
     target_compile_options(${name} PRIVATE -fno-semantic-interposition)
+    # On some systems, the libraries below it ask for options of their own.
+    varnock_precompile(${name})
   else()
     add_library(${name} STATIC ${sources})
     set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
     set(VARNOCK_FOLDERS ${VARNOCK_FOLDERS} ${name} PARENT_SCOPE)
+    target_precompile_headers(${name} REUSE_FROM library_headers)
   endif()
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_compile_options(${name} PRIVATE ${VARNOCK_WARNINGS})
-  varnock_precompile(${name})
   varnock_unite(${name} 1 ${sources})
   varnock_interfaces(${name} src ${name})
 
@@ -101,8 +112,8 @@ function(varnock_folder name)
     target_compile_definitions(${name}_tests PRIVATE TEST_MODULES="${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/modules/"
         PROJECT_SOURCES="${PROJECT_SOURCE_DIR}")
     add_dependencies(${name}_tests test_modules ${VARNOCK_MODULES})
-    varnock_precompile(${name}_tests <gtest/gtest.h>)
-    varnock_unite(${name}_tests 6 ${tests})
+    target_precompile_headers(${name}_tests REUSE_FROM program_headers)
+    varnock_unite(${name}_tests 4 ${tests})
     varnock_interfaces(${name}_tests tests ${name})
     varnock_link(${name}_tests ${name} ${used})
     target_link_libraries(${name}_tests PRIVATE test_main)
@@ -139,6 +150,7 @@ function(varnock_module_options name)
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/modules)
   target_compile_options(${name} PRIVATE ${VARNOCK_WARNINGS})
   target_link_libraries(${name} PRIVATE platform)
+  target_precompile_headers(${name} REUSE_FROM library_headers)
   varnock_unite(${name} 1 ${ARGN})
 endfunction()
 

@@ -34,6 +34,9 @@ function(varnock_interfaces target root folder)
       COMMENT "Interfaces of ${root}/${folder}"
       VERBATIM)
   target_sources(${target} PRIVATE ${generated})
+  if(VARNOCK_UNITY)
+    set_source_files_properties(${generated} PROPERTIES UNITY_GROUP interfaces)
+  endif()
   if(root STREQUAL src)
     # Later folders include the headers too.
     add_custom_target(${target}_interfaces DEPENDS ${generated})

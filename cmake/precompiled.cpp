@@ -1,0 +1,2 @@
+// The source that the owners of the precompiled headers need.
+int main() {}
