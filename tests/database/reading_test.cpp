@@ -354,12 +354,19 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     const auto addType = [&](ValueType type) { types += isNumericType(type) ? 'n' : 't'; };
     for (const auto& field : database().getTable(1)->listFields()) addType(field->valueType());
     EXPECT_EQ(types, "nnntttttttn");
+    ASSERT_EQ(document->addCommand(u"words",
+                                   u"SELECT '$' || n AS n, CASE WHEN size > 0 THEN 'some' END AS size, "
+                                   u"coalesce(less, 0) AS less FROM (SELECT sum(n) AS n, count(*) AS size, "
+                                   u"sum(-n) AS less FROM t) s"),
+              errors::none);
+    EXPECT_EQ(document->rows({u"words.n", u"words.size", u"words.less"}),
+              onServer() ? "$2|some|-2\n" : "$2.0|some|-2\n");
 
     run("DELETE FROM t; CREATE VIEW v AS SELECT code, sum(n) AS total, count(*) * 2 AS twice, "
         "code || sum(n) AS label FROM t GROUP BY code;");
     add(u"v");
     types.clear();
-    for (const auto& field : database().getTable(2)->listFields()) addType(field->valueType());
+    for (const auto& field : database().getTable(3)->listFields()) addType(field->valueType());
     EXPECT_EQ(types, "tnnt");
 
     RDSQLExpressionFieldDefinition* expression = nullptr;

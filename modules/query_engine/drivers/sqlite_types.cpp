@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <limits>
+
 #include "database/engine/sql_tokens.h"
 #include "query_engine/drivers/driver.h"
 
@@ -73,6 +75,11 @@ TextView textNamed(TextView statement, TextView column) {
 
 bool namesComputedNumber(TextView statement, TextView column) {
     constexpr TextView functions[] = {u"sum", u"total", u"avg", u"count", u"round", u"abs", u"length"};
+    // They answer what they are given.
+    constexpr TextView passing[] = {u"coalesce", u"ifnull", u"nullif", u"max", u"min", u"cast", u"over"};
+    const auto isOneOf = [](const auto& names, TextView name) {
+        return std::ranges::any_of(names, [&](TextView one) { return isSameEngineName(one, name); });
+    };
     // An open parenthesis, and whether "||" makes a text of the column in it.
     struct Level {
         TextView wordBefore;
@@ -80,28 +87,43 @@ bool namesComputedNumber(TextView statement, TextView column) {
     };
     std::vector<Level> levels(1);
     TextView previous, ended;
+    bool isBehindAs = false, isNumber = false;
+    // A statement may make a text of a subquery's sum, and give it the same name: the outer one counts.
+    std::size_t depth = std::numeric_limits<std::size_t>::max();
     while (!statement.empty()) {
         const SqlToken token = firstSqlToken(statement);
         statement.remove_prefix(token.text.size());
-        if (token.kind == SqlToken::Kind::space || isSameEngineName(token.text, u"AS")) continue;
-        if (!levels.back().isJoined && isSameEngineName(nameIn(token), column) &&
-            std::ranges::any_of(functions, [&](TextView one) { return isSameEngineName(one, ended); })) {
-            return true;
+        if (token.kind == SqlToken::Kind::space) continue;
+        if (isSameEngineName(token.text, u"AS")) {
+            isBehindAs = true;
+            continue;
+        }
+        const bool isNamed = std::exchange(isBehindAs, false);
+        if (isSameEngineName(nameIn(token), column)) {
+            const bool isJoined = levels.back().isJoined;
+            const bool isCounted = !isJoined && isOneOf(functions, ended);
+            const bool isOther =
+                isNamed && (isJoined || isSameEngineName(previous, u"END") ||
+                            (!ended.empty() && !isOneOf(functions, ended) && !isOneOf(passing, ended)));
+            if ((isCounted || isOther) && levels.size() < depth) {
+                depth = levels.size();
+                isNumber = isCounted;
+            }
         }
         const TextView inner = std::exchange(ended, {});
         if (token.text == u"(") levels.push_back({previous});
         if (token.text == u")" && levels.size() > 1) {
             const Level call = levels.back();
             levels.pop_back();
-            const bool isAroundColumn =
-                call.wordBefore == u"(" || isSameEngineName(call.wordBefore, u"SELECT");
+            const bool isAroundColumn = call.wordBefore == u"(" || call.wordBefore == u"," ||
+                                        isSameEngineName(call.wordBefore, u"SELECT");
             ended = !isAroundColumn ? call.wordBefore : call.isJoined ? TextView() : inner;
         }
         if (token.text == u"," || isSameEngineName(token.text, u"SELECT")) levels.back().isJoined = false;
         if (token.text == u"|" && previous == u"|") levels.back().isJoined = true;
         previous = token.text;
     }
-    return false;
+    return isNumber;
 }
 
 bool calculatesNumber(TextView statement, TextView column) {
