@@ -212,6 +212,16 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
          [](AnalysedReport& r) { r.report().setCaseInsensitiveCompare(StringComparison::ignoreCase); },
          [](AnalysedReport& r) { r.report().setCaseInsensitiveCompare(StringComparison::exact); },
          {grouping, sorting}},
+        {"letter case below a distinct count of memos",
+         [](AnalysedReport& r) {
+             r.report().setCaseInsensitiveCompare(StringComparison::ignoreCase);
+             static_cast<StoredDatabase*>(r.report().database())
+                 ->addColumn(u"Orders", u"Note", ValueType::persistentMemo);
+             r.show(r.summary(0, r.document->field(u"Orders.Note"), QVSummaryType::distinctCount),
+                    AreaPairKind::report, false);
+         },
+         [](AnalysedReport& r) { r.report().setCaseInsensitiveCompare(StringComparison::exact); },
+         {summaryFields, grouping, sorting}},
         {"a cross-tab's column",
          [](AnalysedReport& r) { r.addCrossTab(); },
          [](AnalysedReport& r) {

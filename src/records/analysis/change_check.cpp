@@ -23,7 +23,7 @@ constexpr ErrorNumber groupWithoutField{29698};
 constexpr ErrorNumber changeCheckFailed{29706};
 
 bool isTextField(const RDFieldDefinition* field) {
-    return field && field->valueType() == ValueType::string;
+    return field && plainType(field->valueType()) == ValueType::string;
 }
 
 // Whether the summary's result may differ when texts compare in another way.
