@@ -410,6 +410,9 @@ TEST_F(ReportStyles, TheLineOfThePageFooterIsWholeAboveALogo) {
         for (const auto& object : footer.objects())
             EXPECT_TRUE(!object->isDrawingObject() || object->getPosition().y + 20 <= logo.getPosition().y)
                 << style;
+        const LONG height = footer.getHeight();
+        apply(static_cast<QVReportFormatStyle>(style));
+        EXPECT_EQ(footer.getHeight(), height) << style;
     }
 }
 

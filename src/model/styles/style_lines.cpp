@@ -154,11 +154,14 @@ bool hasRules(const StylePass& pass) {
     return !pass.isTable() && pass.style != QVReportFormatStyle::standard;
 }
 
+const RDHorizontalGuideline* firstGuideline(const RDSection& section) {
+    return section.verticalRuler() ? section.verticalRuler()->getFirst() : nullptr;
+}
+
 // The line across the page footer stands on an empty first line, or else at the very top, above words or a
 // logo.
 bool hasRuleAtTop(const RDSection& footer) {
-    const RDVerticalRulerDefinition* const ruler = footer.verticalRuler();
-    const RDHorizontalGuideline* const first = ruler ? ruler->getFirst() : nullptr;
+    const RDHorizontalGuideline* const first = firstGuideline(footer);
     if (!first || !first->connections().empty()) return first != nullptr;
     const LONG end = first->position() + roomAtRule;
     return std::ranges::any_of(footer.objects(), [&](const auto& object) {
@@ -193,17 +196,22 @@ Edges edgesOf(const StylePass& pass, const RDSection& section) {
 // Lines and boxes of tables stay, as they reach from end to end. Pictures and the like would cover those at
 // the section's top. No look puts them there again, so they move only once.
 void makeRoom(RDSection& section, const Edges& edges) {
+    // Below an empty line, words have room for a line across the page. With more, they would get another
+    // empty line whenever a look is taken again.
+    const RDHorizontalGuideline* const first = firstGuideline(section);
+    const bool hasRoom = edges.above == roomAtRule && first && first->connections().empty();
+    const LONG down = hasRoom ? 0 : edges.above;
     for (const auto& object : section.objects()) {
         const LONG top = object->getPosition().y;
         if (object->getBaselineGuideline()) {
-            object->setTop(top + edges.above);
+            object->setTop(top + down);
         } else if (isFixed(*object)) {
             object->setTop(std::max(top, edges.above));
         }
     }
     // Those that nothing needs go soon, and mustn't make the section higher.
     for (const auto& guideline : guidelinesOf(section).guidelines()) {
-        if (!guideline->connections().empty()) guideline->setPosition(guideline->position() + edges.above);
+        if (!guideline->connections().empty()) guideline->setPosition(guideline->position() + down);
     }
     const LONG height = std::max(section.getHeight(), section.getRequiredHeight(false)) + edges.below;
     section.getReportDefinition()->setSectionHeight(section, height, false);
