@@ -116,7 +116,7 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
 
 TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
     const std::pair<TextView, const char*> cases[] = {
-        {u"бра\u0301тья", "<0301>"}, {u"مَرْحَبًا", "<064E>"}, {u"e\u0323\u0301e", "<0301>"}};
+        {u"бра\u0301тья", "<0301>"}, {u"مَرْحَبًا", "<064E>"}, {u"رَبِّ", "<0628>"}, {u"e\u0323\u0301e", "<0301>"}};
     for (const auto& [word, mark] : cases) {
         print(1, [&](DeviceContext& context) { write(context, fontOf(u"Arial"), {100, 100}, word); });
         const std::string found = textOfPdf(file_, "");

@@ -99,22 +99,37 @@ void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG e
 }
 
 // Some readers ignore the text of a whole piece, and take that of each glyph. So a letter and its marks get
-// texts of their own, if each mark has a glyph. The letter comes last in texts from right to left.
+// texts of their own. The letter comes last in texts from right to left, where one glyph often has several
+// marks.
 void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, TextView text,
                 bool rightToLeft) {
-    const std::size_t marks = piece.size() - 1;
-    if (text.size() <= marks) return;
-    const std::size_t letterLength = text.size() - marks;
-    const TextView letter = text.substr(rightToLeft ? marks : 0, letterLength);
-    const TextView others = text.substr(rightToLeft ? 0 : letterLength, marks);
-    const auto numberOf = [&](std::size_t i) { return piece[i].glyph & 0xFFFFFF; };
-    const std::size_t firstMark = rightToLeft ? 0 : 1;
-    for (std::size_t i = 0; i < marks; ++i) {
-        if (font.size.face->glyph(others[i]) != numberOf(firstMark + i)) return;
+    const auto numberOf = [](const PlacedGlyph& placed) { return placed.glyph & 0xFFFFFF; };
+    const auto learn = [&](const PlacedGlyph& placed, TextView part) {
+        font.face->standsFor(font.face->use(numberOf(placed)), part);
+    };
+    std::u16string letters(text);
+    const PlacedGlyph* joined = nullptr;
+    for (const PlacedGlyph& mark : rightToLeft ? piece.first(piece.size() - 1) : piece.subspan(1)) {
+        const auto own = std::ranges::find_if(letters, [&](char16_t character) {
+            return isCombiningMark(character) && font.size.face->glyph(character) == numberOf(mark);
+        });
+        if (own != letters.end()) {
+            learn(mark, {&*own, 1});
+            letters.erase(own);
+        } else if (rightToLeft && !joined) {
+            joined = &mark;
+        } else {
+            return;
+        }
     }
-    font.face->standsFor(font.face->use(numberOf(rightToLeft ? marks : 0)), letter);
-    for (std::size_t i = 0; i < marks; ++i)
-        font.face->standsFor(font.face->use(numberOf(firstMark + i)), others.substr(i, 1));
+    if (joined) {
+        std::u16string marks;
+        std::ranges::copy_if(letters, std::back_inserter(marks), isCombiningMark);
+        if (marks.empty()) return;
+        learn(*joined, marks);
+        std::erase_if(letters, isCombiningMark);
+    }
+    if (!letters.empty()) learn(rightToLeft ? piece.back() : piece.front(), letters);
 }
 
 // Whether the glyph's face is lighter than the font, so that its outline is drawn too.
