@@ -368,6 +368,14 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     types.clear();
     for (const auto& field : database().getTable(3)->listFields()) addType(field->valueType());
     EXPECT_EQ(types, "tnnt");
+    ASSERT_EQ(document->addCommand(
+                  u"none",
+                  u"SELECT total, '$' || twice AS twice, substr(CAST(half AS text), 1) AS half FROM (SELECT "
+                  u"sum(n) AS total, sum(n) * 2 AS twice, sum(n) / 2 AS half FROM t) AS total"),
+              errors::none);
+    types.clear();
+    for (const auto& field : database().getTable(4)->listFields()) addType(field->valueType());
+    EXPECT_EQ(types, "ntt");
 
     RDSQLExpressionFieldDefinition* expression = nullptr;
     ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);

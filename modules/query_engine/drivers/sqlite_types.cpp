@@ -16,6 +16,24 @@ TextView nameIn(const SqlToken& token) {
     return isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text;
 }
 
+bool isOneOf(std::span<const TextView> names, TextView name) {
+    return std::ranges::any_of(names, [&](TextView one) { return isSameEngineName(one, name); });
+}
+
+bool givesNumber(TextView function) {
+    constexpr TextView functions[] = {u"sum", u"total", u"avg", u"count", u"round", u"abs", u"length"};
+    return isOneOf(functions, function);
+}
+
+// Whether what ends so may be a text although numbers went in: a call of that function, or CASE.
+bool mayGiveText(TextView function) {
+    // They answer what they are given, or name a subquery.
+    constexpr TextView passing[] = {u"coalesce", u"ifnull", u"nullif", u"max", u"min",
+                                    u"cast",     u"over",   u"from",   u"join"};
+    return !function.empty() && isAsciiLetter(function.front()) && !givesNumber(function) &&
+           !isOneOf(passing, function);
+}
+
 }  // namespace
 
 std::optional<QEField> fieldDeclaredAs(const CString& declared) {
@@ -74,12 +92,6 @@ TextView textNamed(TextView statement, TextView column) {
 }
 
 bool namesComputedNumber(TextView statement, TextView column) {
-    constexpr TextView functions[] = {u"sum", u"total", u"avg", u"count", u"round", u"abs", u"length"};
-    // They answer what they are given.
-    constexpr TextView passing[] = {u"coalesce", u"ifnull", u"nullif", u"max", u"min", u"cast", u"over"};
-    const auto isOneOf = [](const auto& names, TextView name) {
-        return std::ranges::any_of(names, [&](TextView one) { return isSameEngineName(one, name); });
-    };
     // An open parenthesis, and whether "||" makes a text of the column in it.
     struct Level {
         TextView wordBefore;
@@ -101,10 +113,9 @@ bool namesComputedNumber(TextView statement, TextView column) {
         const bool isNamed = std::exchange(isBehindAs, false);
         if (isSameEngineName(nameIn(token), column)) {
             const bool isJoined = levels.back().isJoined;
-            const bool isCounted = !isJoined && isOneOf(functions, ended);
+            const bool isCounted = !isJoined && givesNumber(ended);
             const bool isOther =
-                isNamed && (isJoined || isSameEngineName(previous, u"END") ||
-                            (!ended.empty() && !isOneOf(functions, ended) && !isOneOf(passing, ended)));
+                isNamed && (isJoined || isSameEngineName(previous, u"END") || mayGiveText(ended));
             if ((isCounted || isOther) && levels.size() < depth) {
                 depth = levels.size();
                 isNumber = isCounted;
@@ -131,10 +142,12 @@ bool calculatesNumber(TextView statement, TextView column) {
     // An open parenthesis or CASE, and whether the column in it is a calculation so far.
     struct Level {
         TextView wordBefore;
+        TextView function = wordBefore;
         bool calculates = false;
+        bool isJoined = false;
     };
     std::vector<Level> levels(1);
-    TextView previous;
+    TextView previous, call;
     bool endsCalculation = false;
     while (!statement.empty()) {
         const SqlToken token = firstSqlToken(statement);
@@ -142,19 +155,23 @@ bool calculatesNumber(TextView statement, TextView column) {
         const auto is = [&token](TextView word) { return isSameEngineName(token.text, word); };
         if (token.kind == SqlToken::Kind::space) continue;
         if (std::exchange(endsCalculation, false) && (is(u"AS") || is(u")"))) levels.back().calculates = true;
-        if (levels.back().calculates && !isSameEngineName(levels.back().wordBefore, u"CAST") &&
-            isSameEngineName(previous, u"AS") && isSameEngineName(nameIn(token), column)) {
-            return true;
+        if (!isSameEngineName(levels.back().wordBefore, u"CAST") && isSameEngineName(previous, u"AS") &&
+            isSameEngineName(nameIn(token), column)) {
+            if (levels.back().calculates) return true;
+            // A subquery may calculate another column of that name.
+            if (levels.back().isJoined || mayGiveText(call)) return false;
         }
+        if (!is(u"AS")) call = {};
         if (is(u"(") || is(u"CASE")) {
             levels.push_back({previous});
         } else if (is(u")") || is(u"END")) {
             const Level ended = levels.back();
+            call = is(u"END") ? token.text : ended.function;
             endsCalculation =
                 is(u")") && ended.calculates && (ended.wordBefore.empty() || ended.wordBefore == u"(");
             if (levels.size() > 1) levels.pop_back();
         } else if (is(u",") || is(u"SELECT") || is(u"DISTINCT") || is(u"FROM")) {
-            levels.back() = {token.text};
+            levels.back() = {token.text, levels.back().function};
             previous = {};
             continue;
         } else if (token.text.size() == 1 && operators.find(token.text[0]) != TextView::npos) {
@@ -163,6 +180,7 @@ bool calculatesNumber(TextView statement, TextView column) {
                 previous.empty() || TextView(u"|(=<>+-*/%").find(previous.back()) != TextView::npos;
             if (!isSign && !statement.starts_with(u'>')) levels.back().calculates = true;
         }
+        if (token.text == u"|" && previous == u"|") levels.back().isJoined = true;
         previous = token.text;
     }
     return false;
