@@ -57,13 +57,14 @@ void failAsCancelled() {
     fail(u"The query was cancelled.", E_ABORT);
 }
 
+bool lockWithin(std::timed_mutex& mutex, std::chrono::milliseconds wait) {
+    return mutex.try_lock_until(std::chrono::system_clock::now() + wait);
+}
+
 std::unique_lock<std::timed_mutex> lockForJob(std::timed_mutex& mutex) {
-    std::unique_lock lock(mutex, std::try_to_lock);
-    while (!lock) {
+    for (std::chrono::milliseconds wait{0}; !lockWithin(mutex, wait); wait = std::chrono::milliseconds(50))
         if (isJobCancelled()) failAsCancelled();
-        static_cast<void>(lock.try_lock_for(std::chrono::milliseconds(50)));
-    }
-    return lock;
+    return {mutex, std::adopt_lock};
 }
 
 void failForColumn(const CString& reason) {

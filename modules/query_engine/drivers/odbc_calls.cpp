@@ -64,7 +64,7 @@ std::jthread OdbcHandle::startCancelling(std::timed_mutex& atWork) const noexcep
     // Repeatedly, since a cancel that reaches the server just before its statement is lost there.
     const auto cancelUntilFree = [this, &atWork] {
         using std::chrono::milliseconds;
-        for (milliseconds pause{0}; !atWork.try_lock_for(pause);
+        for (milliseconds pause{0}; !lockWithin(atWork, pause);
              pause = std::clamp(2 * pause, milliseconds(20), milliseconds(1000)))
             session_->endQuery ? session_->endQuery() : void(SQLCancel(handle_));
         atWork.unlock();
