@@ -68,8 +68,8 @@ bool standSideBySide(const Mark& one, const Mark& other) {
     return one.left >= other.left + other.width || other.left >= one.left + one.width;
 }
 
-// Nobody can tell what stands above what where two things lie on each other, or a title of as many words as a
-// heading could have stands above fuller headings of a record's second line.
+// Nobody can tell what stands above what where two things lie on each other, or where records have two lines
+// and what could be the headings of the first is a title: above fuller headings, or above a single one.
 bool isReadable(const std::vector<Mark>& marks) {
     const auto areOnEachOther = [&](const Mark& one) {
         return std::ranges::any_of(marks, [&](const Mark& other) {
@@ -78,11 +78,18 @@ bool isReadable(const std::vector<Mark>& marks) {
         });
     };
     std::map<int, int> headings, values;  // in each line
-    for (const Mark* heading : headingsIn(marks)) ++headings[heading->top];
+    const std::vector<const Mark*> named = headingsIn(marks);
+    for (const Mark* heading : named) ++headings[heading->top];
     for (const Mark& mark : marks) values[mark.top] += isValueOfRecord(mark);
     const bool mayBeTitle = headings.size() > 1 && headings.begin()->second < headings.rbegin()->second &&
                             headings.begin()->second < values.begin()->second;
-    return !mayBeTitle && std::ranges::none_of(marks, areOnEachOther);
+    const bool hasTwoLines =
+        std::ranges::count_if(values, [](const auto& line) { return line.second > 0; }) > 1;
+    const auto isAboveSingle = [&](const Mark& text) {
+        return text.of.empty() && text.section == named[0]->section && text.top < named[0]->top;
+    };
+    const bool isBelowTitle = hasTwoLines && named.size() == 1 && std::ranges::any_of(marks, isAboveSingle);
+    return !mayBeTitle && !isBelowTitle && std::ranges::none_of(marks, areOnEachOther);
 }
 
 // What a reader of the page takes for the name of each value: what is written above its room.
