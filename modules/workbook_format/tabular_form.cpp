@@ -6,6 +6,7 @@
 #include <span>
 
 #include "kit/plain_values.h"
+#include "platform/text/string.h"
 
 namespace varnock::kit {
 
