@@ -2,6 +2,7 @@
 // gives the records back that it was to replace.
 #include "foundation/logs/diagnostics_log.h"
 #include "model/report/report_definition.h"
+#include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
 #include "records/source/source_errors.h"
