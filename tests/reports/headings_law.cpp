@@ -188,6 +188,12 @@ void columnsHaveTheirNames(Trial& trial) {
         const auto isThis = [&](const auto& name) { return name.second == text; };
         return std::ranges::any_of(headings, isAbove) && std::ranges::none_of(names, isThis);
     };
+    // Above one or two columns, a title looks like the name of one.
+    const auto isTitleOfFew = [&](const std::string& text) {
+        return valueCount <= 2 && std::ranges::any_of(marks, [&](const Mark& mark) {
+                   return mark.isTitle && mark.text == text;
+               });
+    };
     for (const auto& [format, called] : {std::pair(qvEFTExcel80, "workbook"),
                                          {qvEFTExcel80Tabular, "tabular workbook"},
                                          {qvEFTTabSeparatedValues, "separated values"},
@@ -213,7 +219,8 @@ void columnsHaveTheirNames(Trial& trial) {
             const std::string& name = rows.front()[*column];
             if (known != names.end() && name == known->second) continue;
             const bool hasNone = name.empty() || name == value;
-            expect((known == names.end() || mayBeTitle(known->second)) && (hasNone || mayName(name, mark)),
+            expect((known == names.end() || mayBeTitle(known->second)) &&
+                       (hasNone || mayName(name, mark) || isTitleOfFew(name)),
                    name);
         }
     }
