@@ -145,9 +145,11 @@ TEST_P(Reading, TextsOfAUnionAreWhole) {
     EXPECT_EQ(document->field(u"moves.n").valueType(), ValueType::number);
 
     run("DELETE FROM a; DELETE FROM b;"
-        "CREATE VIEW empty AS SELECT length(t) AS t FROM a UNION ALL SELECT upper(t) FROM b;");
+        "CREATE VIEW empty AS SELECT length(t) AS t, 1 AS n FROM a UNION ALL SELECT upper(t), count(*) FROM "
+        "b;");
     add(u"empty");
     EXPECT_EQ(document->field(u"empty.t").valueType(), ValueType::string);
+    EXPECT_EQ(document->field(u"empty.n").valueType(), ValueType::number);
 }
 
 TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
@@ -340,20 +342,40 @@ TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
 TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('a', 2);");
     add(u"t");
-    ASSERT_EQ(document->addCommand(
-                  u"cmd",
-                  u"SELECT n * 2 AS twice, n - (SELECT max(n) FROM t) AS \"less\", "
-                  u"((n + 1)) AS next, code || -n AS sign, (n + 1) || code AS joined, "
-                  u"CASE WHEN n - 1 > 0 THEN code END AS chosen, CAST(n * 2 AS text) AS text, "
-                  u"(SELECT max(code) FROM t WHERE n - 1 > 0) AS last, "
-                  u"'No. ' || length(code) AS label, upper(code || 'x') AS big, -length(code) AS size "
-                  u"FROM t WHERE n - 1 > 0 AND code = {?Code}"),
-              errors::none)
-        << lastErrorText();
-    std::string types;
-    const auto addType = [&](ValueType type) { types += isNumericType(type) ? 'n' : 't'; };
+    std::string types, expected;
+    const auto addType = [&](ValueType type) {
+        const bool isNumber = onServer() ? isNumericType(type) : type == ValueType::number;
+        types += isNumber ? 'n' : 't';
+    };
+    const std::pair<std::string, char> columns[] = {
+        {"n * 2", 'n'},
+        {"n - (SELECT max(n) FROM t)", 'n'},
+        {"((n + 1))", 'n'},
+        {"(SELECT count(*) FROM t)", 'n'},
+        {"-length(code)", 'n'},
+        {"coalesce(n * 2, 0)", 'n'},
+        {"CASE code WHEN 'a' THEN n + 1 WHEN 'b' THEN 2 ELSE 0 END", 'n'},
+        {"CAST(n AS decimal)", 'n'},
+        {"s.size", 'n'},
+        {"code || -n", 't'},
+        {"(n + 1) || code", 't'},
+        {"CASE WHEN n - 1 > 0 THEN code ELSE '0' END", 't'},
+        {"CAST(n * 2 AS char(9))", 't'},
+        {"(SELECT max(code) FROM t WHERE n - 1 > 0)", 't'},
+        {"'No. ' || length(code)", 't'},
+        {"upper(code || 'x')", 't'},
+        {"coalesce(code, '0')", 't'},
+        {"s.last", 't'},
+    };
+    std::string command = "WITH s AS (SELECT count(*) AS size, max(code) AS last FROM t) SELECT ";
+    for (const auto& [text, type] : columns) {
+        command += (expected.empty() ? "" : ", ") + text + " AS c" + std::to_string(expected.size());
+        expected += type;
+    }
+    command += " FROM t, s WHERE n - 1 > 0 AND code = {?Code}";
+    ASSERT_EQ(document->addCommand(u"cmd", fromUtf8(command)), errors::none) << lastErrorText();
     for (const auto& field : database().getTable(1)->listFields()) addType(field->valueType());
-    EXPECT_EQ(types, "nnntttttttn");
+    EXPECT_EQ(types, expected);
     ASSERT_EQ(document->addCommand(u"words",
                                    u"SELECT '$' || n AS n, CASE WHEN size > 0 THEN 'some' END AS size, "
                                    u"coalesce(less, 0) AS less FROM (SELECT sum(n) AS n, count(*) AS size, "

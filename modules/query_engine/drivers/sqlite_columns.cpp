@@ -3,6 +3,7 @@
 #include "platform/text/code_page.h"
 #include "query_engine/drivers/sqlite_functions.h"
 #include "query_engine/drivers/sqlite_link.h"
+#include "query_engine/drivers/sqlite_query_text.h"
 #include "query_engine/drivers/sqlite_types.h"
 #include "query_engine/values.h"
 
@@ -22,9 +23,8 @@ bool hasUnion(SqliteDatabase& database, const Sql& statement) {
     return false;
 }
 
-// None where neither the column nor the statement tells.
-std::optional<QEField> declaredField(SqliteDatabase& database, const Sql& statement, sqlite3_stmt* prepared,
-                                     int column, const QETable* known) {
+// None where the column doesn't tell.
+std::optional<QEField> declaredField(sqlite3_stmt* prepared, int column, const QETable* known) {
     const char* declaration = sqlite3_column_decltype(prepared, column);
     CString declared = fromUtf8(declaration ? declaration : "");
     declared.makeLower();
@@ -34,10 +34,6 @@ std::optional<QEField> declaredField(SqliteDatabase& database, const Sql& statem
         field = *before;
         field->nativeType.clear();
     }
-    // With nulls for its parameters, a command may have no row to tell by. Other parts of a UNION may have
-    // texts.
-    if (!field && namesComputedNumber(statement.text, name) && !hasUnion(database, statement))
-        field = fieldOfType(ValueType::number);
     return field;
 }
 
@@ -72,11 +68,9 @@ bool isDeclaredFigure(const QEField& field) {
     return type != ValueType::string && type != ValueType::blob && !field.nativeType.empty();
 }
 
-// What a command, an expression or a view calculates stands there. It tells of one part of a view's UNION,
-// and the others may have texts.
+// What a command, an expression or a view calculates stands there.
 CString authorsText(SqliteDatabase& database, const Sql& statement, const QETable* known) {
     if (!known || known->kind == QETableKind::command) return TextView(statement.text);
-    if (hasUnion(database, statement)) return {};
     Sql question = u"SELECT sql FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE";
     question.values.push_back(QEValue::ofText(known->name));
     const SqliteStatement view = database.prepare(question);
@@ -93,13 +87,13 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
         field.name = name;
         return field;
     };
+    const SqliteQueryText text(statement.text);
     std::vector<int> columns;
     for (QEField& field : fields) {
         if (!isDeclaredFigure(field)) continue;
         const QEField* const before = known ? known->findField(field.name) : nullptr;
         // With nulls for its parameters, a command may have no row to tell by.
-        if (before ? before->type == ValueType::string
-                   : isWord(textNamed(statement.text, field.name), field.type)) {
+        if (before ? before->type == ValueType::string : isWord(text.textNamed(field.name), field.type)) {
             field = textField(field.name);
         } else if (!before) {
             columns.push_back(static_cast<int>(&field - fields.data()));
@@ -150,13 +144,21 @@ std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& 
     std::vector<QEField> fields;
     std::vector<int> untyped;
     for (int column = 0; column < sqlite3_column_count(prepared.get()); ++column) {
-        const std::optional<QEField> field =
-            declaredField(database, statement, prepared.get(), column, known);
+        const std::optional<QEField> field = declaredField(prepared.get(), column, known);
         if (!field) untyped.push_back(column);
         fields.push_back(field.value_or(stringField(0)));
         fields.back().name = fromUtf8(sqlite3_column_name(prepared.get(), column));
     }
     checkDeclaredFigures(database, statement, known, fields);
+
+    const CString written = untyped.empty() ? CString() : authorsText(database, statement, known);
+    SqliteQueryText text(written);
+    std::erase_if(untyped, [&](int column) {
+        QEField& field = fields[static_cast<std::size_t>(column)];
+        const bool isNumber = text.calculatesNumber(field.name);
+        if (isNumber) setType(field, ValueType::number);
+        return isNumber;
+    });
 
     // The first value tells. But a word may stand behind numbers, such as "A-17" behind 1001, and a column of
     // numbers would lose it. Views and commands may compute long for each row.
@@ -175,12 +177,6 @@ std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& 
             setType(fields[static_cast<std::size_t>(column)], type);
             return type != ValueType::number;
         });
-    }
-    const CString text = untyped.empty() ? CString() : authorsText(database, statement, known);
-    for (const int column : untyped) {
-        QEField& field = fields[static_cast<std::size_t>(column)];
-        if (calculatesNumber(text, field.name) || namesComputedNumber(text, field.name))
-            setType(field, ValueType::number);
     }
     return fields;
 }

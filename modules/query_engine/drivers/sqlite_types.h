@@ -15,12 +15,4 @@ ValueType typeOfSqliteValue(int storageClass);
 // differ in its digits alone, not in a fraction or a time zone. Empty where there is none.
 std::u16string formOfMoment(TextView text, ValueType type);
 
-// The text to which the statement gives that name: "Total" for "'Total' AS name". Empty for anything else.
-TextView textNamed(TextView statement, TextView column);
-// Whether the statement gives that name to a sum, a count or the like: "sum(...) AS name".
-bool namesComputedNumber(TextView statement, TextView column);
-// Whether it calculates a column of that name, as in "price * 2 AS name" or with parentheses around it. That
-// gives numbers only.
-bool calculatesNumber(TextView statement, TextView column);
-
 }  // namespace varnock::engine
