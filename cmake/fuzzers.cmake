@@ -20,7 +20,7 @@ foreach(name reports formulas markup rich_text pictures maps settings)
   target_compile_definitions(${program} PRIVATE PROJECT_SOURCES="${PROJECT_SOURCE_DIR}")
   target_link_options(${program} PRIVATE -fsanitize=fuzzer)
   varnock_link(${program} ${VARNOCK_FOLDERS})
-  target_link_libraries(${program} PRIVATE GTest::gtest)
+  target_link_libraries(${program} PRIVATE GTest::gtest PkgConfig::SQLITE)
   add_dependencies(${program} ${VARNOCK_MODULES})
 
   file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/reached/${name})

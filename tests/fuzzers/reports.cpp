@@ -22,9 +22,9 @@ void attempt(Step&& step) {
 // The folder of the report, and the database that it names.
 const TempFolder& reportFolder() {
     static const TempFolder folder;
-    static const std::string made = runSqlite(
-        folder.path("sales.db"), ".read " PROJECT_SOURCES "/examples/sales.sql\n.read " PROJECT_SOURCES
-                                 "/tests/automation/gallery/gallery.sql");
+    static const std::string made =
+        runSqliteFile(folder.path("sales.db"), PROJECT_SOURCES "/examples/sales.sql") +
+        runSqliteFile(folder.path("sales.db"), PROJECT_SOURCES "/tests/automation/gallery/gallery.sql");
     return folder;
 }
 

@@ -49,7 +49,16 @@ inline std::vector<std::string> rowsOfText(const std::string& text) {
 
 class HostTest : public testing::Test {
 protected:
-    HostTest() { runSqlite(database, ".read " PROJECT_SOURCES "/examples/sales.sql"); }
+    HostTest() {
+        // Starting a program for it takes longer than many a test.
+        static const std::string sales = [] {
+            const TempFolder once;
+            runSqliteFile(once.path("sales.db"), PROJECT_SOURCES "/examples/sales.sql");
+            return once.read("sales.db");
+        }();
+        folder.write("sales.db", sales);
+    }
+    ~HostTest() override { EXPECT_EQ(std::filesystem::exists(pdf) ? faultsOfPdf(pdf) : "", ""); }
 
     host::Report newReport(std::initializer_list<const char*> tableNames) const {
         const auto made = application.NewReport().DisplayProgressDialog(false);
@@ -88,7 +97,6 @@ protected:
     std::vector<std::string> printedRows(host::Report what) const {
         std::filesystem::remove(pdf);
         exportTo(what, pdf);
-        EXPECT_EQ(faultsOfPdf(pdf), "");
         return rowsOfText(textOfPdf(pdf));
     }
     std::vector<std::string> sqlRows(const std::string& sql) const {

@@ -2,9 +2,11 @@
 // be started or run throws, and so fails the test.
 #pragma once
 
+#include <sqlite3.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <memory>
 #include <optional>
 
 #include "support/shell.h"
@@ -14,9 +16,32 @@ namespace varnock {
 
 // Makes the file where it is missing. Answers the rows, each on a line, with "|" between their values.
 inline std::string runSqlite(const std::string& path, const std::string& statements) {
-    const TempFolder scratch;
-    scratch.write("script.sql", "PRAGMA synchronous = OFF;\n" + statements);
-    return runShell("sqlite3 -bail '" + path + "' < " + scratch.path("script.sql"));
+    // Only the program knows these, and starting it takes longer than most statements.
+    constexpr const char* ownWords[] = {".dbconfig", "generate_series", "readfile"};
+    if (std::ranges::any_of(ownWords,
+                            [&](const char* word) { return statements.find(word) != std::string::npos; })) {
+        const TempFolder scratch;
+        scratch.write("script.sql", "PRAGMA synchronous = OFF;\n" + statements);
+        return runShell("sqlite3 -bail '" + path + "' < " + scratch.path("script.sql"));
+    }
+    sqlite3* opened = nullptr;
+    const bool isOpen = sqlite3_open(path.c_str(), &opened) == SQLITE_OK;
+    const std::unique_ptr<sqlite3, int (*)(sqlite3*)> database(opened, sqlite3_close);
+    std::string rows;
+    const auto addRow = [](void* answer, int count, char** values, char**) {
+        std::string& all = *static_cast<std::string*>(answer);
+        for (int i = 0; i < count; ++i) all.append(i > 0 ? "|" : "").append(values[i] ? values[i] : "");
+        all += '\n';
+        return 0;
+    };
+    const std::string text = "PRAGMA synchronous = OFF;\n" + statements;
+    if (!isOpen || sqlite3_exec(opened, text.c_str(), addRow, &rows, nullptr) != SQLITE_OK)
+        throw std::runtime_error(path + ": " + sqlite3_errmsg(opened));
+    return rows;
+}
+inline std::string runSqliteFile(const std::string& path, const std::string& script) {
+    std::ifstream file(script);
+    return runSqlite(path, {std::istreambuf_iterator<char>(file), {}});
 }
 
 // How a command begins that root must leave to another user, as servers refuse to run as root.

@@ -96,7 +96,7 @@ std::string money(const std::string& value) {
 }  // namespace
 
 Gallery::Gallery() {
-    runSqlite(database, ".read " PROJECT_SOURCES "/tests/automation/gallery/gallery.sql");
+    runSqliteFile(database, PROJECT_SOURCES "/tests/automation/gallery/gallery.sql");
 }
 
 Report Gallery::titled(const char* title, std::initializer_list<const char*> tables) const {

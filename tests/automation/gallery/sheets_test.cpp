@@ -47,7 +47,7 @@ TEST_F(HostSheets, HaveARowForEachLineOfTheirHeaders) {
         runShell("tr -d '\"\r' <" + folder.path("out")),
         "Orders\nHarbour Lane 5\nPortsmouth,,Invoice,\n,,Our terms,30 days\nNumber,Product,Quantity,Price\n" +
             runSqlite(database,
-                      ".separator ,\nSELECT Id, Product, Quantity, Price FROM Orders "
+                      "SELECT Id || ',' || Product || ',' || Quantity || ',' || Price FROM Orders "
                       "WHERE Id < 10004") +
             "Thank you,Page 1\n");
 }

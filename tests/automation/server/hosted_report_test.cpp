@@ -187,8 +187,9 @@ TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {
         });
         EXPECT_THAT(failure.text, HasSubstr(named));
         EXPECT_EQ(folder.read("report.pdf"), "old");
+        std::filesystem::remove(pdf);
     }
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
 TEST_F(ReportForHosts, KeepsOnePaperSettingWhenAnotherIsSet) {

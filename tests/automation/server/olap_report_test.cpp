@@ -10,7 +10,7 @@ namespace {
 class OlapReport : public HostTest {
 protected:
     OlapReport() {
-        runSqlite(database, ".read " PROJECT_SOURCES "/examples/sales_cube.sql");
+        runSqliteFile(database, PROJECT_SOURCES "/examples/sales_cube.sql");
         runShell(PROJECT_BUILD "/bin/olap_report " + database + " " + folder.path("cube.rpt"));
     }
     host::Report open(const std::string& name) const {
