@@ -48,6 +48,8 @@ TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
         {u"<table><tr><td>a</table><!-- <tr> <b -->b<tr>c", "body(table(tr(td(a))), b, table(tr(td(c))))"},
         {u"<font size=2>a<font size=2>b</font>c</font>d", "body(font size=2(abc), d)"},
         {u"a <style>b {}</style>c<p>d<style>", "body(a c, p(d), style)"},
+        {u"<p>a<p>b < c <", "body(p(a), p(b < c <))"},
+        {u"a </ ", "body(a </)"},
         {TextView(u"a\0<b>b", 6), "body(a)"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(outlineOfBody(text), expected) << narrow(text);
 }

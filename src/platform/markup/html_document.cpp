@@ -20,8 +20,8 @@ namespace {
 
 // The text as the parser needs it, which tears apart some of what people write. It moves rows outside tables
 // behind what follows and loses texts outside their cells, so such rows get both. It takes the blank before a
-// style sheet away, so there are none. And in each paragraph it opens all fonts again that were never closed,
-// so a font within the same one goes.
+// style sheet away, so there are none. In each paragraph it opens all fonts again that were never closed, so
+// a font within the same one goes. And it loses the text before a "<" at the very end, so that is escaped.
 class ParserInput {
 public:
     explicit ParserInput(std::string_view text) : text_(text) {}
@@ -62,6 +62,8 @@ private:
         // The declaration of XML has attributes, too.
         if (isEnd || text_.substr(position_).starts_with("?xml")) ++position_;
         const std::string name = readName();
+        if (name.empty() && text_.find_first_not_of(" \t\r\n", position_) == text_.npos)
+            replace(tag, tag + 1, "&lt;");
         if (name.empty() || (!rawElement_.empty() && (!isEnd || name != rawElement_))) return true;
         skipAttributes();
         readTag(name, isEnd, tag);
