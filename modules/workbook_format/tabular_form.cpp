@@ -150,6 +150,25 @@ Names namesIn(const TableDesign::Section& section, const std::vector<ObjectRow>&
     return best;
 }
 
+// Where names of several groups stand in one place, as lines below each other do, the heading is that of the
+// innermost.
+void moveToInnermost(Names& names, const std::vector<ObjectRow>& values) {
+    const auto goesOnInPlace = [&](std::size_t column) {
+        return column + 1 < values.size() && !names.contains(column + 1) && !values[column].empty() &&
+               !values[column + 1].empty() &&
+               values[column].front()->left == values[column + 1].front()->left;
+    };
+    for (std::size_t column = values.size(); column-- > 0;) {
+        std::size_t innermost = column;
+        while (goesOnInPlace(innermost)) ++innermost;
+        if (innermost == column) continue;
+        if (auto name = names.extract(column)) {
+            name.key() = innermost;
+            names.insert(std::move(name));
+        }
+    }
+}
+
 }  // namespace
 
 TabularForm::TabularForm(TableDesign& design) {
@@ -220,6 +239,7 @@ void TabularForm::keepHeadings(TableDesign& design, std::size_t valuesInLine) {
         headings = &section;
     }
     if (!headings) return;
+    if (groups_) moveToInnermost(best, values);
     headingArea_ = headings->area;
     headingSection_ = headings->record;
     auto& [objects, columns] = headings->rows.emplace_back();

@@ -436,6 +436,10 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
     group.GroupConditionField("{Orders.Product}");
     sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
     EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
+    const auto number = sectionOf(report, "PH").AddTextObject("Number", 0, 0);
+    const auto quantity = sectionOf(report, "PH").AddTextObject("Quantity", 2600, 0);
+    EXPECT_EQ(read(script), "['', 'Number', 'Quantity']\n['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
+    for (const host::TextObject& heading : {number, quantity}) heading.Suppress(true);
 
     // A group's name says which table follows.
     sectionOf(report, "GF1").Suppress(true);
