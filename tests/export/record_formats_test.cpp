@@ -229,6 +229,19 @@ TEST(RecordExports, HaveFifteenDigitsWithoutWhatAddingUpLeaves) {
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "99999999999.9999\r\n-981532772662.289\r\n0.3\r\n");
 }
 
+TEST(RecordExports, ShowAValueAgainBehindABlankLineAsPagesDo) {
+    ExportedSales sales(4);
+    sales.query("UPDATE Orders SET City = CASE Id WHEN 2 THEN NULL ELSE 'Oslo' END");
+    showOrders(sales, {u"Orders.City"});
+    static_cast<RDFieldObject&>(*sales.details().objects()[0])
+        .fieldFormatToChange()
+        .common()
+        .suppressIfDuplicated = true;
+    sales.details().ownOptions().suppressIfBlank = true;
+    EXPECT_EQ(sales.texts(), std::vector<std::string>{"Oslo\nOslo\n"});
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), "Oslo\nOslo\n");
+}
+
 TEST(RecordExports, HaveKeysOfSixteenDigitsInFull) {
     ExportedSales sales(1);
     sales.query(
