@@ -150,22 +150,23 @@ Names namesIn(const TableDesign::Section& section, const std::vector<ObjectRow>&
     return best;
 }
 
-// Where names of several groups stand in one place, as lines below each other do, the heading is that of the
+// Where names of several groups stand in one place, as in lines below each other, the heading is that of the
 // innermost.
-void moveToInnermost(Names& names, const std::vector<ObjectRow>& values) {
-    const auto goesOnInPlace = [&](std::size_t column) {
-        return column + 1 < values.size() && !names.contains(column + 1) && !values[column].empty() &&
-               !values[column + 1].empty() &&
-               values[column].front()->left == values[column + 1].front()->left;
-    };
+void moveToInnermost(Names& names, const std::vector<ObjectRow>& values, const TableDesign& design) {
     for (std::size_t column = values.size(); column-- > 0;) {
+        const auto named = names.find(column);
+        if (named == names.end() || levelNamedBy(values[column].front(), design) == 0) continue;
+        const auto isInPlace = [&](std::size_t inner) {
+            return inner < values.size() && !names.contains(inner) &&
+                   standsAbove(*named->second.back(), values[inner]) &&
+                   standsAbove(*values[column].front(), values[inner]);
+        };
         std::size_t innermost = column;
-        while (goesOnInPlace(innermost)) ++innermost;
+        while (isInPlace(innermost + 1)) ++innermost;
         if (innermost == column) continue;
-        if (auto name = names.extract(column)) {
-            name.key() = innermost;
-            names.insert(std::move(name));
-        }
+        auto moved = names.extract(named);
+        moved.key() = innermost;
+        names.insert(std::move(moved));
     }
 }
 
@@ -239,7 +240,7 @@ void TabularForm::keepHeadings(TableDesign& design, std::size_t valuesInLine) {
         headings = &section;
     }
     if (!headings) return;
-    if (groups_) moveToInnermost(best, values);
+    if (groups_) moveToInnermost(best, values, design);
     headingArea_ = headings->area;
     headingSection_ = headings->record;
     auto& [objects, columns] = headings->rows.emplace_back();

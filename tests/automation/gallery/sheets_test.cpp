@@ -436,6 +436,7 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
     group.GroupConditionField("{Orders.Product}");
     sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
     EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
+    sectionOf(report, "GF1").ReportObjects().Item(1).as<host::FieldObject>().Left(200);
     const auto number = sectionOf(report, "PH").AddTextObject("Number", 0, 0);
     const auto quantity = sectionOf(report, "PH").AddTextObject("Quantity", 2600, 0);
     EXPECT_EQ(read(script), "['', 'Number', 'Quantity']\n['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
