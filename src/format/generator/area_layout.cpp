@@ -231,8 +231,8 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     // In the subreport's events, a host may have given objects conditional formats: the plans are void.
     if (entry.hasSubreports) std::ranges::fill(plans_, FieldPlan());
 
-    // After a blank, the value before it is no duplicate.
-    if (result.isBlank) cursor_.noteShown(*entry.section);
+    // Behind a blank, the value before it is no duplicate.
+    if (result.isBlank && cursor_.hasShown(entry.section)) cursor_.noteShown(*entry.section);
     // The later sections of a label that have no room are left out.
     if (result.isBlank || (!result.section && isLabel && run.firstIndex)) {
         page_->markHiddenSection(place.level);
