@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <span>
 #include <tuple>
 #include <utility>
 
@@ -330,6 +331,14 @@ const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
     return object.kind == exportFieldObject
                ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field
                : nullptr;
+}
+
+bool hasFields(const ExportObjectRecord& object) {
+    const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
+    return std::ranges::any_of(std::span(text.paragraphs, text.paragraphCount), [](const auto* paragraph) {
+        return std::ranges::any_of(std::span(paragraph->elements, paragraph->elementCount),
+                                   [](const auto* element) { return element->isField; });
+    });
 }
 
 bool isOfPage(const ExportObjectRecord& object) {

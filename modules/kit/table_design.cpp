@@ -1,6 +1,7 @@
 #include "kit/table_design.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "kit/services.h"
 
@@ -32,10 +33,12 @@ std::vector<ObjectRow> linesOf(ObjectRow objects) {
         lines.back().push_back(object);
         endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
     }
-    for (ObjectRow& line : lines) {
-        std::ranges::stable_sort(
-            line, {}, [](const ExportObjectRecord* object) { return std::pair(object->left, object->top); });
-    }
+    // A field that begins where words do shows nothing, such as a formula that counts: the column is theirs.
+    const auto placeOf = [](const ExportObjectRecord* object) {
+        const bool isField = object->kind != exportTextObject || hasFields(*object);
+        return std::tuple(object->left, object->top, isField);
+    };
+    for (ObjectRow& line : lines) std::ranges::stable_sort(line, {}, placeOf);
     return lines;
 }
 

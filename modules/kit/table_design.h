@@ -15,6 +15,8 @@ using ObjectRow = std::vector<const ExportObjectRecord*>;
 
 // None for whatever isn't a field.
 const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object);
+// Whether a text object has any among its words.
+bool hasFields(const ExportObjectRecord& text);
 // Such as the number of a page, which has nothing to do with what stands above it.
 bool isOfPage(const ExportObjectRecord& object);
 // What is read as a title, a label or the name of a column, and not as a value. Formulas make such words

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 #include <ranges>
-#include <span>
 
 #include "kit/plain_values.h"
 #include "platform/text/string.h"
@@ -46,14 +45,6 @@ const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
     if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) return nullptr;
     const ExportTextElementRecord& first = *text.paragraphs[0]->elements[0];
     return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element)->font;
-}
-
-bool hasFields(const ExportObjectRecord& object) {
-    const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
-    return std::ranges::any_of(std::span(text.paragraphs, text.paragraphCount), [](const auto* paragraph) {
-        return std::ranges::any_of(std::span(paragraph->elements, paragraph->elementCount),
-                                   [](const auto* element) { return element->isField; });
-    });
 }
 
 // Whether the two lines are read as one. A title has a font or a place of its own, or a date or page number

@@ -226,6 +226,14 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 0, 300, 900, "3"}},
          "One||Two / 101|103|102",
          "One|Two / 101|102 / 103"},
+        // One that only counts shows nothing, and takes no heading's column.
+        {{{"PH", 0, 0, 900, "={@Count}"},
+          {"PH", 0, 0, 900, "One"},
+          {"PH", 1000, 0, 900, "Two"},
+          {"D", 0, 0, 900, "1"},
+          {"D", 1000, 0, 900, "2"}},
+         "One|Two / 101|102",
+         "One|Two / 101|102"},
         // A heading makes a column for the wide total below it, and leaves one to the label beside that.
         {{{"PH", 1000, 0, 500, "One"},
           {"PH", 1600, 0, 1900, "Two"},
@@ -252,6 +260,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
         report.RecordSelectionFormula("{Lines.Id} = 1");
         report.AddGroup(0, "{Lines.Kind}", host::qvGCAnyValue, host::qvAscendingOrder);
         report.FormulaFields().Add("Heading", "'Two'");
+        report.FormulaFields().Add("Count", "WhilePrintingRecords; numberVar n := n + 1; ''");
         for (const auto& [area, left, top, width, text] : design.objects) {
             const host::Section section = sectionOf(report, area);
             if (text.starts_with("=")) {
