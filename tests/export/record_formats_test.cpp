@@ -230,16 +230,23 @@ TEST(RecordExports, HaveFifteenDigitsWithoutWhatAddingUpLeaves) {
 }
 
 TEST(RecordExports, ShowAValueAgainBehindABlankLineAsPagesDo) {
-    ExportedSales sales(4);
-    sales.query("UPDATE Orders SET City = CASE Id WHEN 2 THEN NULL ELSE 'Oslo' END");
+    ExportedSales sales(5);
+    sales.query("UPDATE Orders SET City = CASE WHEN Id IN (1, 3) THEN NULL ELSE 'Oslo' END");
     showOrders(sales, {u"Orders.City"});
     static_cast<RDFieldObject&>(*sales.details().objects()[0])
         .fieldFormatToChange()
         .common()
         .suppressIfDuplicated = true;
+    // The first line hides it, so the second one is the first to show it.
+    RDTextObject& label = sales.addText(u"from", sales.details(), designs::column(1));
+    label.setSuppressIfDuplicated(true);
+    label.formatToChange().setConditionFormula(
+        addCondition(sales.fields(), ConditionId::objectVisibility, u"IsNull({Orders.City})"),
+        ConditionId::objectVisibility);
     sales.details().ownOptions().suppressIfBlank = true;
-    EXPECT_EQ(sales.texts(), std::vector<std::string>{"Oslo\nOslo\n"});
-    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), "Oslo\nOslo\n");
+    EXPECT_EQ(sales.texts(), std::vector<std::string>{"Oslo|from\nOslo\n"});
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+              "Oslo|from\nOslo|from\n|from\n");  // labels stand in each row
 }
 
 TEST(RecordExports, HaveKeysOfSixteenDigitsInFull) {
