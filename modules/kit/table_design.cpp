@@ -33,10 +33,13 @@ std::vector<ObjectRow> linesOf(ObjectRow objects) {
         lines.back().push_back(object);
         endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
     }
-    // A field that begins where words do shows nothing, such as a formula that counts: the column is theirs.
+    // A formula that begins where something else does shows nothing, and only counts: the column is the
+    // other's.
     const auto placeOf = [](const ExportObjectRecord* object) {
-        const bool isField = object->kind != exportTextObject || hasFields(*object);
-        return std::tuple(object->left, object->top, isField);
+        const ExportDescriptorRecord* const field = fieldOf(*object);
+        const bool mayCount = field ? field->kind == exportFormulaField
+                                    : object->kind == exportTextObject && hasFields(*object);
+        return std::tuple(object->left, object->top, mayCount, field && !mayCount);
     };
     for (ObjectRow& line : lines) std::ranges::stable_sort(line, {}, placeOf);
     return lines;

@@ -226,14 +226,15 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 0, 300, 900, "3"}},
          "One||Two / 101|103|102",
          "One|Two / 101|102 / 103"},
-        // One that only counts shows nothing, and takes no heading's column.
+        // One that only counts shows nothing, and takes no heading and no value from their column.
         {{{"PH", 0, 0, 900, "={@Count}"},
           {"PH", 0, 0, 900, "One"},
           {"PH", 1000, 0, 900, "Two"},
+          {"D", 0, 0, 900, "={@Count}"},
           {"D", 0, 0, 900, "1"},
           {"D", 1000, 0, 900, "2"}},
-         "One|Two / 101|102",
-         "One|Two / 101|102"},
+         "One||Two / 101||102",
+         "One||Two / 101||102"},
         // A heading makes a column for the wide total below it, and leaves one to the label beside that.
         {{{"PH", 1000, 0, 500, "One"},
           {"PH", 1600, 0, 1900, "Two"},
