@@ -408,6 +408,13 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
         addType(expression->valueType());
     }
     EXPECT_EQ(types, "nnt");
+
+    if (onServer()) return;
+    run("CREATE TABLE shifts (start, end); INSERT INTO shifts VALUES (1, 9);"
+        "CREATE VIEW worked AS SELECT (end - start) || ' h' AS hours, "
+        "CASE WHEN end IS NULL THEN 'open' ELSE 'done' END AS state FROM shifts;");
+    add(u"worked");
+    EXPECT_EQ(document->rows({u"worked.hours", u"worked.state"}), "8 h|done\n");
 }
 
 TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {

@@ -25,7 +25,7 @@ SqliteQueryText::SqliteQueryText(TextView statement) {
         const std::size_t at = tokens_.size();
         tokens_.push_back({token, at + 1});
         if (isAny(at, {u"(", u"CASE"})) open.push_back(at);
-        if (!open.empty() && isAny(at, {u")", u"END"})) {
+        if (!open.empty() && closes(at, open.back())) {
             tokens_[open.back()].next = at + 1;
             open.pop_back();
         }
@@ -70,6 +70,18 @@ std::vector<SqliteQueryText::Range> SqliteQueryText::split(Range range, const Wo
     for (std::size_t begin = range.begin; begin < range.end; begin = pieces.back().end + 1)
         pieces.push_back({begin, find({begin, range.end}, separators)});
     return pieces;
+}
+
+bool SqliteQueryText::isOperator(std::size_t token) const {
+    return isAny(token, {u"+", u"-", u"*", u"/", u"%", u"&", u"|", u"<", u">", u"=", u"!", u"AND", u"OR",
+                         u"NOT", u"IS", u"IN", u"LIKE", u"GLOB", u"BETWEEN"});
+}
+
+// Where a value is missing, "end" is the name of a column.
+bool SqliteQueryText::closes(std::size_t token, std::size_t opening) const {
+    if (isAny(opening, {u"("})) return isAny(token, {u")"});
+    return isAny(token, {u"END"}) && !isOperator(token - 1) &&
+           !isAny(token - 1, {u"CASE", u"WHEN", u"THEN", u"ELSE", u"."});
 }
 
 bool SqliteQueryText::isQuery(std::size_t opening) const {
@@ -140,9 +152,7 @@ bool SqliteQueryText::isNumber(Range expression, Range sources) {
             // What joins texts, or takes them out of JSON, binds more closely than all others.
             isJoined = isBehindOperator = true;
             while (isAny(at + 1, {u"|", u">"})) ++at;
-        } else if (isAny(at, {u"+",  u"-",  u"*",    u"/",    u"%",       u"&",      u"|",
-                              u"<",  u">",  u"=",    u"!",    u"AND",     u"OR",     u"NOT",
-                              u"IS", u"IN", u"LIKE", u"GLOB", u"BETWEEN", u"ISNULL", u"NOTNULL"})) {
+        } else if (isOperator(at) || isAny(at, {u"ISNULL", u"NOTNULL"})) {
             return true;
         }
     }

@@ -45,6 +45,8 @@ private:
 
     bool isAny(std::size_t token, const Words& words) const;
     bool isNamed(std::size_t token, TextView name) const;
+    bool isOperator(std::size_t token) const;
+    bool closes(std::size_t token, std::size_t opening) const;
     bool isQuery(std::size_t opening) const;
     std::size_t find(Range range, const Words& words) const;
     std::vector<Range> split(Range range, const Words& separators) const;
