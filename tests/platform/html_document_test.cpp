@@ -50,6 +50,7 @@ TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
         {u"a <style>b {}</style>c<p>d<style>", "body(a c, p(d), style)"},
         {u"<p>a<p>b < c <", "body(p(a), p(b < c <))"},
         {u"a </ ", "body(a </)"},
+        {u"a <€5<b>b", R"(body(a <\u20AC5, b(b)))"},
         {TextView(u"a\0<b>b", 6), "body(a)"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(outlineOfBody(text), expected) << narrow(text);
 }

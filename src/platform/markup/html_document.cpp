@@ -21,7 +21,8 @@ namespace {
 // The text as the parser needs it, which tears apart some of what people write. It moves rows outside tables
 // behind what follows and loses texts outside their cells, so such rows get both. It takes the blank before a
 // style sheet away, so there are none. In each paragraph it opens all fonts again that were never closed, so
-// a font within the same one goes. And it loses the text before a "<" at the very end, so that is escaped.
+// a font within the same one goes. And it loses the text before a "<" at the very end, and adds a sign of its
+// own between "<" and "€", so such a "<" is escaped.
 class ParserInput {
 public:
     explicit ParserInput(std::string_view text) : text_(text) {}
@@ -62,7 +63,8 @@ private:
         // The declaration of XML has attributes, too.
         if (isEnd || text_.substr(position_).starts_with("?xml")) ++position_;
         const std::string name = readName();
-        if (name.empty() && text_.find_first_not_of(" \t\r\n", position_) == text_.npos)
+        const std::size_t next = text_.find_first_not_of(" \t\r\n", position_);
+        if (name.empty() && (next == text_.npos || static_cast<unsigned char>(text_[next]) >= 0x80))
             replace(tag, tag + 1, "&lt;");
         if (name.empty() || (!rawElement_.empty() && (!isEnd || name != rawElement_))) return true;
         skipAttributes();
