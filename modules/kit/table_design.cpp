@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "kit/plain_values.h"
 #include "kit/services.h"
 
 namespace varnock::kit {
@@ -33,13 +34,13 @@ std::vector<ObjectRow> linesOf(ObjectRow objects) {
         lines.back().push_back(object);
         endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
     }
-    // A formula that begins where something else does shows nothing, and only counts: the column is the
-    // other's.
+    // A text that a formula makes where something else begins shows nothing, and only counts: the column is
+    // the other's.
     const auto placeOf = [](const ExportObjectRecord* object) {
         const ExportDescriptorRecord* const field = fieldOf(*object);
-        const bool mayCount = field ? field->kind == exportFormulaField
+        const bool mayCount = field ? field->kind == exportFormulaField && isText(field->valueType)
                                     : object->kind == exportTextObject && hasFields(*object);
-        return std::tuple(object->left, object->top, mayCount, field && !mayCount);
+        return std::tuple(object->left, object->top, mayCount);
     };
     for (ObjectRow& line : lines) std::ranges::stable_sort(line, {}, placeOf);
     return lines;

@@ -235,6 +235,13 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 1000, 0, 900, "2"}},
          "One||Two / 101||102",
          "One||Two / 101||102"},
+        // Whatever else shares a place keeps its order.
+        {{{"PH", 0, 0, 900, "One"},
+          {"D", 0, 0, 900, "={@Amount}"},
+          {"D", 0, 0, 900, "1"},
+          {"D", 0, 0, 900, "Each"}},
+         "One / 5|101|Each",
+         "One / 5|101|Each"},
         // A heading makes a column for the wide total below it, and leaves one to the label beside that.
         {{{"PH", 1000, 0, 500, "One"},
           {"PH", 1600, 0, 1900, "Two"},
@@ -261,6 +268,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
         report.RecordSelectionFormula("{Lines.Id} = 1");
         report.AddGroup(0, "{Lines.Kind}", host::qvGCAnyValue, host::qvAscendingOrder);
         report.FormulaFields().Add("Heading", "'Two'");
+        report.FormulaFields().Add("Amount", "5");
         report.FormulaFields().Add("Count", "WhilePrintingRecords; numberVar n := n + 1; ''");
         for (const auto& [area, left, top, width, text] : design.objects) {
             const host::Section section = sectionOf(report, area);
