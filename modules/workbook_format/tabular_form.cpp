@@ -141,8 +141,8 @@ Names namesIn(const TableDesign::Section& section, const std::vector<ObjectRow>&
     return best;
 }
 
-// Where names of several groups stand in one place, as in lines below each other, the heading is that of the
-// innermost.
+// Where a group's name stands in one place with names or values of the groups in it, as in lines below each
+// other, the heading is that of the innermost.
 void moveToInnermost(Names& names, const std::vector<ObjectRow>& values, const TableDesign& design) {
     for (std::size_t column = values.size(); column-- > 0;) {
         const auto named = names.find(column);
