@@ -39,6 +39,15 @@ SqliteQueryText::SqliteQueryText(TextView statement) {
     }
 }
 
+bool SqliteQueryText::calculatesNumber(TextView column) {
+    const Range all{0, tokens_.size()};
+    // "CREATE VIEW name(columns) AS" calls them otherwise than the query does.
+    const std::size_t query = find(all, {u"AS"});
+    if (isAny(0, {u"CREATE"}) && isAny(query - 1, {u")"})) return false;
+    steps_ = 0;
+    return isNumber(all, column);
+}
+
 TextView SqliteQueryText::textNamed(TextView column) const {
     for (std::size_t i = 0; i < tokens_.size(); ++i) {
         const Token& token = tokens_[i];
@@ -152,7 +161,7 @@ bool SqliteQueryText::isNumber(Range expression, Range sources) {
             // What joins texts, or takes them out of JSON, binds more closely than all others.
             isJoined = isBehindOperator = true;
             while (isAny(at + 1, {u"|", u">"})) ++at;
-        } else if (isOperator(at) || isAny(at, {u"ISNULL", u"NOTNULL"})) {
+        } else if (isOperator(at)) {
             return true;
         }
     }

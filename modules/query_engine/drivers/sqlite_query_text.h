@@ -17,10 +17,7 @@ public:
     explicit SqliteQueryText(TextView statement);
 
     // Whether the column is calculated in a way that gives numbers only.
-    bool calculatesNumber(TextView column) {
-        steps_ = 0;
-        return isNumber({0, tokens_.size()}, column);
-    }
+    bool calculatesNumber(TextView column);
     // The text to which a query gives that name: "Total" for "'Total' AS name". Empty for anything else.
     TextView textNamed(TextView column) const;
 
