@@ -417,34 +417,6 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     EXPECT_EQ(document->rows({u"worked.hours", u"worked.state"}), "8 h|done\n");
 }
 
-TEST_P(Reading, ACommandsParameterMeetsDigitsThatAreComputedAsAText) {
-    run("CREATE TABLE t (code text, n integer);"
-        "INSERT INTO t VALUES ('2024-05', 2024), ('2023-05', 2025), ('02024', 1), (NULL, 2);");
-    add(u"t");
-    const std::pair<const char16_t*, const char*> cases[] = {
-        {u"substr(code, 1, 4) = {?Year}", "2024\n"},
-        {u"(substr(code, 1, 4)={?Year}) OR n = 1", "1\n2024\n"},
-        {u"n = {?Year} /* of the gift */ AND code IS NOT NULL", "2024\n"},
-        {u"substr(code, 1, 4) <> {?Year}", "1\n2025\n"},
-        {u"n = {?Year} + 1", "2025\n"},
-        {u"n >= {?Year}", "2024\n2025\n"},
-        {u"substr(code, 2) = {?Year}", "1\n"},
-        {u"code = {?Year}", ""},
-    };
-    if (onServer()) return;
-    TextView names = u"abcdefgh";
-    for (const auto& [condition, expected] : cases) {
-        const CString name = names.substr(0, 1);
-        names.remove_prefix(1);
-        ASSERT_EQ(document->addCommand(name, CString(u"SELECT n FROM t WHERE ") + condition), errors::none)
-            << lastErrorText();
-        const auto year = [&](QEQueryBuilder& query) {
-            return query.setParameterValue({document->fieldsOf().findParameterFieldByName(u"Year"), u"2024"});
-        };
-        EXPECT_EQ(sortedLines(document->rows({name + u".n"}, year)), expected) << toUtf8(condition);
-    }
-}
-
 TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
     run(R"(CREATE TABLE "t"";--x" ("a"" FROM t; --?" text); INSERT INTO "t"";--x" VALUES ('x'' OR ''1''=''1'), ('b\'), ('c');)");
     add(u"t\";--x");

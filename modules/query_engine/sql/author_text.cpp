@@ -8,15 +8,8 @@ namespace {
 
 constexpr TextView parameterMark = u"{?";
 
-enum class MarkPlace {
-    quoted,
-    unquoted,
-    // Unquoted, and all that stands behind "=" or "<>".
-    besideEquality,
-};
-
 // What takes the place of a mark: one piece for each value.
-using MarkReplacer = std::function<std::vector<Sql>(TextView name, MarkPlace place)>;
+using MarkReplacer = std::function<std::vector<Sql>(TextView name, bool isQuoted)>;
 
 // The name in the mark that the text begins with.
 TextView markedName(TextView text) {
@@ -39,9 +32,8 @@ public:
         while (!text.empty()) {
             if (text.starts_with(parameterMark)) {
                 const TextView name = markedName(text);
+                appendList(name, false);
                 text.remove_prefix(parameterMark.size() + name.size() + 1);
-                const bool isCompared = !equalityAtEnd().empty() && isWholeOperand(text);
-                appendList(name, isCompared ? MarkPlace::besideEquality : MarkPlace::unquoted);
             } else {
                 const SqlToken token = dialect_.firstToken(text);
                 appendToken(token);
@@ -81,43 +73,9 @@ private:
         result_ += piece;
     }
 
-    // "=", or one that says the contrary, where the text ends with it.
-    TextView equalityAtEnd() const {
-        TextView text = result_.text;
-        text = text.substr(0, text.find_last_not_of(u' ') + 1);
-        for (const TextView sign : {u"<>", u"!=", u"<=", u">=", u"==", u"="}) {
-            if (text.ends_with(sign)) return sign == u"<=" || sign == u">=" ? TextView() : sign;
-        }
-        return {};
-    }
-
-    // Not so in "year = {?Year} + 1".
-    bool isWholeOperand(TextView rest) const {
-        while (!rest.empty()) {
-            const SqlToken next = dialect_.firstToken(rest);
-            using Kind = SqlToken::Kind;
-            if (next.kind == Kind::code || next.kind == Kind::literal || next.kind == Kind::quoted) {
-                static constexpr TextView ends[] = {u")",     u";",         u"AND",   u"OR",
-                                                    u"GROUP", u"HAVING",    u"ORDER", u"LIMIT",
-                                                    u"UNION", u"INTERSECT", u"EXCEPT"};
-                return isAmong(ends, next.text);
-            }
-            rest.remove_prefix(next.text.size());
-        }
-        return true;
-    }
-
-    void appendList(TextView name, MarkPlace place) {
-        const std::vector<Sql> values = replace_(name, place);
-        if (place == MarkPlace::besideEquality && values.size() > 1) {
-            const TextView sign = equalityAtEnd();
-            const bool isNegated = sign == u"<>" || sign == u"!=";
-            result_.text.erase(result_.text.rfind(sign));
-            append(isNegated ? u" NOT IN " : u" IN ");
-            previous_ = u"IN";
-        }
+    void appendList(TextView name, bool isQuoted) {
         Sql list;
-        for (const Sql& value : values) list.add(value);
+        for (const Sql& value : replace_(name, isQuoted)) list.add(value);
         // Blanks keep a value that is written out from joining what stands beside it: "1-" and "-2", say.
         append(isSameEngineName(previous_, u"IN") ? u"(" + list + u")" : u" " + list + u" ");
         previous_ = {};
@@ -144,7 +102,7 @@ private:
         // N'...' only says that the literal is Unicode.
         if (isSameEngineName(previous_, u"N") && result_.text.ends_with(previous_)) result_.text.pop_back();
         if (content.starts_with(parameterMark) && content.find(u'}') + 1 == content.size())
-            return appendList(markedName(content), MarkPlace::quoted);
+            return appendList(markedName(content), true);
         Sql whole;
         const auto join = [&](const Sql& part) {
             whole = whole.empty() ? part : dialect_.concatenation(whole, part);
@@ -155,7 +113,7 @@ private:
             content.remove_prefix(before.size());
             if (content.empty()) break;
             const TextView name = markedName(content);
-            const std::vector<Sql> values = replace_(name, MarkPlace::quoted);
+            const std::vector<Sql> values = replace_(name, true);
             if (values.size() > 1)
                 fail(u"The parameter " + inQuotes(name) + u" stands inside a text. Give it one value only.");
             join(values.front());
@@ -186,7 +144,7 @@ const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const Q
 
 std::vector<CString> declaredParameters(TextView command, const Dialect& dialect) {
     std::vector<CString> names;
-    AuthorText(dialect, [&](TextView name, MarkPlace) {
+    AuthorText(dialect, [&](TextView name, bool) {
         if (std::ranges::none_of(names, [&](const CString& known) { return isSameEngineName(known, name); }))
             names.emplace_back(name);
         return std::vector<Sql>{u"?"};
@@ -196,22 +154,17 @@ std::vector<CString> declaredParameters(TextView command, const Dialect& dialect
 
 Sql expandCommand(const QETable& command, const QEArguments& arguments, const Dialect& dialect,
                   const ValueWriter& write) {
-    const auto replace = [&](TextView name, MarkPlace place) {
+    const auto replace = [&](TextView name, bool isQuoted) {
         std::vector<Sql> pieces;
-        const std::vector<QEValue>& values = argumentValues(arguments, command, name);
-        for (const QEValue& value : values)
-            pieces.push_back(write(place == MarkPlace::quoted ? value : dialect.unquoted(value)));
-        // What is computed there may be either, such as the year of strftime.
-        if (place == MarkPlace::besideEquality && values.size() == 1 &&
-            dialect.unquoted(values.front()).kind != values.front().kind)
-            pieces.push_back(write(values.front()));
+        for (const QEValue& value : argumentValues(arguments, command, name))
+            pieces.push_back(write(isQuoted ? value : dialect.unquoted(value)));
         return pieces;
     };
     return AuthorText(dialect, replace).rewrite(command.commandText);
 }
 
 Sql checkedText(TextView text, const Dialect& dialect) {
-    const auto refuse = [](TextView name, MarkPlace) -> std::vector<Sql> {
+    const auto refuse = [](TextView name, bool) -> std::vector<Sql> {
         fail(u"Only commands can have parameters such as " + inQuotes(name) + u".");
     };
     return AuthorText(dialect, refuse).rewrite(text);
