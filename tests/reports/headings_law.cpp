@@ -188,11 +188,19 @@ void columnsHaveTheirNames(Trial& trial) {
         const auto isThis = [&](const auto& name) { return name.second == text; };
         return std::ranges::any_of(headings, isAbove) && std::ranges::none_of(names, isThis);
     };
-    // Above one or two columns, a title looks like the name of one.
-    const auto isTitleOfFew = [&](const std::string& text) {
-        return valueCount <= 2 && std::ranges::any_of(marks, [&](const Mark& mark) {
-                   return mark.isTitle && mark.text == text;
-               });
+    // Above one or two columns, a title looks like the name of one. So do several texts where no other place
+    // has more.
+    const auto isTitleLikeName = [&](const std::string& text) {
+        return std::ranges::any_of(marks, [&](const Mark& title) {
+            const auto isBeside = [&](const Mark& one) {
+                return one.of.empty() && one.section == title.section;
+            };
+            const auto beside = std::ranges::count_if(marks, isBeside);
+            const auto elsewhere = std::ranges::count_if(
+                headings, [&](const Mark* one) { return one->section != title.section; });
+            return title.isTitle && title.text == text &&
+                   (valueCount <= 2 || (beside > 1 && beside >= elsewhere));
+        });
     };
     for (const auto& [format, called] : {std::pair(qvEFTExcel80, "workbook"),
                                          {qvEFTExcel80Tabular, "tabular workbook"},
@@ -220,7 +228,7 @@ void columnsHaveTheirNames(Trial& trial) {
             if (known != names.end() && name == known->second) continue;
             const bool hasNone = name.empty() || name == value;
             expect((known == names.end() || mayBeTitle(known->second)) &&
-                       (hasNone || mayName(name, mark) || isTitleOfFew(name)),
+                       (hasNone || mayName(name, mark) || isTitleLikeName(name)),
                    name);
         }
     }
