@@ -58,7 +58,6 @@ protected:
         }();
         folder.write("sales.db", sales);
     }
-    ~HostTest() override { EXPECT_EQ(std::filesystem::exists(pdf) ? faultsOfPdf(pdf) : "", ""); }
 
     host::Report newReport(std::initializer_list<const char*> tableNames) const {
         const auto made = application.NewReport().DisplayProgressDialog(false);
@@ -97,6 +96,7 @@ protected:
     std::vector<std::string> printedRows(host::Report what) const {
         std::filesystem::remove(pdf);
         exportTo(what, pdf);
+        EXPECT_EQ(faultsOfPdf(pdf), "");
         return rowsOfText(textOfPdf(pdf));
     }
     std::vector<std::string> sqlRows(const std::string& sql) const {

@@ -187,9 +187,8 @@ TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {
         });
         EXPECT_THAT(failure.text, HasSubstr(named));
         EXPECT_EQ(folder.read("report.pdf"), "old");
-        std::filesystem::remove(pdf);
     }
-    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
 }
 
 TEST_F(ReportForHosts, KeepsOnePaperSettingWhenAnotherIsSet) {
