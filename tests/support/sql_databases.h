@@ -41,6 +41,7 @@ inline std::string runSqlite(const std::string& path, const std::string& stateme
 }
 inline std::string runSqliteFile(const std::string& path, const std::string& script) {
     std::ifstream file(script);
+    if (!file) throw std::runtime_error("can't read " + script);
     return runSqlite(path, {std::istreambuf_iterator<char>(file), {}});
 }
 
