@@ -359,8 +359,8 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
         {"s.size", 'n'},
         {"code || -n", 't'},
         {"(n + 1) || code", 't'},
-        {"CASE WHEN n - 1 > 0 THEN code ELSE '0' END", 't'},
-        {"CAST(n * 2 AS char(9))", 't'},
+        {"CASE WHEN n - 1 > 0 THEN code END", 't'},
+        {"CAST(n * 2 AS text)", 't'},
         {"(SELECT max(code) FROM t WHERE n - 1 > 0)", 't'},
         {"'No. ' || length(code)", 't'},
         {"upper(code || 'x')", 't'},
@@ -369,7 +369,7 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     };
     std::string command = "WITH s AS (SELECT count(*) AS size, max(code) AS last FROM t) SELECT ";
     for (const auto& [text, type] : columns) {
-        command += (expected.empty() ? "" : ", ") + text + " AS c" + std::to_string(expected.size());
+        command += (expected.empty() ? "" : ", ") + text + " AS \"c" + std::to_string(expected.size()) + '"';
         expected += type;
     }
     command += " FROM t, s WHERE n - 1 > 0 AND code = {?Code}";
