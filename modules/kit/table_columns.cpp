@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -202,36 +203,43 @@ struct PlacedRow {
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
 };
 
+// How many objects of the row have one of the others above or below.
+std::ptrdiff_t countPlaced(const ObjectRow& row, const ObjectRow& others) {
+    return std::ranges::count_if(row, [&](const auto* one) {
+        return std::ranges::any_of(others, [&](const auto* other) { return standInOnePlace(*one, *other); });
+    });
+}
+
 // How many of them have one of the others for themselves above or below.
 std::ptrdiff_t countPairs(const ObjectRow& headings, const ObjectRow& values) {
-    const auto countPlaced = [](const ObjectRow& row, const ObjectRow& others) {
-        return std::ranges::count_if(row, [&](const auto* one) {
-            return std::ranges::any_of(others,
-                                       [&](const auto* other) { return standInOnePlace(*one, *other); });
-        });
-    };
     return std::min(countPlaced(headings, values), countPlaced(values, headings));
 }
 
 // For which of the record's lines each row of the section has the headings: the one that it suits best. Of
-// several, the fullest headings have the first, and what stands below them the next ones.
+// several, the first headings have the first, and what stands below them the next ones.
 std::vector<std::ptrdiff_t> linesNamedIn(const TableDesign::Section& section,
                                          const std::vector<ObjectRow>& lines) {
     std::vector<std::ptrdiff_t> named(section.rows.size());
     if (lines.size() == 1) return named;
-    // What stands beside a date or page number is a title.
+    // How many values it names in any line, and in the first. What stands beside a date or page number is a
+    // title.
     const auto countNamed = [&](const TableDesign::Row& row) {
-        std::ptrdiff_t most = 0;
-        if (std::ranges::any_of(row.objects, [](const auto* one) { return isOfPage(*one); })) return most;
-        for (const ObjectRow& line : lines) most = std::max(most, countPairs(row.objects, line));
-        return most;
+        const auto countIn = [&](const ObjectRow& line) { return countPairs(row.objects, line); };
+        if (std::ranges::any_of(row.objects, [](const auto* one) { return isOfPage(*one); }))
+            return std::pair<std::ptrdiff_t, std::ptrdiff_t>();
+        return std::pair(std::ranges::max(lines | std::views::transform(countIn)), countIn(lines.front()));
     };
     const std::ptrdiff_t titles = std::max(std::ssize(section.rows) - std::ssize(lines), std::ptrdiff_t{0});
     const auto fullest =
         std::ranges::max_element(section.rows.begin() + titles, section.rows.end(), {}, countNamed);
+    // What stands above the fullest is a title, unless it names all of the line and is nearly as full.
+    const auto first = std::find_if(section.rows.begin() + titles, fullest, [&](const TableDesign::Row& row) {
+        return countPlaced(lines.front(), row.objects) == std::ssize(lines.front()) &&
+               countNamed(row).second * 2 > countNamed(*fullest).first;
+    });
     for (auto row = section.rows.begin(); row != section.rows.end(); ++row) {
         const auto fit = [&](const ObjectRow& line) {
-            return std::pair(countPairs(row->objects, line), &line - lines.data() == row - fullest);
+            return std::pair(countPairs(row->objects, line), &line - lines.data() == row - first);
         };
         named[row - section.rows.begin()] = std::ranges::max_element(lines, {}, fit) - lines.begin();
     }

@@ -220,17 +220,17 @@ void TabularForm::keepHeadings(TableDesign& design, std::size_t valuesInLine) {
         if (isTable(*section.area)) continue;
         Names names = namesIn(section, values);
         section.rows.clear();
-        const bool isOfPage = section.area->code == exportPageHeader;
-        const std::pair found(std::ssize(names), isOfPage);
-        // A few texts are rather a title or the name of a group. In the page header, only a single one is.
-        const bool areFew =
-            isOfPage ? names.size() == 1 && columnCount > 2 : names.size() * 2 <= valuesInLine;
-        if (names.empty() || found < most || areFew) continue;
+        const std::pair found(std::ssize(names), section.area->code == exportPageHeader);
+        if (names.empty() || found < most) continue;
         most = found;
         best = std::move(names);
         headings = &section;
     }
-    if (!headings) return;
+    // A few texts are rather a title or the name of a group. In the page header, only a single one is.
+    const auto& [count, areOfPage] = most;
+    const bool areFew =
+        areOfPage ? count == 1 && columnCount > 2 : count * 2 <= static_cast<std::ptrdiff_t>(valuesInLine);
+    if (!headings || areFew) return;
     if (groups_) moveToInnermost(best, values, design);
     headingArea_ = headings->area;
     headingSection_ = headings->record;

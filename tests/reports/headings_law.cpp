@@ -69,7 +69,8 @@ bool standSideBySide(const Mark& one, const Mark& other) {
 }
 
 // Nobody can tell what stands above what where two things lie on each other, or where records have two lines
-// and what could be the headings of the first is a title: above fuller headings, or above a single one.
+// and only the second has headings, or what could be those of the first is a title: above fuller headings, or
+// above a single one.
 bool isReadable(const std::vector<Mark>& marks) {
     const auto areOnEachOther = [&](const Mark& one) {
         return std::ranges::any_of(marks, [&](const Mark& other) {
@@ -85,11 +86,17 @@ bool isReadable(const std::vector<Mark>& marks) {
                             headings.begin()->second < values.begin()->second;
     const bool hasTwoLines =
         std::ranges::count_if(values, [](const auto& line) { return line.second > 0; }) > 1;
+    const auto isOfLaterLine = [&](const Mark* heading) {
+        return std::ranges::any_of(marks, [&](const Mark& mark) {
+            return isValueOfRecord(mark) && mark.top > 0 && heading->text == "#" + mark.of;
+        });
+    };
+    const bool isFirstUnnamed = !named.empty() && std::ranges::all_of(named, isOfLaterLine);
     const auto isAboveSingle = [&](const Mark& text) {
         return text.of.empty() && text.section == named[0]->section && text.top < named[0]->top;
     };
     const bool isBelowTitle = hasTwoLines && named.size() == 1 && std::ranges::any_of(marks, isAboveSingle);
-    return !mayBeTitle && !isBelowTitle && std::ranges::none_of(marks, areOnEachOther);
+    return !mayBeTitle && !isBelowTitle && !isFirstUnnamed && std::ranges::none_of(marks, areOnEachOther);
 }
 
 // What a reader of the page takes for the name of each value: what is written above its room.

@@ -319,6 +319,40 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N0"},
                          {.of = "N1", .left = 3000},
                          {.of = "T0", .top = 240, .width = 2000}}});
+    // Its second line has more headings, which would suit the first as well with its unit.
+    expectLaws({.list = {{.section = "PH", .text = "Amount", .width = 1300},
+                         {.section = "PH", .text = "Town", .left = 1400, .width = 1300},
+                         {.section = "PH", .text = "Name", .top = 240, .width = 800},
+                         {.section = "PH", .text = "Age", .left = 850, .top = 240, .width = 500},
+                         {.section = "PH", .text = "Street", .left = 1400, .top = 240, .width = 1300},
+                         {.of = "N0", .width = 900},
+                         {.text = "EUR", .left = 900, .width = 400},
+                         {.of = "T0", .left = 1400, .width = 1300},
+                         {.of = "T1", .top = 240, .width = 800},
+                         {.of = "N1", .left = 850, .top = 240, .width = 500},
+                         {.of = "T2", .left = 1400, .top = 240, .width = 1300}}});
+    // Titles above the only headings, which are those of the first line.
+    expectLaws({.list = {{.section = "PH", .text = "Sales", .width = 4000, .isTitle = true},
+                         {.section = "PH", .text = "Leeds", .left = 7000, .isTitle = true},
+                         {.section = "PH", .text = "Name", .top = 240, .width = 2000},
+                         {.section = "PH", .text = "Town", .left = 2100, .top = 240, .width = 2000},
+                         {.of = "T0", .width = 2000},
+                         {.of = "T1", .left = 2100, .width = 2000},
+                         {.of = "T2", .top = 240, .width = 2000},
+                         {.of = "T3", .left = 2100, .top = 240, .width = 2000},
+                         {.of = "T4", .left = 7000, .top = 240, .width = 2000}}});
+    // Titles of the page, and more headings in the group.
+    expectLaws({.list = {{.section = "PH", .text = "Sales", .isTitle = true},
+                         {.section = "PH", .text = "Leeds", .left = 5000, .isTitle = true},
+                         {.section = "GH1", .text = "Name"},
+                         {.section = "GH1", .text = "Town", .left = 1000},
+                         {.section = "GH1", .text = "Amount", .left = 2000},
+                         {.of = "T0"},
+                         {.of = "T1", .left = 1000},
+                         {.of = "N0", .left = 2000},
+                         {.of = "N1", .left = 3000},
+                         {.of = "N2", .left = 4000},
+                         {.of = "N3", .left = 5000}}});
     // A total near a heading that is set in, and a unit behind the amount.
     expectLaws({.list = {{.section = "PH", .text = "Name", .width = 2200},
                          {.section = "PH", .text = "Town", .left = 2700, .width = 2200},
