@@ -58,7 +58,12 @@ void failAsCancelled() {
 }
 
 bool lockWithin(std::timed_mutex& mutex, std::chrono::milliseconds wait) {
+#ifdef __SANITIZE_THREAD__
+    // The thread sanitizer doesn't see a lock that was waited for by the steady clock.
     return mutex.try_lock_until(std::chrono::system_clock::now() + wait);
+#else
+    return mutex.try_lock_for(wait);
+#endif
 }
 
 std::unique_lock<std::timed_mutex> lockForJob(std::timed_mutex& mutex) {

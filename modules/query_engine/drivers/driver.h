@@ -94,7 +94,6 @@ void nameApart(std::span<CString* const> names, LetterCase letterCase = LetterCa
 std::vector<CString> namesGivenApart(const std::vector<QEField>& fields);
 
 [[noreturn]] void failAsCancelled();
-// Waits by the system's clock: the thread sanitizer doesn't know the other way to lock.
 bool lockWithin(std::timed_mutex& mutex, std::chrono::milliseconds wait);
 // Others may hold the lock for as long as a statement runs, so a cancel of the job ends the wait.
 std::unique_lock<std::timed_mutex> lockForJob(std::timed_mutex& mutex);
