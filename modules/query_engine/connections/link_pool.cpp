@@ -161,8 +161,9 @@ void LinkPool::rest(Share& share) const {
 }
 
 bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
+    // Logged off without the lock: a server that has gone may take its time.
+    std::vector<LinkPtr> closed;
     const std::lock_guard hold(lock_);
-    bool isAnyClosed = false;
     for (const SharePtr& open : liveShares()) {
         Settings asked = settings;
         if (!asked.hasPassword()) {
@@ -173,10 +174,9 @@ bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
         const bool isForAll = open->report == 0 || !open->ownsLogon();
         const bool leadsThere = isForAll ? asked.isWithin(open->logon) : asked.hasSamePlace(open->logon);
         if (!leadsThere || !asked.hasSameLogon(open->logon)) continue;
-        open->link.reset();
-        isAnyClosed = true;
+        closed.push_back(std::exchange(open->link, nullptr));
     }
-    return isAnyClosed;
+    return !closed.empty();
 }
 
 }  // namespace varnock::engine
