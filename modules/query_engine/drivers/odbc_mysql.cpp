@@ -26,6 +26,21 @@ public:
         return text;
     }
 
+    Sql columnsByCatalogue(TextView table) const override {
+        const auto quotedBy = [](const CString& name) {
+            return u"CONCAT('`', REPLACE(" + name + u", '`', '``'), '`')";
+        };
+        // The server cuts long lists.
+        Sql question = u"SELECT CONCAT('SELECT ', GROUP_CONCAT(" + quotedBy(u"column_name") +
+                       u" ORDER BY ordinal_position), ' FROM ', ?, ' WHERE 0 = 1') AS answer FROM "
+                       u"information_schema.columns WHERE FIND_IN_SET('select', privileges) AND "
+                       u"CAST(? AS BINARY) = CONCAT(IF(table_schema = DATABASE(), '', CONCAT(" +
+                       quotedBy(u"table_schema") + u", '.')), " + quotedBy(u"table_name") +
+                       u") HAVING LENGTH(answer) < @@group_concat_max_len";
+        question.values.assign(2, QEValue::ofText(table));
+        return question;
+    }
+
     std::optional<Sql> distinguishing(const Term& term) const override {
         return u"CAST(RTRIM(" + term.sql + u") AS BINARY)";
     }
