@@ -59,12 +59,7 @@ public:
         if (link && idle_.size() < mostIdle) idle_.push_back(std::move(link));
     }
     void logOffIdle() noexcept {
-        for (;;) {
-            LinkPtr link;
-            const std::lock_guard hold(lock_);
-            if (idle_.empty()) return;
-            link = std::move(idle_.back());
-            idle_.pop_back();
+        while (takeLast()) {
         }
     }
 
@@ -72,16 +67,16 @@ private:
     // The link that was given back last is the most likely to be alive, and knows its dialect. None where no
     // link that is alive is left.
     LinkPtr takeIdle() {
-        for (;;) {
-            LinkPtr link;
-            {
-                const std::lock_guard hold(lock_);
-                if (idle_.empty()) return nullptr;
-                link = std::move(idle_.back());
-                idle_.pop_back();
-            }
-            if (link->isAlive()) return link;
-        }
+        LinkPtr link = takeLast();
+        while (link && !link->isAlive()) link = takeLast();
+        return link;
+    }
+    LinkPtr takeLast() noexcept {
+        const std::lock_guard hold(lock_);
+        if (idle_.empty()) return nullptr;
+        LinkPtr link = std::move(idle_.back());
+        idle_.pop_back();
+        return link;
     }
 
     // Servers take a limited number of connections: what a busy moment needed beyond these is logged off.
