@@ -203,6 +203,26 @@ struct PlacedRow {
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
 };
 
+// That of a text's first words; null if a field makes them.
+const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
+    if (object.kind != exportTextObject) return nullptr;
+    const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
+    if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) return nullptr;
+    const ExportTextElementRecord& first = *text.paragraphs[0]->elements[0];
+    return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element)->font;
+}
+
+const ExportFontRecord* firstFontIn(const ObjectRow& line) {
+    const auto text = std::ranges::find(line, exportTextObject, &ExportObjectRecord::kind);
+    return text == line.end() ? nullptr : fontOf(**text);
+}
+
+std::int64_t gapBetween(const ObjectRow& upper, const ObjectRow& lower) {
+    const auto bottomOf = [](const auto* one) { return std::int64_t{one->top} + one->height; };
+    return (*std::ranges::min_element(lower, {}, &ExportObjectRecord::top))->top -
+           std::ranges::max(upper | std::views::transform(bottomOf));
+}
+
 // How many objects of the row have one of the others above or below.
 std::ptrdiff_t countPlaced(const ObjectRow& row, const ObjectRow& others) {
     return std::ranges::count_if(row, [&](const auto* one) {
@@ -221,21 +241,21 @@ std::vector<std::ptrdiff_t> linesNamedIn(const TableDesign::Section& section,
                                          const std::vector<ObjectRow>& lines) {
     std::vector<std::ptrdiff_t> named(section.rows.size());
     if (lines.size() == 1) return named;
-    // How many values it names in any line, and in the first. What stands beside a date or page number is a
-    // title.
+    // How many values it names in the line that it suits best.
     const auto countNamed = [&](const TableDesign::Row& row) {
         const auto countIn = [&](const ObjectRow& line) { return countPairs(row.objects, line); };
-        if (std::ranges::any_of(row.objects, [](const auto* one) { return isOfPage(*one); }))
-            return std::pair<std::ptrdiff_t, std::ptrdiff_t>();
-        return std::pair(std::ranges::max(lines | std::views::transform(countIn)), countIn(lines.front()));
+        return std::ranges::max(lines | std::views::transform(countIn));
     };
-    const std::ptrdiff_t titles = std::max(std::ssize(section.rows) - std::ssize(lines), std::ptrdiff_t{0});
+    // What stands above a title is one, too.
+    std::ptrdiff_t titles = std::max(std::ssize(section.rows) - std::ssize(lines), std::ptrdiff_t{0});
+    for (std::ptrdiff_t row = titles + 1; row < std::ssize(section.rows); ++row)
+        if (isTitleAbove(section.rows[row - 1].objects, section.rows[row].objects)) titles = row;
     const auto fullest =
         std::ranges::max_element(section.rows.begin() + titles, section.rows.end(), {}, countNamed);
     // What stands above the fullest is a title, unless it names all of the line and is nearly as full.
     const auto first = std::find_if(section.rows.begin() + titles, fullest, [&](const TableDesign::Row& row) {
         return countPlaced(lines.front(), row.objects) == std::ssize(lines.front()) &&
-               countNamed(row).second * 2 > countNamed(*fullest).first;
+               countPairs(row.objects, lines.front()) * 2 > countNamed(*fullest);
     });
     for (auto row = section.rows.begin(); row != section.rows.end(); ++row) {
         const auto fit = [&](const ObjectRow& line) {
@@ -366,6 +386,27 @@ bool isAlignedRight(const ExportObjectRecord& object) {
     if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
     const ExportDescriptorRecord* field = fieldOf(object);
     return field && isNumber(field->valueType);
+}
+
+bool isTitleAbove(const ObjectRow& upper, const ObjectRow& lower) {
+    const ExportFontRecord* const font = firstFontIn(lower);
+    const auto standsOut = [&](const ExportObjectRecord* one) {
+        const ExportFontRecord* const own = fontOf(*one);
+        return isOfPage(*one) || (own && font &&
+                                  (own->font.weight < font->font.weight ||
+                                   own->sizeInTwips > std::int64_t{font->sizeInTwips} * 5 / 4));
+    };
+    return gapBetween(upper, lower) > lower[0]->height || std::ranges::any_of(upper, standsOut);
+}
+
+bool goesOn(const ObjectRow& upper, const ObjectRow& lower) {
+    const ExportFontRecord* const font = firstFontIn(lower);
+    return font && gapBetween(upper, lower) <= lower[0]->height / 4 &&
+           std::ranges::all_of(upper, [&](const auto* one) {
+               const ExportFontRecord* const own = fontOf(*one);
+               return own && !hasFields(*one) && own->sizeInTwips == font->sizeInTwips &&
+                      own->font.weight == font->font.weight;
+           });
 }
 
 bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other) {

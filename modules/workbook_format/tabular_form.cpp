@@ -40,28 +40,6 @@ std::uint32_t levelNamedBy(const ExportObjectRecord* object, const TableDesign& 
     return section == design.sections().end() ? 0 : levelOf(*section->area);
 }
 
-const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
-    const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
-    if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) return nullptr;
-    const ExportTextElementRecord& first = *text.paragraphs[0]->elements[0];
-    return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element)->font;
-}
-
-// Whether the two lines are read as one. A title has a font or a place of its own, or a date or page number
-// in it.
-bool goesOn(const ObjectRow& upper, const ObjectRow& lower) {
-    const auto bottomOf = [](const auto* one) { return std::int64_t{one->top} + one->height; };
-    const std::int64_t gap = (*std::ranges::min_element(lower, {}, &ExportObjectRecord::top))->top -
-                             std::ranges::max(upper | std::views::transform(bottomOf));
-    const auto isText = [](const auto* one) { return one->kind == exportTextObject; };
-    const auto heading = std::ranges::find_if(lower, isText);
-    const ExportFontRecord* const font = heading == lower.end() ? nullptr : fontOf(**heading);
-    return font && gap <= lower[0]->height / 4 && std::ranges::all_of(upper, [&](const auto* one) {
-               const ExportFontRecord* const own = isText(one) && !hasFields(*one) ? fontOf(*one) : nullptr;
-               return own && own->sizeInTwips == font->sizeInTwips && own->font.weight == font->font.weight;
-           });
-}
-
 // Beside or above values of their own section, texts are mostly the names of these.
 bool areLabels(const TableDesign::Section& section, std::size_t row) {
     const auto isValue = [&](const auto* one) { return !mayBeName(*one, *section.area); };

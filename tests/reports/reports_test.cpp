@@ -341,6 +341,15 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000},
                          {.of = "T4", .left = 7000, .top = 240, .width = 2000}}});
+    // As many titles as headings.
+    expectLaws({.list = {{.section = "PH", .text = "Phones", .width = 2000, .isTitle = true},
+                         {.section = "PH", .text = "Leeds", .left = 2100, .width = 2000, .isTitle = true},
+                         {.section = "PH", .text = "Name", .top = 240, .width = 2000},
+                         {.section = "PH", .text = "Phone", .left = 2100, .top = 240, .width = 2000},
+                         {.of = "T0", .width = 2000},
+                         {.of = "T1", .left = 2100, .width = 2000},
+                         {.of = "T2", .top = 240, .width = 2000},
+                         {.of = "T3", .left = 2100, .top = 240, .width = 2000}}});
     // Titles of the page, and more headings in the group.
     expectLaws({.list = {{.section = "PH", .text = "Sales", .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 5000, .isTitle = true},
