@@ -99,7 +99,13 @@ Names namesIn(const TableDesign::Section& section, const std::vector<ObjectRow>&
         };
         const bool isOther = !names.empty() && (std::ranges::any_of(texts, namesNothing) ||
                                                 (texts.size() == 1 && names.contains(columns[0])));
-        if (isOther || !lower || !goesOn(texts, *lower)) {
+        // Each line of a record may have headings in a type of its own.
+        const auto topOf = [&](std::size_t column) { return values[column].front()->top; };
+        const auto nameOtherLine = [&] {
+            return std::ranges::none_of(names | std::views::keys,
+                                        [&](std::size_t named) { return topOf(named) == topOf(columns[0]); });
+        };
+        if (isOther || !lower || !(nameOtherLine() ? !isTitleAbove(texts, *lower) : goesOn(texts, *lower))) {
             names.clear();
             isBest = false;
         }

@@ -350,6 +350,15 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T1", .left = 2100, .width = 2000},
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000}}});
+    // Some room between the headings of two lines.
+    expectLaws({.list = {{.section = "PH", .text = "Name", .width = 2000},
+                         {.section = "PH", .text = "Town", .left = 2100, .width = 2000},
+                         {.section = "PH", .text = "Phone", .top = 320, .width = 2000},
+                         {.section = "PH", .text = "Street", .left = 2100, .top = 320, .width = 2000},
+                         {.of = "T0", .width = 2000},
+                         {.of = "T1", .left = 2100, .width = 2000},
+                         {.of = "T2", .top = 240, .width = 2000},
+                         {.of = "T3", .left = 2100, .top = 240, .width = 2000}}});
     // Titles of the page, and more headings in the group.
     expectLaws({.list = {{.section = "PH", .text = "Sales", .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 5000, .isTitle = true},
