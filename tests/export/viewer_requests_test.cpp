@@ -74,6 +74,14 @@ TEST_F(ViewerRequests, SearchForRecordsByWhatTheReportDoesNotShow) {
     EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << lastErrorChain();
 }
 
+TEST_F(ViewerRequests, FindRecordsBehindThePagesOfTheirHeaders) {
+    sales.header(1).ownOptions().newPageAfter = true;
+    LONG page = 1, object = 0;
+    EXPECT_EQ(request.searchWithFormula(nullptr, u"{Orders.Id} > 0", page, object, {}), S_OK)
+        << lastErrorChain();
+    EXPECT_EQ(page, 2);
+}
+
 // Whatever a search has read, the report has the records that it had before.
 TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     const auto search = [&](TextView formula) {

@@ -44,6 +44,28 @@ ErrorNumber findEarliestPageOf(ExportPageJobContext& job, DWORD record, DWORD& p
     }
 }
 
+// Headers may end a page, or fill some, above the record that they begin with. The record itself stands where
+// its details do.
+ErrorNumber goOnToDetails(ExportPageJobContext& job, DWORD record, SearchPlace& place) {
+    for (SearchPlace below = place;; ++below.page) {
+        std::shared_ptr<const PFFormattedPage> page;
+        const DWORD wanted = below.page;
+        if (ErrorNumber error = job.getPage(below.page, page)) return error;
+        if (!page || below.page < wanted) return errors::none;
+        const PFFormattedPageContent* last = nullptr;
+        for (const auto& section : page->sections()) {
+            if (!section->isPageArea()) last = section.get();
+            if (section->recordNumber() != record || section->section().code().kind != AreaPairKind::details)
+                continue;
+            below.position = {};
+            if (below.page > place.page && page->findRecord(record, false, below.position)) place = below;
+            return errors::none;
+        }
+        const bool endsWithHeader = last && last->recordNumber() == record && last->section().code().isHeader;
+        if (!endsWithHeader || page->isLastPage()) return errors::none;
+    }
+}
+
 // Where the server makes the outer groups, those in them are read by sources of their own. Here the innermost
 // group around stands for them.
 bool findReadGroup(DSDataSourceBase& source, GroupPath& path, std::optional<TotallerGroup>& group) {
@@ -89,7 +111,8 @@ ErrorNumber findTextOnPages(ExportPageJobContext& job, const TextSearch& search,
 ErrorNumber findRecordOnPages(ExportPageJobContext& job, RDFormulaFieldDefinition& condition, bool backward,
                               SearchPlace& place, const SearchLimits& limits) {
     job.options.allowsMissingPageCount = true;
-    return walkPages(job, backward, place, limits, [&](const PFFormattedPage& page) -> ErrorNumber {
+    DWORD found = 0;
+    const auto searchPage = [&](const PFFormattedPage& page) -> ErrorNumber {
         std::vector<const PFFormattedPageContent*> sections;
         for (const auto& section : page.sections()) sections.push_back(section.get());
         if (backward) std::ranges::reverse(sections);
@@ -106,10 +129,13 @@ ErrorNumber findRecordOnPages(ExportPageJobContext& job, RDFormulaFieldDefinitio
             place.isMatch = isMet && page.findRecord(record, backward, position);
             if (!place.isMatch) continue;
             place.position = position;
+            found = record;
             break;
         }
         return errors::none;
-    });
+    };
+    if (ErrorNumber error = walkPages(job, backward, place, limits, searchPage)) return error;
+    return place.isMatch && !backward ? goOnToDetails(job, found, place) : errors::none;
 }
 
 }  // namespace varnock
