@@ -44,7 +44,9 @@ const ExportDescriptorRecord* ExportRecordBuilder::describeField(const RDFieldDe
     if (const auto known = fields_.find(field); known != fields_.end()) return known->second;
     auto& record = arena_.make<ExportDescriptorRecord>();
     fields_.emplace(field, &record);
-    record.name = arena_.copy(field->getFormulaForm());
+    const CString name = field->getFormulaForm();
+    // Formulas can't name the totals of grids.
+    record.name = arena_.copy(name.empty() ? field->getHeadingName(false) : name);
     record.kindRecord = describeFieldKind(*field, record.kind);
     record.valueType = exportTypeOf(field->recordValueType());
     setDescriptorLength(record, field->usualLength());
