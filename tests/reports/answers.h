@@ -38,10 +38,12 @@ inline constexpr Text texts[] = {{""},
                                  {"Ωmega", "en-US"},
                                  {"茶"}};
 
-// As 0.1 + 0.2 is 0.3, and 0.1 + 0.2 - 0.3 is 0.
+// As 0.1 + 0.2 is 0.3, and 0.1 + 0.2 - 0.3 is 0. A calculation that has moved the last bits of 14.05978125
+// doesn't decide where it is rounded to.
 inline std::string rounded(double value) {
     char text[32];
-    std::snprintf(text, sizeof text, "%.9g", std::abs(value) < 1e-9 ? 0 : value);
+    std::snprintf(text, sizeof text, "%.13g", std::abs(value) < 1e-9 ? 0 : value);
+    std::snprintf(text, sizeof text, "%.9g", std::atof(text));
     return text;
 }
 
