@@ -119,15 +119,20 @@ TEST_F(MariaDbTest, NullsStayInTheirRows) {
 
 TEST_F(MariaDbTest, WhoMayReadOnlySomeColumnsRunsReportsOfThese) {
     run("CREATE TABLE staff (id int, `the ``name` varchar(20), wage int); CREATE TABLE Staff (no int);"
+        "CREATE OR REPLACE DATABASE Shop; CREATE TABLE Shop.staff (other int);"
         "INSERT INTO staff VALUES (1, 'Ida', 5); CREATE OR REPLACE USER clerk IDENTIFIED BY 'pass word';"
         "GRANT SELECT (id, `the ``name`), UPDATE (wage) ON staff TO clerk;"
+        "GRANT SELECT (other) ON Shop.staff TO clerk;"
         "GRANT SELECT ON Staff TO clerk; GRANT SELECT ON archive.* TO clerk;");
     for (const char* database : {"shop", "archive"}) {
-        ServerLogon logon = mariaDbLogon(database);
-        logon.info.userId = u"clerk";
-        const auto report = DatabaseReport::create();
-        ASSERT_EQ(report->addServerTable(u"shop.staff", logon), errors::none) << lastErrorText();
-        EXPECT_EQ(report->rows({u"staff.id", u"staff.the `name"}), "1|Ida\n");
+        for (const char16_t* mode : {u"", u"ANSI_QUOTES"}) {
+            ServerLogon logon = mariaDbLogon(database);
+            logon.info.userId = u"clerk";
+            logon.connectionText += CString(u";INITSTMT={SET sql_mode = '") + mode + u"'}";
+            const auto report = DatabaseReport::create();
+            ASSERT_EQ(report->addServerTable(u"shop.staff", logon), errors::none) << lastErrorText();
+            EXPECT_EQ(report->rows({u"staff.id", u"staff.the `name"}), "1|Ida\n");
+        }
     }
 }
 

@@ -75,7 +75,7 @@ std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArgumen
     } catch (const Failure&) {
         const bool isCalled = table.kind == QETableKind::command || table.kind == QETableKind::procedure;
         const Sql question =
-            isCalled ? Sql() : dialect->columnsByCatalogue(writer.source(table, arguments).text);
+            isCalled ? Sql() : dialect->columnsByCatalogue(table, writer.source(table, arguments).text);
         if (question.empty()) throw;
         try {
             QEValue statement;

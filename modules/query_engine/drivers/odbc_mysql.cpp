@@ -26,18 +26,16 @@ public:
         return text;
     }
 
-    Sql columnsByCatalogue(TextView table) const override {
-        const auto quotedBy = [](const CString& name) {
-            return u"CONCAT('`', REPLACE(" + name + u", '`', '``'), '`')";
-        };
+    Sql columnsByCatalogue(const QETable& table, TextView source) const override {
         // The server cuts long lists.
-        Sql question = u"SELECT CONCAT('SELECT ', GROUP_CONCAT(" + quotedBy(u"column_name") +
-                       u" ORDER BY ordinal_position), ' FROM ', ?, ' WHERE 0 = 1') AS answer FROM "
-                       u"information_schema.columns WHERE FIND_IN_SET('select', privileges) AND "
-                       u"CAST(? AS BINARY) = CONCAT(IF(table_schema = DATABASE(), '', CONCAT(" +
-                       quotedBy(u"table_schema") + u", '.')), " + quotedBy(u"table_name") +
-                       u") HAVING LENGTH(answer) < @@group_concat_max_len";
-        question.values.assign(2, QEValue::ofText(table));
+        Sql question =
+            u"SELECT CONCAT('SELECT ', GROUP_CONCAT('`', REPLACE(column_name, '`', '``'), '`' "
+            u"ORDER BY ordinal_position), ' FROM ', ?, ' WHERE 0 = 1') AS answer FROM "
+            u"information_schema.columns WHERE FIND_IN_SET('select', privileges) AND "
+            u"CAST(table_schema AS BINARY) = COALESCE(NULLIF(?, ''), DATABASE()) AND "
+            u"CAST(table_name AS BINARY) = ? HAVING LENGTH(answer) < @@group_concat_max_len";
+        for (const TextView value : {source, TextView(table.schema), TextView(table.name)})
+            question.values.push_back(QEValue::ofText(value));
         return question;
     }
 

@@ -57,7 +57,7 @@ public:
     virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
     // Answers a statement that has the columns of the table, for a user who may read only some of them; null
     // for any other. Empty where that can't be asked.
-    virtual Sql columnsByCatalogue(TextView /*table*/) const { return {}; }
+    virtual Sql columnsByCatalogue(const QETable&, TextView /*source*/) const { return {}; }
 
     // In the list of columns.
     virtual Sql selected(const Term& term) const { return term.sql; }

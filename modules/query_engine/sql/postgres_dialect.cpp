@@ -139,13 +139,13 @@ Sql PostgresDialect::argument(const QEParameter& parameter, Sql value) const {
     return u"CAST(" + value + u" AS " + quoted(parameter.nativeType) + u")";
 }
 
-Sql PostgresDialect::columnsByCatalogue(TextView table) const {
+Sql PostgresDialect::columnsByCatalogue(const QETable&, TextView source) const {
     Sql question =
         u"SELECT 'SELECT ' || string_agg('CAST(NULL AS ' || format_type(atttypid, atttypmod) || ') AS ' || "
         u"quote_ident(attname), ', ' ORDER BY attnum) || ' LIMIT 0' FROM pg_attribute WHERE attrelid = "
         u"to_regclass(?) AND attnum > 0 AND NOT attisdropped AND NOT has_table_privilege(attrelid, 'SELECT') "
         u"AND has_any_column_privilege(attrelid, 'SELECT')";
-    question.values.push_back(QEValue::ofText(table));
+    question.values.push_back(QEValue::ofText(source));
     return question;
 }
 

@@ -18,7 +18,7 @@ public:
     Sql concatenation(const Sql& first, const Sql& second) const override;
     Sql argument(const QEParameter& parameter, Sql value) const override;
     TextView withoutRows() const override { return u" LIMIT 0"; }
-    Sql columnsByCatalogue(TextView table) const override;
+    Sql columnsByCatalogue(const QETable&, TextView source) const override;
 
     Sql selected(const Term& term) const override;
     Sql nullable(const Term& term) const override;
