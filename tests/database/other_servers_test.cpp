@@ -136,6 +136,19 @@ TEST_F(MariaDbTest, WhoMayReadOnlySomeColumnsRunsReportsOfThese) {
     }
 }
 
+TEST_F(MariaDbTest, ColumnsThatTheUserMayNoLongerReadFailWithTheServersReason) {
+    run("CREATE TABLE staff (id int, wage int); INSERT INTO staff VALUES (1, 5);"
+        "CREATE OR REPLACE USER clerk IDENTIFIED BY 'pass word'; GRANT SELECT ON staff TO clerk;");
+    ServerLogon logon = mariaDbLogon();
+    logon.info.userId = u"clerk";
+    ASSERT_EQ(document->addServerTable(u"staff", logon), errors::none) << lastErrorText();
+    run("REVOKE SELECT ON staff FROM clerk; GRANT SELECT (id) ON staff TO clerk;");
+    DWORD differences = 0;
+    EXPECT_EQ(document->database().verifyDatabase({}, differences), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"staff.id"}), "1\n");
+    EXPECT_THAT(document->rows({u"staff.wage"}), HasSubstr("denied to user"));
+}
+
 // There, "I" isn't the capital of "i".
 TEST_F(MariaDbTest, AHostInTurkishLogsOn) {
     const TempFolder locales;

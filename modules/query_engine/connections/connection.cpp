@@ -65,6 +65,14 @@ std::optional<Dialect> closedDialect(const Settings& settings) {
     return quote ? std::optional<Dialect>(quote) : std::nullopt;
 }
 
+// A report that needs a column that its user may not read fails, and the server tells why.
+void keepHidden(const std::vector<QEField>& known, std::vector<QEField>& fields) {
+    for (const QEField& field : known) {
+        const auto isSame = [&](const QEField& other) { return isSameEngineName(other.name, field.name); };
+        if (std::ranges::none_of(fields, isSame)) fields.push_back(field);
+    }
+}
+
 // Who may read only some columns of a table can't ask for all of them.
 std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArguments& arguments,
                                const QETable& known) {
@@ -80,7 +88,11 @@ std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArgumen
         try {
             QEValue statement;
             link.open({question, {fieldOfType(ValueType::persistentMemo)}})->fetch({&statement, 1});
-            if (!statement.isNull()) return link.describe(CString(TextView(statement.text)), &known);
+            if (!statement.isNull()) {
+                std::vector<QEField> fields = link.describe(CString(TextView(statement.text)), &known);
+                if (dialect->hidesColumns()) keepHidden(known.fields, fields);
+                return fields;
+            }
         } catch (const Failure&) {
             // The first failure tells why the table can't be read.
         }

@@ -26,6 +26,8 @@ public:
         return text;
     }
 
+    // The server tells nothing of the other columns.
+    bool hidesColumns() const override { return true; }
     Sql columnsByCatalogue(const QETable& table, TextView source) const override {
         // The server cuts long lists.
         Sql question =

@@ -58,6 +58,8 @@ public:
     // Answers a statement that has the columns of the table, for a user who may read only some of them; null
     // for any other. Empty where that can't be asked.
     virtual Sql columnsByCatalogue(const QETable&, TextView /*source*/) const { return {}; }
+    // Whether that statement lacks the columns that the user may not read.
+    virtual bool hidesColumns() const { return false; }
 
     // In the list of columns.
     virtual Sql selected(const Term& term) const { return term.sql; }
