@@ -313,7 +313,7 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
     RDCrossTabObject& grid = addSumsByCity(sales);
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
               "|A|B|Total\nEast|4|0|4\nNorth|3|7|10\nSouth|2|6|8\nWest|1|5|6\nTotal|10|18|28\n");
-    EXPECT_THAT(sales.textAs(reportDefinition), HasSubstr("Summary: Sum of Amount"));
+    EXPECT_THAT(sales.textAs(reportDefinition), HasSubstr("Summary: Sum of Orders.Amount"));
 
     sales.query("DELETE FROM Orders WHERE Region > 'North'");
     ASSERT_EQ(grid.addRow(sales.field(u"Orders.City")), errors::none);

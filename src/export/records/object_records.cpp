@@ -46,7 +46,7 @@ const ExportDescriptorRecord* ExportRecordBuilder::describeField(const RDFieldDe
     fields_.emplace(field, &record);
     const CString name = field->getFormulaForm();
     // Formulas can't name the totals of grids.
-    record.name = arena_.copy(name.empty() ? field->getHeadingName(false) : name);
+    record.name = arena_.copy(name.empty() ? field->getName() : name);
     record.kindRecord = describeFieldKind(*field, record.kind);
     record.valueType = exportTypeOf(field->recordValueType());
     setDescriptorLength(record, field->usualLength());
