@@ -90,13 +90,15 @@ protected:
                          host::QVExportFormatType format = host::qvEFTPortableDocFormat) {
         what.ExportOptions().FormatType(format).DestinationType(host::qvEDTDiskFile).DiskFileName(file);
         what.Export(false);
+        // A cancelled one may leave none.
+        const bool isPdf = format == host::qvEFTPortableDocFormat && std::filesystem::exists(file);
+        EXPECT_EQ(isPdf ? faultsOfPdf(file) : "", "");
     }
     // Exports to `pdf`. An export that is cancelled throws nothing and leaves an older file as it is, which
     // must not answer for it.
     std::vector<std::string> printedRows(host::Report what) const {
         std::filesystem::remove(pdf);
         exportTo(what, pdf);
-        EXPECT_EQ(faultsOfPdf(pdf), "");
         return rowsOfText(textOfPdf(pdf));
     }
     std::vector<std::string> sqlRows(const std::string& sql) const {
