@@ -137,6 +137,7 @@ ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
 
 bool RunningDocument::checkSavedDataBeforeSave() {
     if (!getSaveDataWithReport()) return true;
+    followLogon();
     const bool isIncomplete = hasIncompleteDataSource();
     if (isIncomplete) broadcastSaveState(false);
     bool isWhole = false;

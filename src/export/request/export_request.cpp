@@ -47,7 +47,7 @@ HRESULT ExportRequest::run(const PageRequestContext* view, const IID& caller, co
         view->selection != report->getSpecialFormula(SpecialFormula::recordSelection)->text())
         viewers.emplace(*report, view->selection);
     const JobScope scope(document_.jobCancel());
-    report_->followLogon();
+    document_.followLogon();
     setStatus(PrintingProgress::inProgress);
     clearCurrentError();
     if (ErrorNumber error = guarded(work)) {

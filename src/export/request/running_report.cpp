@@ -122,19 +122,6 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
     return errors::none;
 }
 
-void RunningReport::followLogon() {
-    std::vector<DataDocument*> documents = document_.rootData().subreportDocuments();
-    documents.push_back(&document_.rootData());
-    for (DataDocument* each : documents) {
-        DBDatabaseDefinition* database = DBDatabaseDefinition::of(*each->reportDefinition());
-        if (!database) continue;
-        if (each == &document_.rootData()) database->beginRun();
-        if (!database->closeForNextReader()) continue;
-        each->dataSourceManager().endTableChange(true);
-        each->dataSourceManager().discardCubeData();
-    }
-}
-
 ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, bool prompt) {
     PageRequestContext containing;
     containing.groupPath = view.containingGroupPath;

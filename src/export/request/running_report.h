@@ -46,8 +46,6 @@ public:
     // The values of the whole report become the run's. After a cancel the user isn't asked again until the
     // run is forgotten.
     ErrorNumber updateParameters(bool prompt);
-    // Whoever logs on for all reports, or changes a connection while a job runs, has the records read anew.
-    void followLogon();
     // Finds the view's parameters and its data source, and brings that in line with the report.
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);
     // Sets the view up with all that the formula asks about. The report has the condition only while `search`

@@ -68,6 +68,19 @@ bool DataDocument::hasSavedData(bool thisDocumentOnly) const {
             }));
 }
 
+void DataDocument::followLogon() const {
+    std::vector<DataDocument*> documents = rootData().subreportDocuments();
+    documents.push_back(&rootData());
+    for (const DataDocument* each : documents) {
+        DBDatabaseDefinition* database = DBDatabaseDefinition::of(*each->reportDefinition());
+        if (!database) continue;
+        if (each == &rootData()) database->beginRun();
+        if (!database->closeForNextReader()) continue;
+        each->dataSourceManager().endTableChange(true);
+        each->dataSourceManager().discardCubeData();
+    }
+}
+
 void DataDocument::noteNewData() noexcept {
     if (getSaveDataWithReport()) rootData().setModifiedFlag(true);
 }

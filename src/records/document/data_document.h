@@ -32,6 +32,9 @@ class DataDocument : public RDReportDocument {
     // Whether a run can do without the database; unless `thisDocumentOnly`, those of the subreports too.
     bool hasSavedData(bool thisDocumentOnly = false) const;
 
+    // Whoever logs on for all reports, or changes a connection while a job runs, has the records read anew,
+    // in the whole report.
+    void followLogon() const;
     // Where data is saved with the report, its file is out of date now. The report itself hasn't changed.
     void noteNewData() noexcept;
 

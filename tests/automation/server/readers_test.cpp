@@ -280,6 +280,17 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
     }
 }
 
+TEST_F(Readers, SaveTheirOwnRecords) {
+    made("ann").Save(folder.path("both.rpt"));
+    const host::Report held = opened();
+    for (const std::string user : {"ann", "bob"}) {
+        logOnForAll(user);
+        if (user == "ann") printedRows(held);
+        held.Save(folder.path("saved.rpt"));
+        expectRowsOf(user, opened("saved.rpt"), "saved before it has run");
+    }
+}
+
 TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {
     const host::Report report = newReport({});
     for (const char* table : {"stock", "items"}) addTable(report, table, "ann");
