@@ -158,26 +158,21 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // For all tables; the caller verifies afterwards.
     ErrorNumber convertDatabaseDriver(const CString& driverName);
 
-    // --- Who goes along with a logon (table_companions.cpp): in the whole report with its subreports, those
-    // tables that read alike at the last run. Once a host has given two of them different logons, they go
-    // apart, until it gives both the same.
-    // The connection to change for a logon to that table. Its companions go along, unless one of them in the
-    // same report was given a logon since the last run: then they belong to that one. Whoever logs on to a
-    // table again is the next user, also of those that were given the same. `isSetting`: only a part of a
-    // logon, such as its user.
-    ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection,
-                                     bool isSetting = false) const;
+    // --- Who goes along with a logon; table_companions.cpp begins with the rule.
+    // The connection to change for a logon to that table, with those that go along in this report.
+    // `isSetting`: only a part of a logon, such as its user.
+    ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection, bool isSetting = false);
     // Those who read alike just now, for tables that have none.
-    void noteCompanions() const;
-    void beginRun() const;
+    void noteCompanions();
+    void beginRun();
     // The tables here read as their companions do that have moved. Answers whether any has gone along.
     bool follow(const DBDatabaseDefinition& leading, const std::vector<ConnectionChange::Move>& moves);
     // That table has another place, and companions there. Once none of its former ones is left in the report,
     // those of its subreports go where it has gone, but for tables that have a place of their own. Answers
     // whether they do.
-    bool leaveCompanions(std::size_t index) const;
+    bool leaveCompanions(std::size_t index);
     // Schemas, too, are places. Answers the subreports whose tables are in that of the table now.
-    std::vector<DBDatabaseDefinition*> followSchema(std::size_t index, const CString& former) const;
+    std::vector<DBDatabaseDefinition*> followSchema(std::size_t index, const CString& former);
 
     // --- Adding tables (tables/adding_tables.cpp); see also connections/server_logon.h.
     ErrorNumber addTableFromDescription(const CString& driverName, const CString& connectionText,

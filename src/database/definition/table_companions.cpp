@@ -1,4 +1,10 @@
-// Who goes along when a host logs on to one table, and means the report.
+// Who goes along when a host logs on to a table:
+// - A logon is for all tables that have read as that one did: those of its report, and from the main report
+//   also those of its subreports.
+// - Whoever logs on to a second table before the next run means it alone, and from then on it goes apart from
+//   the first, as a subreport does that was logged on to by itself, until a host gives both the same.
+// - Whoever logs on to a table again is the next user, and takes over all that was given the former one by
+//   the same logon.
 #include "database/definition/database_definition.h"
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
@@ -46,16 +52,26 @@ bool readsAlike(const QETableRef& table, const DBDatabaseDefinition& in, const Q
     return isLent ? own.hasSamePlace(others) : own.isEquivalentConnection(others);
 }
 
-void unite(const Databases& all, const QETableRef& table, const QETableRef& other) {
-    const auto joining = table.companions;
-    forEachTable(all, [&](QETableRef& each, auto&&) {
-        if (each.companions == joining) each.companions = other.companions;
+void beginNextUser(const Databases& all) {
+    forEachTable(all, [](QETableRef& each, auto&&) { each.logon = std::min(each.logon, OwnLogon::former); });
+}
+
+// What the former user was given alike goes along again, and a subreport that has its main report's logon.
+void unite(const Databases& databases, const QETableRef& table, const DBDatabaseDefinition& in) {
+    forEachTable(databases, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
+        const auto joining = table.companions;
+        const bool isOfMain = isMain(ofOther) && !isMain(in) && other.companions && other.companions->isGiven;
+        const bool mayUnite = other.companions != joining && (other.logon == OwnLogon::former || isOfMain);
+        if (!mayUnite || !readsAlike(table, in, other, ofOther)) return;
+        forEachTable(databases, [&](QETableRef& each, auto&&) {
+            if (each.companions == joining) each.companions = other.companions;
+        });
     });
 }
 
 }  // namespace
 
-void DBDatabaseDefinition::noteCompanions() const {
+void DBDatabaseDefinition::noteCompanions() {
     const Databases all = databasesOfReport(document_);
     forEachTable(all, [&](QETableRef& table, const DBDatabaseDefinition& database) {
         if (table.companions) return;
@@ -72,61 +88,39 @@ void DBDatabaseDefinition::noteCompanions() const {
     });
 }
 
-void DBDatabaseDefinition::beginRun() const {
+void DBDatabaseDefinition::beginRun() {
     const Databases all = databasesOfReport(document_);
+    beginNextUser(all);
     forEachTable(all, [&](const QETableRef& table, const DBDatabaseDefinition& database) {
-        if (table.givenFor == 0) return;
-        forEachTable(all, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
-            const bool hasLogonOfMain =
-                isMain(ofOther) && !isMain(database) && other.companions && other.companions->isGiven;
-            if ((other.givenFor != 0 || hasLogonOfMain) && other.companions != table.companions &&
-                readsAlike(table, database, other, ofOther))
-                unite(all, table, other);
-        });
+        if (table.logon == OwnLogon::former) unite(all, table, database);
     });
     forEachTable(all, [](QETableRef& table, auto&&) {
-        table.givenFor = 0;
-        table.isLoggingOn = false;
+        table.logon = OwnLogon::none;
         if (table.companions && !table.companions->isGiven) table.companions = nullptr;
     });
 }
 
-// Hosts log on to the first table and mean the report, or to each table by itself.
 ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObjectRef& connection,
-                                                       bool isSetting) const {
+                                                       bool isSetting) {
     if (index >= tables_.size()) return setError(errors::tableNotFound);
     QETableRef& table = *tables_[index];
+    const Databases all = databasesOfReport(document_), reached = isMain(*this) ? all : Databases{this};
     noteCompanions();
-    const bool goesOn = isSetting && table.isLoggingOn;
-    const Databases all = databasesOfReport(document_);
-    int user = 1;
-    forEachTable(all, [&](const QETableRef& each, auto&&) { user = std::max(user, each.givenFor); });
-    const bool isNextUser = !goesOn && table.givenFor != 0;
-    if (isNextUser && table.givenFor == user) ++user;
-    const auto former = table.companions;
-    const bool goesAlone = !isNextUser && std::ranges::any_of(tables_, [&](const auto& other) {
-        return other.get() != &table && other->companions == former && other->givenFor != 0;
-    });
-    std::vector<QETableRef*> reached;
-    std::vector<CountedPtr<const TableCompanions>> going;
-    if (!goesAlone) going.push_back(former);
-    forEachTable(all, [&](QETableRef& each, const DBDatabaseDefinition& database) {
-        each.isLoggingOn = false;
-        if (&database != this && !isMain(*this)) return;
-        reached.push_back(&each);
-        const bool isOfFormer = each.givenFor != 0 && each.givenFor < user;
-        if (isNextUser && isOfFormer && readsAlike(each, database, table, *this))
-            going.push_back(each.companions);
-    });
+    const bool goesOn = isSetting && table.logon == OwnLogon::latest;
+    if (table.logon >= OwnLogon::present && !goesOn) beginNextUser(all);
+    if (table.logon == OwnLogon::former) unite(reached, table, *this);
+    const auto going = table.companions;
+    const bool goesAlone =
+        table.logon != OwnLogon::former && std::ranges::any_of(tables_, [&](const auto& other) {
+            return other.get() != &table && other->companions == going && other->logon != OwnLogon::none;
+        });
     const CountedPtr<const TableCompanions> now(new TableCompanions(true));
-    for (QETableRef* each : reached) {
-        if (std::ranges::find(going, each->companions) == going.end()) continue;
-        each->companions = now;
-        if (each != &table) each->givenFor = 0;
-    }
-    table.companions = now;
-    table.isLoggingOn = true;
-    if (!goesOn) table.givenFor = user;
+    forEachTable(all, [](QETableRef& each, auto&&) { each.logon = std::min(each.logon, OwnLogon::present); });
+    forEachTable(reached, [&](QETableRef& each, auto&&) {
+        if (&each != &table && (goesAlone || each.companions != going)) return;
+        each.companions = now;
+        each.logon = &each == &table ? OwnLogon::latest : OwnLogon::none;
+    });
 
     connection = table.getConnection();
     const QEConnectionPtr shared = connection.connection();
@@ -144,10 +138,10 @@ ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObje
     return errors::none;
 }
 
-bool DBDatabaseDefinition::leaveCompanions(std::size_t index) const {
+bool DBDatabaseDefinition::leaveCompanions(std::size_t index) {
     QETableRef& table = *tables_[index];
     const auto former = std::exchange(table.companions, nullptr);
-    table.isLoggingOn = false;
+    table.logon = std::min(table.logon, OwnLogon::present);
     noteCompanions();
     const bool isLeft = isMain(*this) && std::ranges::none_of(tables_, [&](const auto& other) {
                             return other->companions == former && other->needsConnection();
@@ -160,7 +154,7 @@ bool DBDatabaseDefinition::leaveCompanions(std::size_t index) const {
 }
 
 std::vector<DBDatabaseDefinition*> DBDatabaseDefinition::followSchema(std::size_t index,
-                                                                      const CString& former) const {
+                                                                      const CString& former) {
     const QETableRef& table = *tables_[index];
     const CString& now = table.table()->schema;
     const auto isLeftBehind = [&](const QETableRef& other) {

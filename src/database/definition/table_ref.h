@@ -16,6 +16,10 @@ struct TableCompanions final : Counted<TableCompanions> {
     const bool isGiven;
 };
 
+// Whether a host has logged on to that very table since the last run, and for which user. Settings that
+// follow belong to the latest logon of all.
+enum class OwnLogon { none, former, present, latest };
+
 // Cheap to copy; it doesn't outlive its definition. The one in the definition's list stays the same while
 // other tables take its place, and tells its dependants when it ends.
 class QETableRef final : public CZObjectWithDependencies, public ReportTable {
@@ -51,11 +55,7 @@ public:
 
     // None for a table that has just come to its place.
     CountedPtr<const TableCompanions> companions;
-    // For which user since the last run a host has logged on to this very table: 1 for the first, 0 for none.
-    // Who logs on to a table again does so for the next one.
-    int givenFor = 0;
-    // That was the latest change of any table: settings of its connection still belong to it.
-    bool isLoggingOn = false;
+    OwnLogon logon = OwnLogon::none;
     bool hasOwnLocation = false;
 
 private:

@@ -33,6 +33,9 @@ TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
         {"P:b Q:c run P:a", "acaa"},
         {"P:b Q:c run P:c run P:a", "acaa"},
         {"P:b Q:b run Q:b P:c", "cbbb"},
+        // Who was given the same at different times is one user.
+        {"P:b run R:b run P:c", "cccc"},
+        {"Q:c P:c Q:c P:b Q:c", "bccc"},
         // A subreport keeps what it was given alone.
         {"R:a run P:b", "bbaa"},
         {"R:a P:b run P:a run P:b", "bbaa"},
@@ -45,6 +48,8 @@ TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
         {"R:b P:b R:c P:c P:a", "aaaa"},
         {"P:b Q:b P:c Q:c Q:a", "aaaa"},
         {"P:b Q:c P:c Q:a", "cacc"},
+        {"P:b Q:c P:c P:a", "aaaa"},
+        {"P:b R:c P:c run P:a", "aaaa"},
     };
     for (const auto& [steps, shown] : cases) {
         const Report report = newReport({});
