@@ -13,8 +13,8 @@ namespace {
 class Engine final : public QEEngine {
 public:
     QEConnectionPtr createConnection() override { return new Connection(pool_); }
-    bool matchConnection(QEConnection& connection, QEMatchMode mode) override {
-        return Connection::of(connection).shareMatchingLink(mode);
+    HRESULT matchConnection(QEConnection& connection, QEMatchMode mode) override {
+        return answering([&] { return Connection::of(connection).shareMatchingLink(mode) ? S_OK : S_FALSE; });
     }
     bool closeMatchingConnections(const QEConnection& connection, QEMatchMode mode) override {
         return pool_->closeMatching(Connection::of(connection).settings(), mode);

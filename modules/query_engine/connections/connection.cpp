@@ -284,11 +284,11 @@ HRESULT Connection::open() {
 bool Connection::shareMatchingLink(QEMatchMode mode) {
     // Somebody else may have logged on for all reports since.
     if (!settings().mayBeLent() && isOpen()) return true;
-    if (LinkPool::SharePtr share = pool_->share(settings(), report_, mode)) {
-        share_ = std::move(share);
-    } else if (!isOpen()) {
-        close();
-    }
+    // The present share ends here, also by a failure, unless no other link serves.
+    LinkPool::SharePtr former = std::exchange(share_, nullptr);
+    share_ = pool_->share(settings(), report_, mode);
+    if (!share_) share_ = std::move(former);
+    if (!isOpen()) close();
     return share_ != nullptr;
 }
 

@@ -20,6 +20,11 @@ struct LinkPool::Share {
     }
     // A connection that only uses another's logon doesn't pass it on.
     bool ownsLogon() const { return settings.isEquivalent(logon); }
+    // Whether the same user reads by those settings alone. A logon with further settings may tell customers
+    // apart by them.
+    bool isOfReader(const Settings& wanted) const {
+        return wanted.user == logon.user && logon.others.empty();
+    }
     bool mayServe(const Settings& wanted, DWORD wantedBy, QEMatchMode mode) const {
         // Reports that read by a logon for all of them do so with all of its settings.
         const bool takesSettings = report == 0 && mode == QEMatchMode::anyUser && !wanted.hasPassword();
@@ -53,8 +58,8 @@ LinkPool::SharePtr LinkPool::add(const Settings& settings, DWORD report, const L
     return enter(settings, report, {settings, link});
 }
 
-LinkPool::SharePtr LinkPool::lastForAll(const Settings& settings, DWORD report, QEMatchMode mode) const {
-    if (mode == QEMatchMode::sameLogon || report == 0 || settings.hasPassword()) return nullptr;
+LinkPool::SharePtr LinkPool::lastForAll(const Settings& settings, DWORD report) const {
+    if (report == 0 || settings.hasPassword()) return nullptr;
     SharePtr last;
     for (const SharePtr& open : liveShares()) {
         const bool isForThem = !settings.namesReader() || settings.user == open->logon.user;
@@ -66,7 +71,7 @@ LinkPool::SharePtr LinkPool::lastForAll(const Settings& settings, DWORD report, 
 
 std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, DWORD report,
                                                  QEMatchMode mode) const {
-    const SharePtr last = lastForAll(settings, report, mode);
+    const SharePtr last = lastForAll(settings, report);
     if (last && !last->mayServe(settings, report, mode)) return {};
     std::vector<SharePtr> lenders = liveShares();
     std::erase_if(lenders, [&](const SharePtr& open) { return !open->mayServe(settings, report, mode); });
@@ -84,18 +89,30 @@ std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, DWORD
 // No lock is held while servers are asked: one that has gone may take its time.
 LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMatchMode mode) {
     std::vector<Offer> offers;
+    SharePtr last;
     {
         const std::lock_guard hold(lock_);
         offers = offersFor(settings, report, mode);
+        last = lastForAll(settings, report);
     }
-    if (offers.empty()) return nullptr;
+    if (offers.empty()) {
+        if (!last || last->isOfReader(settings)) return nullptr;
+        fail(
+            u"The last logon for all reports doesn't fit this report's connection. Log on to the report "
+            u"itself.",
+            engine_result::logonFailed);
+    }
     const auto live = std::ranges::find_if(
         offers, [](const Offer& one) { return one.link->isAlive() && one.link->isCurrent(); });
     Offer chosen = live == offers.end() ? offers.front() : *live;
     if (live == offers.end()) {
-        const bool isOwn = settings.isEquivalent(chosen.logon);
-        chosen.link = isOwn ? nullptr : replaceLost(chosen);
-        if (!chosen.link) return nullptr;
+        if (settings.isEquivalent(chosen.logon)) return nullptr;
+        try {
+            chosen.link = replaceLost(chosen);
+        } catch (const Failure&) {
+            if (last) throw;
+            return nullptr;
+        }
     }
     const std::lock_guard hold(lock_);
     return enter(settings, report, chosen);
@@ -109,17 +126,15 @@ bool LinkPool::hasOtherReader(const Share& share, const Settings& settings, QEMa
     if (!settings.mayBeLent()) return false;
     const std::lock_guard hold(lock_);
     const std::vector<Offer> offers = offersFor(settings, share.report, mode);
-    if (offers.empty()) return lastForAll(settings, share.report, mode) != nullptr;
+    if (offers.empty()) {
+        const SharePtr last = lastForAll(settings, share.report);
+        return last && !(last->isOfReader(settings) && settings.isEquivalent(share.logon));
+    }
     return !offers.front().logon.isEquivalent(share.logon);
 }
 
 LinkPtr LinkPool::replaceLost(const Offer& lost) {
-    LinkPtr link;
-    try {
-        link = connect_(lost.logon);
-    } catch (const Failure&) {
-        return nullptr;
-    }
+    const LinkPtr link = connect_(lost.logon);
     const std::lock_guard hold(lock_);
     for (const SharePtr& open : liveShares()) {
         if (open->link == lost.link) open->link = link->forReport(open->report);

@@ -1,13 +1,12 @@
 // The live links of one engine, and who has a share of them. A link ends with its last share and cursor.
 //
-// By whose logon a connection reads:
-// - Where a host has given it a password or a user, by that logon and no other. A user without a password may
-//   use what the same user has open.
-// - Without a logon of its own, by that of whoever logged on last for all reports, or not at all where its
-//   file has settings that this logon lacks: an earlier one may be another customer's. Where nobody has
-//   logged on for all, by a logon that another report has as the user whom its file names.
-// What a host gives to one table also goes to all others of the same database in that report (see
-// DBDatabaseDefinition), so that subreports have a logon of their own, too.
+// By whose logon a connection reads. The first of these that there is decides, and where it is refused,
+// nobody else's takes its place:
+// - That which a host has given to it, or to its report for the same database (see DBDatabaseDefinition). A
+//   user without a password may use what the same user has open for all reports.
+// - The last one for all reports. It doesn't serve where the file has settings that it lacks, or where hosts
+//   want logons kept apart. Then only the same user may read by an account of the data source or the machine.
+// - One that another report has, as the user whom the file names; else such an account.
 #pragma once
 
 #include "query_engine/connections/settings.h"
@@ -27,7 +26,8 @@ public:
     // In this and the next function, `report` is the number of the report that is served; 0 for a logon for
     // all reports.
     SharePtr add(const Settings& settings, DWORD report, const LinkPtr& link);
-    // None when no open link serves. A lost link is opened anew if the settings lack its logon.
+    // None when no open link serves. A lost link is opened anew if the settings lack its logon. Fails where
+    // the logon for all reports should serve and can't.
     SharePtr share(const Settings& settings, DWORD report, QEMatchMode mode);
     // Whether somebody else would read now, or from elsewhere: the settings have changed since the share was
     // given out, or another logon would serve it.
@@ -53,10 +53,10 @@ private:
     std::vector<SharePtr> liveShares() const;
     // The last logon for all reports that settings without a password could have been made for; none where
     // there was none.
-    SharePtr lastForAll(const Settings& settings, DWORD report, QEMatchMode mode) const;
+    SharePtr lastForAll(const Settings& settings, DWORD report) const;
     // All by one logon.
     std::vector<Offer> offersFor(const Settings& settings, DWORD report, QEMatchMode mode) const;
-    // Logs on again; none when that fails.
+    // Logs on again.
     LinkPtr replaceLost(const Offer& lost);
 
     const Connect connect_;

@@ -124,25 +124,29 @@ ErrorNumber QEObjectRef::connect(const LogOnOptions& options, bool* prompted) {
     return errors::none;
 }
 
+HRESULT QEObjectRef::open(QEEngine& engine) const {
+    const HRESULT matched = engine.matchConnection(*connection_, logOnMatchMode());
+    return matched == S_FALSE ? connection_->open() : matched;
+}
+
 ErrorNumber QEObjectRef::logOn(const LogOnOptions& options, bool& prompted) {
     prompted = false;
     passReport();
-    if (definition_ && logOnMatchMode() == QEMatchMode::anyUser) definition_->lendLogonTo(*this);
+    if (definition_) definition_->lendLogonTo(*this);
     QEEnginePtr engine;
     if (ErrorNumber error = getQueryEngine(engine)) return error;
-    if (engine->matchConnection(*connection_, logOnMatchMode())) return errors::none;
-
-    const HRESULT result = connection_->open();
+    const HRESULT result = open(*engine);
     if (result == engine_result::logonFailed && options.tolerateFailure) return toleratedFailure();
     const bool userCanHelp = result == engine_result::logonFailed || result == engine_result::cannotOpen;
     const CString driver = getDllName();
     const bool isOlderDriver =
         startsWith(driver, u"qvdb_pqs", ignoreCase) || startsWith(driver, u"qvdb_p7s", ignoreCase);
     if (!options.prompt || !userCanHelp || isOlderDriver) return reportQueryEngineError(result);
-    return logOnWithSheet(result, options.tolerateFailure, prompted);
+    return logOnWithSheet(*engine, result, options.tolerateFailure, prompted);
 }
 
-ErrorNumber QEObjectRef::logOnWithSheet(HRESULT failure, bool tolerateFailure, bool& prompted) {
+ErrorNumber QEObjectRef::logOnWithSheet(QEEngine& engine, HRESULT failure, bool tolerateFailure,
+                                        bool& prompted) {
     const auto sheet = logonSheetHook().get();
     for (;;) {
         const ErrorNumber error = reportQueryEngineError(failure);
@@ -154,7 +158,7 @@ ErrorNumber QEObjectRef::logOnWithSheet(HRESULT failure, bool tolerateFailure, b
         if (answer == LogonSheetAnswer::cancelled) return setError(errors::userCancelled);
         if (answer == LogonSheetAnswer::notShown) return errors::notImplemented;
         prompted = true;
-        failure = connection_->open();
+        failure = open(engine);
         if (succeeded(failure) || (tolerateFailure && failure != engine_result::cannotOpen))
             return toleratedFailure();
     }

@@ -11,6 +11,7 @@
 namespace varnock {
 
 class DBDatabaseDefinition;
+class QEEngine;
 class QETableRef;
 
 struct LogOnInfo {
@@ -112,7 +113,9 @@ private:
     void setNamesakes(std::span<const TextView> names, TextView changed, const CString& value);
 
     bool says(TextView name) const;
-    ErrorNumber logOnWithSheet(HRESULT failure, bool tolerateFailure, bool& prompted);
+    // By a logon that others have, or its own.
+    HRESULT open(QEEngine& engine) const;
+    ErrorNumber logOnWithSheet(QEEngine& engine, HRESULT failure, bool tolerateFailure, bool& prompted);
 
     QEConnectionPtr connection_;
     const DBDatabaseDefinition* definition_ = nullptr;

@@ -34,8 +34,9 @@ public:
     virtual ~QEEngine() = default;
 
     virtual QEConnectionPtr createConnection() = 0;
-    // Opens the connection with a share of the link that another one has open; false when none matches.
-    virtual bool matchConnection(QEConnection& connection, QEMatchMode mode) = 0;
+    // Opens the connection with a share of the link that another one has open; S_FALSE when none matches.
+    // After a failure, it mustn't be opened by what it names itself: somebody else would read.
+    virtual HRESULT matchConnection(QEConnection& connection, QEMatchMode mode) = 0;
     // Closes all connections that match, with those that use their logon; false when there are none. An empty
     // password matches any.
     virtual bool closeMatchingConnections(const QEConnection& connection, QEMatchMode mode) = 0;

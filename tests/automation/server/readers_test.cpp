@@ -1,4 +1,8 @@
 // Who logs on sees what the database gives to this user.
+#include <sys/stat.h>
+
+#include <fstream>
+
 #include "support/host_report.h"
 
 namespace varnock {
@@ -51,6 +55,13 @@ protected:
     }
     static void logOn(host::Report to, const std::string& user, const std::string& password) {
         tablesOf(to)[1].SetLogOnInfo(Server::dataSource, Server::database, user, password);
+    }
+    // Until `unsetenv`.
+    void letMachineLogOn() const {
+        const std::string passwords = folder.path("passwords");
+        std::ofstream(passwords) << "*:*:*:ann:ann\n*:*:*:bob:bob\n";
+        chmod(passwords.c_str(), 0600);
+        setenv("PGPASSFILE", passwords.c_str(), 1);
     }
     void logOnForAll(const std::string& user) const {
         application.LogOnServer("qvdb_odbc.dll", Server::dataSource, Server::database, user, user);
@@ -213,6 +224,44 @@ TEST_F(Readers, LeaveNoSessionBehindWhenTheirReportsClose) {
     server.run("ALTER ROLE ann LOGIN");
 }
 
+// Also where the machine knows the password of whoever made the report.
+TEST_F(Readers, GetNobodyElsesRecordsOnceTheirLogonForAllReportsFails) {
+    made("ann").Save(folder.path("both.rpt"));
+    letMachineLogOn();
+    const PostgresCluster& server = sharedPostgresCluster();
+    logOnForAll("bob");
+    const host::Report held = opened();
+    expectRowsOf("bob", held, "logged on for all reports");
+    server.run(
+        "ALTER ROLE bob NOLOGIN; SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE usename = "
+        "'bob'");
+    // A server takes a moment to end a session.
+    for (int attempt = 0; attempt < 100 && !server.sessions().empty(); ++attempt) usleep(50'000);
+    held.DiscardSavedData();
+    for (const host::Report& report : {held, opened()})
+        EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("not permitted to log in"));
+    server.run("ALTER ROLE bob LOGIN");
+    expectRowsOf("bob", opened(), "let in again");
+    unsetenv("PGPASSFILE");
+}
+
+// The same user may read by either.
+TEST_F(Readers, KeepTheAccountOfTheMachineBesideTheirOwnLogonForAllReports) {
+    const host::Report report = newReport({});
+    report.Database().AddOLEDBSource(
+        std::string("DSN=") + Server::dataSource + ";UID=ann;PWD=ann;BoolsAsChar=0", "stock");
+    show(report, "D", {"{stock.owner}"});
+    report.Save(folder.path("set.rpt"));
+    letMachineLogOn();
+    logOnForAll("ann");
+    const host::Report held = opened("set.rpt");
+    EXPECT_THAT(printedRows(held), testing::ElementsAre("ann"));
+    logOnForAll("bob");
+    EXPECT_THAT(failureOf([&] { printedRows(held); }).text, HasSubstr("Log on to the report"));
+    EXPECT_THAT(failureOf([&] { printedRows(opened("set.rpt")); }).text, HasSubstr("Log on to the report"));
+    unsetenv("PGPASSFILE");
+}
+
 TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
     made("ann").Save(folder.path("both.rpt"));
     const host::Report report = opened();
@@ -289,6 +338,17 @@ TEST_F(Readers, SaveTheirOwnRecords) {
         held.Save(folder.path("saved.rpt"));
         expectRowsOf(user, opened("saved.rpt"), "saved before it has run");
     }
+}
+
+// Also where hosts want the logons of reports kept apart.
+TEST_F(Readers, TakeAlongWhatIsAddedLater) {
+    made("ann").Save(folder.path("both.rpt"));
+    application.SetMatchLogOnInfo(true);
+    const host::Report report = opened();
+    logOn(report, "bob", "bob");
+    sectionOf(report, "RH").ImportSubreport(folder.path("both.rpt"), 0, 0);
+    EXPECT_THAT(printedRows(report), testing::AllOf(Each("bob"), SizeIs(5)));
+    application.SetMatchLogOnInfo(false);
 }
 
 TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {
