@@ -67,13 +67,20 @@ Source files(const Trial& trial) {
 }
 
 // The tests have made them (see reports_test.cpp).
-Source users() {
+Source users(Trial& trial) {
     const auto logOn = [](DatabaseTable to, const std::string& user, const char* server,
                           const char* database) { to.SetLogOnInfo(server, database, user, user); };
     using Server = PostgresCluster;
     return {.placeOf = [](const std::string& owner, bool) { return owner; },
             .add =
-                [](DatabaseTables to, auto& table, auto& user) {
+                [&trial](DatabaseTables to, auto& table, auto& user) {
+                    // What it sets besides leads nowhere else.
+                    if (trial.below(3) == 0) {
+                        to.Parent().AddOLEDBSource(std::string("DSN=") + Server::dataSource + ";UID=" + user +
+                                                       ";PWD=" + user + ";BoolsAsChar=0",
+                                                   table);
+                        return;
+                    }
                     to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,
                            Server::database, user, user);
                 },
@@ -220,7 +227,7 @@ private:
 // A table that was given a logon or a place since the last run shows that owner. Any other keeps its owner,
 // or goes along with a table that read alike at the last run.
 void tablesShowTheRowsOfTheirOwners(Trial& trial) {
-    const Source source = std::getenv("REPORT_SERVERS") && trial.below(2) == 0 ? users() : files(trial);
+    const Source source = std::getenv("REPORT_SERVERS") && trial.below(2) == 0 ? users(trial) : files(trial);
     for (int count = 0; count < 3; ++count) {
         trial.history.clear();
         OwnedReport report(trial, source);

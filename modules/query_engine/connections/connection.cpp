@@ -306,11 +306,16 @@ CString Connection::reader() const {
 }
 
 bool Connection::hasSamePlace(const QEConnection& other) const {
+    if (this == &other) return true;
     const Settings& own = settings();
     const Settings& others = of(other).settings();
     // Nobody knows yet where a connection leads whose file couldn't be looked into.
-    if (unresolved_ || of(other).unresolved_) return this == &other;
-    return own.hasSamePlace(others);
+    return !unresolved_ && !of(other).unresolved_ && own.hasSamePlace(others);
+}
+
+bool Connection::hasSameDatabase(const QEConnection& other) const {
+    const Settings& own = settings();
+    return hasSamePlace(other) || (own.kind == DriverKind::odbc && own.hasSameDatabase(of(other).settings()));
 }
 
 QETablePtr Connection::makeTable(const CatalogueEntry& entry) {

@@ -58,8 +58,9 @@ public:
         return share_ && pool_->hasOtherReader(*share_, settings(), mode);
     }
     bool hasSamePlace(const QEConnection& other) const override;
-    bool isEquivalent(const QEConnection& other) const override {
-        return hasSamePlace(other) && settings().hasSameLogon(of(other).settings());
+    bool hasSameDatabase(const QEConnection& other) const override;
+    bool hasSameLogon(const QEConnection& other) const override {
+        return settings().hasSameLogon(of(other).settings());
     }
 
     HRESULT listTables(std::vector<QETablePtr>& tables) override;

@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-using Moves = std::vector<ConnectionChange::Move>;
+using Moves = ConnectionChange::Moves;
 
 // Answers whether a cube has gone along.
 bool moveCubes(const DBDatabaseDefinition& database, const Moves& moves) {
@@ -25,14 +25,17 @@ bool moveCubes(const DBDatabaseDefinition& database, const Moves& moves) {
 
 // The databases, of a report and its subreports, whose tables or cubes have moved.
 struct Followers {
+    Followers(DBDatabaseDefinition& first, const Moves& firstMoves) : changed{&first}, all(firstMoves) {}
+
     void add(DBDatabaseDefinition& database) {
         if (std::ranges::find(changed, &database) == changed.end()) changed.push_back(&database);
     }
     void take(DBDatabaseDefinition& database, const DBDatabaseDefinition& leading, const Moves& moves) {
-        const bool haveTablesMoved = database.follow(leading, moves),
-                   haveCubesMoved = moveCubes(database, moves);
+        const Moves own = database.follow(leading, moves);
+        const bool haveCubesMoved = moveCubes(database, moves);
         if (haveCubesMoved) ofCubes.push_back(&database);
-        if (haveTablesMoved || haveCubesMoved) add(database);
+        if (!own.empty() || haveCubesMoved) add(database);
+        std::ranges::copy(own, std::back_inserter(all));
     }
     void takeSubreports(const DBDatabaseDefinition& leading, const Moves& moves) {
         for (const DataDocument* subreport :
@@ -41,7 +44,11 @@ struct Followers {
             if (database) take(*database, leading, moves);
         }
     }
-    void readAnew(bool withLogon) const {
+    bool bringOtherRecords() const {
+        return std::ranges::any_of(all, &ConnectionChange::Move::bringsOtherRecords);
+    }
+    void readAnew() const {
+        const bool withLogon = !std::ranges::all_of(all, &ConnectionChange::Move::hasSameReader);
         for (const DBDatabaseDefinition* each : ofCubes)
             static_cast<DataDocument&>(each->document()).dataSourceManager().discardCubeData();
         for (DBDatabaseDefinition* each : changed) endTableChange(*each, withLogon);
@@ -53,6 +60,7 @@ struct Followers {
     }
 
     std::vector<DBDatabaseDefinition*> changed, ofCubes;
+    Moves all;
 };
 
 }  // namespace
@@ -78,15 +86,12 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
     beginTableChange(*database);
     change();
     const Moves moves = connections.moves();
-    Followers followers;
-    followers.add(*database);
+    Followers followers(*database, moves);
     followers.take(*database, *database, moves);
     followers.takeSubreports(*database, moves);
     // The job that is under way keeps the records that it has. The next one finds out.
-    if (document.isProcessing() || document.isInOperation() ||
-        std::ranges::none_of(moves, &ConnectionChange::Move::bringsOtherRecords))
-        return;
-    followers.readAnew(!std::ranges::all_of(moves, &ConnectionChange::Move::hasSameReader));
+    if (document.isProcessing() || document.isInOperation() || !followers.bringOtherRecords()) return;
+    followers.readAnew();
 }
 
 void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::function<void()>& move) {
@@ -98,13 +103,14 @@ void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::fun
     existing(table.get()).hasOwnLocation = true;
     // A host that was asked about the fields may have added tables, or removed others.
     index = static_cast<std::size_t>(database.findTableIndex(table->table()));
-    Followers followers;
-    followers.add(database);
     const Moves moves = connections.moves();
+    Followers followers(database, moves);
     if (moveCubes(database, moves)) followers.ofCubes.push_back(&database);
-    if (!moves.empty() && database.leaveCompanions(index)) followers.takeSubreports(database, moves);
+    // The same file by another path is no other place.
+    if (!moves.empty() && (!followers.bringOtherRecords() || database.leaveCompanions(index)))
+        followers.takeSubreports(database, moves);
     for (DBDatabaseDefinition* subreport : database.followSchema(index, schema)) followers.add(*subreport);
-    followers.readAnew(!std::ranges::all_of(moves, &ConnectionChange::Move::hasSameReader));
+    followers.readAnew();
 }
 
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {

@@ -52,12 +52,10 @@ ErrorNumber QEObjectRef::copy(QEObjectRef& made) const {
     return errors::none;
 }
 
-bool QEObjectRef::hasSamePlace(const QEObjectRef& other) const {
-    return isSameConnection(other) || connection_->hasSamePlace(*other.connection_);
-}
-
-bool QEObjectRef::isEquivalentConnection(const QEObjectRef& other) const {
-    return isSameConnection(other) || connection_->isEquivalent(*other.connection_);
+bool QEObjectRef::isWrittenAs(const QEObjectRef& other) const {
+    return isSameConnection(other) ||
+           (isEquivalentConnection(other) && getConnectionString() == other.getConnectionString() &&
+            connection_->namesReader() == other.connection_->namesReader());
 }
 
 ErrorNumber QEObjectRef::setConnectionString(TextView text) {

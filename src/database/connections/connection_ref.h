@@ -43,8 +43,13 @@ public:
         return connection_ == other.connection_;
     }
     // See QEConnection.
-    bool hasSamePlace(const QEObjectRef& other) const;
-    bool isEquivalentConnection(const QEObjectRef& other) const;
+    bool hasSamePlace(const QEObjectRef& one) const { return connection_->hasSamePlace(*one.connection_); }
+    bool isEquivalentConnection(const QEObjectRef& one) const {
+        return connection_->isEquivalent(*one.connection_);
+    }
+    // Also by the same path to its file, which a report keeps when it is saved elsewhere, and for the same
+    // reader.
+    bool isWrittenAs(const QEObjectRef& other) const;
 
     CString getDllName() const { return connection_->driverName(); }
     void setDllName(TextView name) { connection_->setDriverName(name); }
@@ -65,8 +70,9 @@ public:
     CString getOrigin() const;
     // True also where `former` had none.
     bool keepsPasswordsOf(const QEObjectRef& former) const;
-    // The user with the passwords.
-    void takeLogonOf(const QEObjectRef& other) const;
+    // The user with the passwords, and what a host has set besides, unless it has set that here, too. With
+    // `former`, from which `other` has changed, also its place and whatever else has changed there.
+    void takeLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;
     // Empty texts leave the present values.
     void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);
     // Changes the named property. Where the same thing has other names, too, such as a user or a file, the

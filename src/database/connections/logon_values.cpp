@@ -28,6 +28,11 @@ bool isOfLogon(const QEPropertyPtr& property) {
     return property->isSecret() || isAmong(property_name::userNames, property->name);
 }
 
+bool isOfPlace(const QEPropertyPtr& property) {
+    return isAmong(serverNames, property->name) || isAmong(databaseNames, property->name) ||
+           isSameEngineName(property_name::dataFile, property->name);
+}
+
 }  // namespace
 
 LogOnInfo QEObjectRef::readLogOnInfo() const {
@@ -74,12 +79,25 @@ bool QEObjectRef::keepsPasswordsOf(const QEObjectRef& former) const {
     return before.empty() || before == passwordsOf(*this);
 }
 
-void QEObjectRef::takeLogonOf(const QEObjectRef& other) const {
-    std::vector<QEPropertyPtr>& own = connection_->properties().items;
-    std::erase_if(own, isOfLogon);
-    for (const QEPropertyPtr& property : other.getProperties()->items) {
-        if (isOfLogon(property)) own.emplace_back(new QEProperty(*property));
+// By what a host sets for a session, one user may read as several.
+void QEObjectRef::takeLogonOf(const QEObjectRef& other, const QEObjectRef* former) const {
+    std::vector<QEPropertyPtr>& own = getProperties()->items;
+    const std::vector<QEPropertyPtr>& others = other.getProperties()->items;
+    const auto isSetIn = [](const QEObjectRef& connection, TextView name) {
+        const QEProperty* const property = connection.getProperties()->find(name);
+        return property && !property->isFromFile();
+    };
+    const auto isTaken = [&](const QEPropertyPtr& one) {
+        if (isOfLogon(one) || (former && isOfPlace(one))) return true;
+        return former ? other.getProperty(one->name) != former->getProperty(one->name)
+                      : isSetIn(other, one->name) && !isSetIn(*this, one->name);
+    };
+    std::vector<QEPropertyPtr> now;
+    std::ranges::remove_copy_if(own, std::back_inserter(now), isTaken);
+    for (const QEPropertyPtr& property : others) {
+        if (isTaken(property)) now.emplace_back(new QEProperty(*property));
     }
+    own = std::move(now);
 }
 
 void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword) {

@@ -5,6 +5,12 @@
 
 namespace varnock {
 
+ConnectionChange::Move::Move(const QEObjectRef& from, const CString& reader, const QEObjectRef& to)
+    : from(from),
+      to(to),
+      hasSameReader(to.connection()->reader() == reader && to.keepsPasswordsOf(from)),
+      hasSamePlace(to.hasSamePlace(from)) {}
+
 ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) : database_(database) {
     database.noteCompanions();
     for (const auto& table : database.getTables()) {
@@ -18,18 +24,14 @@ ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) : database_(d
     }
 }
 
-std::vector<ConnectionChange::Move> ConnectionChange::moves() const {
-    std::vector<Move> moves;
+ConnectionChange::Moves ConnectionChange::moves() const {
+    Moves moves;
     for (const auto& [table, from, reader] : former_) {
         if (!table) continue;
         const QEObjectRef to = table->getConnection();
         const auto isSame = [&](const Move& other) { return other.to.isSameConnection(to); };
         if (!from.connection() || !table->needsConnection() || std::ranges::any_of(moves, isSame)) continue;
-        const QEConnection& now = *to.connection();
-        if (to.isEquivalentConnection(from) && now.namesReader() == from.connection()->namesReader())
-            continue;
-        moves.push_back(
-            {from, to, now.reader() == reader && to.keepsPasswordsOf(from), to.hasSamePlace(from)});
+        if (!to.isWrittenAs(from)) moves.emplace_back(from, reader, to);
     }
     return moves;
 }

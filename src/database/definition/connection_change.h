@@ -13,14 +13,18 @@ public:
 
     // After it. Each connection that leads elsewhere now, or logs on otherwise.
     struct Move {
+        // `reader`: whoever read by the former one.
+        Move(const QEObjectRef& from, const CString& reader, const QEObjectRef& to);
+
         QEObjectRef from, to;
         // Nobody else reads now. A password counts once there was another one.
-        bool hasSameReader = false;
-        bool hasSamePlace = false;
+        bool hasSameReader;
+        bool hasSamePlace;
 
         bool bringsOtherRecords() const noexcept { return !hasSameReader || !hasSamePlace; }
     };
-    std::vector<Move> moves() const;
+    using Moves = std::vector<Move>;
+    Moves moves() const;
 
 private:
     struct Former {

@@ -165,8 +165,8 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // Those who read alike just now, for tables that have none.
     void noteCompanions();
     void beginRun();
-    // The tables here read as their companions do that have moved. Answers whether any has gone along.
-    bool follow(const DBDatabaseDefinition& leading, const std::vector<ConnectionChange::Move>& moves);
+    // The tables here read as their companions do that have moved. Answers the moves of those here.
+    ConnectionChange::Moves follow(const DBDatabaseDefinition& leading, const ConnectionChange::Moves& moves);
     // That table has another place, and companions there. Once none of its former ones is left in the report,
     // those of its subreports go where it has gone, but for tables that have a place of their own. Answers
     // whether they do.

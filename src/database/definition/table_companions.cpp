@@ -49,7 +49,8 @@ bool readsAlike(const QETableRef& table, const DBDatabaseDefinition& in, const Q
     const bool isBeside = &in == &ofOther;
     const bool isLent = (!own.connection()->namesReader() && (isBeside || isMain(ofOther))) ||
                         (!others.connection()->namesReader() && isBeside);
-    return isLent ? own.hasSamePlace(others) : own.isEquivalentConnection(others);
+    return own.connection()->hasSameDatabase(*others.connection()) &&
+           (isLent || own.connection()->hasSameLogon(*others.connection()));
 }
 
 void beginNextUser(const Databases& all) {
@@ -178,9 +179,9 @@ std::vector<DBDatabaseDefinition*> DBDatabaseDefinition::followSchema(std::size_
     return following;
 }
 
-bool DBDatabaseDefinition::follow(const DBDatabaseDefinition& leading,
-                                  const std::vector<ConnectionChange::Move>& moves) {
-    bool isAny = false;
+ConnectionChange::Moves DBDatabaseDefinition::follow(const DBDatabaseDefinition& leading,
+                                                     const ConnectionChange::Moves& moves) {
+    ConnectionChange::Moves own;
     for (const ConnectionChange::Move& move : moves) {
         QEObjectRef shared = &leading == this ? move.to : QEObjectRef();
         std::vector<CountedPtr<const TableCompanions>> going;
@@ -193,15 +194,21 @@ bool DBDatabaseDefinition::follow(const DBDatabaseDefinition& leading,
             if (!table->needsConnection() || std::ranges::find(going, table->companions) == going.end())
                 continue;
             const QEObjectRef present = table->getConnection();
-            const bool isThere = present.isEquivalentConnection(move.to) &&
-                                 present.connection()->namesReader() == move.to.connection()->namesReader();
-            if (isThere) continue;
-            if (!shared.connection() && move.to.copy(shared)) return isAny;
-            table->table()->connection = shared.connection();
-            isAny = true;
+            if (present.isWrittenAs(move.to)) continue;
+            QEObjectRef now;
+            if (!present.hasSamePlace(move.from)) {
+                if (present.copy(now)) return own;
+                now.setDllName(move.to.getDllName());
+                now.takeLogonOf(move.to, &move.from);
+            } else {
+                if (!shared.connection() && move.to.copy(shared)) return own;
+                now = shared;
+            }
+            table->table()->connection = now.connection();
+            own.emplace_back(present, present.connection()->reader(), now);
         }
     }
-    return isAny;
+    return own;
 }
 
 }  // namespace varnock

@@ -144,7 +144,8 @@ void DBDatabaseDefinition::lendLogonTo(const QEObjectRef& connection) const {
         if (!database) continue;
         for (const auto& table : database->tables_) {
             const QEObjectRef own = table->getConnection();
-            if (own.connection()->namesReader() && own.hasSamePlace(connection))
+            if (own.connection()->namesReader() &&
+                own.connection()->hasSameDatabase(*connection.connection()))
                 return connection.takeLogonOf(own);
         }
     }

@@ -93,8 +93,10 @@ public:
     virtual bool hasOtherReader(QEMatchMode mode) const = 0;
     // Whether both lead to the same place, whoever logs on.
     virtual bool hasSamePlace(const QEConnection& other) const = 0;
-    // Whether they also log on alike.
-    virtual bool isEquivalent(const QEConnection& other) const = 0;
+    // Whether one logon is meant for both: they lead to one database, whatever else they set there.
+    virtual bool hasSameDatabase(const QEConnection& other) const = 0;
+    virtual bool hasSameLogon(const QEConnection& other) const = 0;
+    bool isEquivalent(const QEConnection& other) const { return hasSamePlace(other) && hasSameLogon(other); }
 
     // Each look-up makes new tables, whose fields are known once they are checked.
     virtual HRESULT listTables(std::vector<QETablePtr>& tables) = 0;

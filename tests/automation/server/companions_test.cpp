@@ -105,12 +105,17 @@ TEST_F(Companions, FollowAReportThatWasOpenedWithARelativePath) {
         move(tablesOf(report)[1]);
         EXPECT_THAT(printedRows(report), testing::ElementsAre("B", "B"));
     }
-    // A path that a host has given stays with a report that is saved elsewhere.
-    const Report report = opened(file);
-    for (const Report& part : {report, report.OpenSubreport("Inner")})
-        tablesOf(part)[1].Location(folder.path("A/pay.db"));
-    report.Save(folder.path("B/pay.rpt"));
-    EXPECT_THAT(printedRows(opened(folder.path("B/pay.rpt"))), testing::ElementsAre("A", "A"));
+    // A path that a host has given stays with a report that is saved elsewhere, and with its subreports.
+    const std::string same = folder.path("A/pay.db");
+    const std::function<void(DatabaseTable)> names[] = {
+        [&](DatabaseTable table) { table.Location(same); },
+        [&](DatabaseTable table) { table.SetLogOnInfo(same); }};
+    for (const auto& name : names) {
+        const Report report = opened(file);
+        name(tablesOf(report)[1]);
+        report.Save(folder.path("B/pay.rpt"));
+        EXPECT_THAT(printedRows(opened(folder.path("B/pay.rpt"))), testing::ElementsAre("A", "A"));
+    }
 }
 
 }  // namespace

@@ -262,6 +262,22 @@ TEST_F(Readers, KeepTheAccountOfTheMachineBesideTheirOwnLogonForAllReports) {
     unsetenv("PGPASSFILE");
 }
 
+TEST_F(Readers, AreAskedForEachTableWhetherTheyHaveReadBefore) {
+    made("ann").Save(folder.path("both.rpt"));
+    letMachineLogOn();
+    setenv("PGUSER", "bob", 1);
+    const host::Report report = opened();
+    printedRows(report);
+    const auto inner = sectionOf(report, "RH").AddSubreportObject("Added", 0, 0).OpenSubreport();
+    inner.Database().AddOLEDBSource(std::string("DSN=") + Server::dataSource, "items");
+    show(inner, "D", {"{items.owner}"});
+    EXPECT_THAT(printedRows(report), testing::Contains("bob"));
+    logOn(report, "ann", "ann");
+    EXPECT_THAT(printedRows(report), Each("ann"));
+    unsetenv("PGUSER");
+    unsetenv("PGPASSFILE");
+}
+
 TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
     made("ann").Save(folder.path("both.rpt"));
     const host::Report report = opened();
@@ -327,6 +343,52 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
         logOn(report, "ann", "");
         EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("failed"));
     }
+}
+
+TEST_F(Readers, TakeAlongWhatSetsMoreForTheSameDatabase) {
+    const host::Report report = made("ann");
+    const auto inner = sectionOf(report, "RH").AddSubreportObject("Set", 0, 0).OpenSubreport();
+    inner.Database().AddADOCommand(
+        std::string("DSN=") + Server::dataSource + ";UID=ann;PWD=ann;ShowSystemTables=1",
+        "SELECT owner FROM items");
+    show(inner, "D", {"{ado.owner}"});
+    report.Save(folder.path("both.rpt"));
+    const host::Report later = opened();
+    logOn(later, "bob", "bob");
+    EXPECT_THAT(printedRows(later), testing::AllOf(Each("bob"), SizeIs(7)));
+}
+
+// What the file sets there stays; what a host sets for its session serves all.
+TEST_F(Readers, KeepTheSettingsOfEachTable) {
+    const PostgresCluster& server = sharedPostgresCluster();
+    server.run("GRANT USAGE ON SCHEMA of_bob TO ann; GRANT SELECT ON of_bob.stock TO ann");
+    const auto textFor = [](const std::string& user, const std::string& schema) {
+        return std::string("DSN=") + Server::dataSource + ";UID=" + user + ";PWD=" + user +
+               ";ConnSettings={set search_path=of_" + schema + "}";
+    };
+    const host::Report report = newReport({});
+    addTable(report, "items", "ann");
+    const auto inner = sectionOf(report, "RH").AddSubreportObject("Set", 0, 0).OpenSubreport();
+    inner.Database().AddOLEDBSource(textFor("ann", "bob"), "stock");
+    show(inner, "D", {"{stock.owner}"});
+    report.Save(folder.path("both.rpt"));
+    const host::Report later = opened();
+    logOn(later, "ann", "ann");
+    EXPECT_THAT(printedRows(later), testing::ElementsAre("bob"));
+    for (const std::string user : {"ann", "bob"}) {
+        tablesOf(later)[1].ConnectBufferString(textFor("ann", user));
+        EXPECT_THAT(printedRows(later), testing::ElementsAre(user));
+    }
+    // Another user is no reason to pass on what was set before.
+    const host::Report other = newReport({});
+    other.Database().AddOLEDBSource(textFor("bob", "bob"), "stock");
+    show(other, "D", {"{stock.owner}"});
+    const auto usual = sectionOf(other, "RF").AddSubreportObject("Usual", 0, 0).OpenSubreport();
+    addTable(usual, "stock", "bob");
+    show(usual, "D", {"{stock.owner}"});
+    logOn(other, "ann", "ann");
+    EXPECT_THAT(printedRows(other), testing::ElementsAre("bob", "ann"));
+    server.run("REVOKE ALL ON of_bob.stock FROM ann; REVOKE ALL ON SCHEMA of_bob FROM ann");
 }
 
 TEST_F(Readers, SaveTheirOwnRecords) {
