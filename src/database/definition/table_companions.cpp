@@ -148,8 +148,19 @@ bool DBDatabaseDefinition::leaveCompanions(std::size_t index) {
                             return other->companions == former && other->needsConnection();
                         });
     if (!isLeft) return false;
+    // What isn't at the new place stays: it may be of a database that all reports share.
+    QEObjectRef place = table.getConnection();
+    const auto isMissing = [&](const QETableRef& each) {
+        if (each.getKind() == QETableKind::command) return false;
+        QETablePtr found;
+        ErrorNumber error = place.connect();
+        if (!error) error = place.findTable(each.getName(), each.getKind(), found);
+        if (error) clearCurrentError();
+        return error == errors::tableNotFound;
+    };
     forEachTable(databasesOfReport(document_), [&](QETableRef& each, auto&&) {
-        if (each.companions == former && !each.hasOwnLocation) each.companions = table.companions;
+        if (each.companions == former && !each.hasOwnLocation && !isMissing(each))
+            each.companions = table.companions;
     });
     return true;
 }

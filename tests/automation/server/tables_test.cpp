@@ -55,11 +55,17 @@ TEST_F(TablesOfHosts, TakeSubreportsAlongOnceTheirReportHasLeft) {
     show(report, "RF", {"Maximum({Orders.Product})"});
     const Report inner = addSubreport(report, "RF", "Inner").OpenSubreport();
     show(inner, "RF", {"Maximum({Orders.Product})"});
+    // All customers share a table that their own files lack.
+    runSqlite(database, "CREATE TABLE Firm AS SELECT 'ours' AS Name");
+    const Report shared = sectionOf(report, "RF").AddSubreportObject("Shared", 0, 900).OpenSubreport();
+    tablesOf(shared).Add(database, "Firm");
+    show(shared, "RF", {"Maximum({Firm.Name})"});
     const auto countOthers = [&] { return std::ranges::count(printedRows(report), "other"); };
     tablesOf(report)[1].Location(other);
     EXPECT_EQ(countOthers(), 1);
     tablesOf(report)[2].Location(other);
     EXPECT_EQ(countOthers(), 3);
+    EXPECT_THAT(printedRows(report), testing::Contains("ours"));
     // What the host has set for the subreport itself stays.
     tablesOf(inner)[1].Location(other);
     for (int number : {1, 2}) tablesOf(report)[number].Location(database);
