@@ -7,6 +7,7 @@
 
 #include "platform/base/byte_order.h"
 #include "platform/drawing/bitmap.h"
+#include "platform/drawing/png_encoding.h"
 #include "support/ink.h"
 #include "support/photograph.h"
 #include "support/temp_folder.h"
@@ -247,6 +248,34 @@ TEST(PictureDecoder, SurvivesDamagedFiles) {
     for (int i = 0; i < 200'000; ++i) parts.insert(parts.end(), part.begin(), part.end());
     many.insert(many.begin() + 2, parts.begin(), parts.end());
     EXPECT_TRUE(decodePicture(many).bitmap);
+}
+
+TEST(PngFiles, HaveTheSameDotsInAsFewBitsAsTheirColoursNeed) {
+    constexpr std::size_t bitsPlace = 24, kindPlace = 25;
+    constexpr BYTE fullColours = 2, table = 3;
+    const struct {
+        int colours;
+        BYTE bits;
+        BYTE kind;
+    } cases[] = {{1, 1, table},  {2, 1, table},   {3, 2, table},         {16, 4, table},
+                 {17, 8, table}, {256, 8, table}, {257, 8, fullColours}, {5000, 8, fullColours}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.colours);
+        const BitmapPtr bitmap = Bitmap::create(101, 70);
+        for (LONG i = 0; i < 101 * 70; ++i) {
+            // What is above a colour's 24 bits means nothing.
+            bitmap->row(i / 101)[i % 101] =
+                static_cast<DWORD>(i / 3 * 7 % c.colours) * 0x01050301 ^ static_cast<DWORD>(i) << 24;
+        }
+        const std::vector<BYTE> file = encodePng(*bitmap);
+        EXPECT_EQ(file.at(bitsPlace), c.bits);
+        EXPECT_EQ(file.at(kindPlace), c.kind);
+        const BitmapPtr read = Bitmap::fromPacked(decodePicture(file).bitmap->bytes());
+        int differences = 0;
+        for (LONG i = 0; i < 101 * 70; ++i)
+            differences += read->pixel(i % 101, i / 101) != bitmap->pixel(i % 101, i / 101);
+        EXPECT_EQ(differences, 0);
+    }
 }
 
 // 4 by 2 pixels in every depth and compression; the left half of the top row is black, all else white.

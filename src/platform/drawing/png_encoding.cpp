@@ -1,27 +1,124 @@
 #include "platform/drawing/png_encoding.h"
 
-#include <cairo.h>
-
+#include <algorithm>
+#include <array>
+#include <csetjmp>
 #include <new>
+#include <optional>
+
+#include <png.h>
 
 namespace varnock {
 
-std::vector<BYTE> encodePng(const Bitmap& bitmap) {
-    const auto append = [](void* target, const unsigned char* data, unsigned length) {
-        auto& bytes = *static_cast<std::vector<BYTE>*>(target);
-        try {
-            bytes.insert(bytes.end(), data, data + length);
-        } catch (const std::bad_alloc&) {
-            return CAIRO_STATUS_NO_MEMORY;
+namespace {
+
+// A bitmap's colours, if they are few: most drawings and scans pack much faster and smaller as their numbers.
+class ColourTable {
+public:
+    static constexpr std::size_t mostColours = 256;
+
+    static std::optional<ColourTable> of(const Bitmap& bitmap) {
+        ColourTable table;
+        DWORD former = ~bitmap.row(0)[0];
+        for (LONG y = 0; y < bitmap.height(); ++y) {
+            for (const DWORD pixel : std::span(bitmap.row(y), static_cast<std::size_t>(bitmap.width()))) {
+                if (pixel == former) continue;
+                former = pixel;
+                if (!table.add(pixel)) return std::nullopt;
+            }
         }
-        return CAIRO_STATUS_SUCCESS;
+        return table;
+    }
+
+    std::span<const png_color> colours() const { return {colours_.data(), count_}; }
+    // What a pixel's number takes, as PNG files have it.
+    int bits() const { return count_ <= 2 ? 1 : count_ <= 4 ? 2 : count_ <= 16 ? 4 : 8; }
+    BYTE numberOf(DWORD pixel) const { return places_[placeOf(pixel)].number; }
+
+private:
+    static constexpr DWORD isTaken = 0xFF000000;
+    struct Place {
+        DWORD colour = 0;
+        BYTE number = 0;
     };
-    cairo_surface_t* surface = cairo_image_surface_create_for_data(
-        reinterpret_cast<unsigned char*>(const_cast<DWORD*>(bitmap.row(0))), CAIRO_FORMAT_RGB24,
-        bitmap.width(), bitmap.height(), bitmap.width() * 4);
+
+    // Where the colour is, or would be.
+    std::size_t placeOf(DWORD pixel) const {
+        const DWORD colour = pixel | isTaken;
+        std::size_t place = (colour * 0x9E3779B1u) >> 22;
+        while (places_[place].colour != colour && places_[place].colour != 0)
+            place = (place + 1) % places_.size();
+        return place;
+    }
+
+    bool add(DWORD pixel) {
+        Place& place = places_[placeOf(pixel)];
+        if (place.colour != 0) return true;
+        if (count_ == mostColours) return false;
+        place = {pixel | isTaken, static_cast<BYTE>(count_)};
+        colours_[count_++] = {static_cast<BYTE>(pixel >> 16), static_cast<BYTE>(pixel >> 8),
+                              static_cast<BYTE>(pixel)};
+        return true;
+    }
+
+    std::array<Place, 1024> places_{};
+    std::array<png_color, mostColours> colours_{};
+    std::size_t count_ = 0;
+};
+
+void append(png_structp png, png_bytep data, std::size_t length) {
+    auto& bytes = *static_cast<std::vector<BYTE>*>(png_get_io_ptr(png));
+    bool isMemoryShort = false;
+    try {
+        bytes.insert(bytes.end(), data, data + length);
+    } catch (const std::bad_alloc&) {
+        isMemoryShort = true;
+    }
+    if (isMemoryShort) png_error(png, "out of memory");
+}
+
+// Only plain values may live here: errors leave by a jump. `line` has room for a row of numbers.
+bool writeRows(png_structp png, png_infop info, const Bitmap& bitmap, const ColourTable* table, BYTE* line) {
+    if (setjmp(png_jmpbuf(png))) return false;
+    const auto width = static_cast<png_uint_32>(bitmap.width());
+    png_set_IHDR(png, info, width, static_cast<png_uint_32>(bitmap.height()), table ? table->bits() : 8,
+                 table ? PNG_COLOR_TYPE_PALETTE : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+                 PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    if (table) png_set_PLTE(png, info, table->colours().data(), static_cast<int>(table->colours().size()));
+    // To try them all for each row takes longer than to pack it.
+    png_set_filter(png, PNG_FILTER_TYPE_BASE, table ? PNG_FILTER_NONE : PNG_FILTER_SUB);
+    png_write_info(png, info);
+    png_set_packing(png);
+    png_set_bgr(png);
+    if (!table) png_set_filler(png, 0, PNG_FILLER_AFTER);
+    for (LONG y = 0; y < bitmap.height(); ++y) {
+        const DWORD* const row = bitmap.row(y);
+        if (table)
+            std::transform(row, row + width, line, [&](DWORD pixel) { return table->numberOf(pixel); });
+        png_write_row(png, table ? line : reinterpret_cast<const BYTE*>(row));
+    }
+    png_write_end(png, info);
+    return true;
+}
+
+}  // namespace
+
+std::vector<BYTE> encodePng(const Bitmap& bitmap) {
     std::vector<BYTE> bytes;
-    if (cairo_surface_write_to_png_stream(surface, append, &bytes) != CAIRO_STATUS_SUCCESS) bytes.clear();
-    cairo_surface_destroy(surface);
+    const std::optional<ColourTable> table = ColourTable::of(bitmap);
+    std::vector<BYTE> line(table ? static_cast<std::size_t>(bitmap.width()) : 0);
+    png_structp png = png_create_write_struct(
+        PNG_LIBPNG_VER_STRING, nullptr, [](png_structp failed, png_const_charp) { png_longjmp(failed, 1); },
+        [](png_structp, png_const_charp) {});
+    png_infop info = png ? png_create_info_struct(png) : nullptr;
+    const struct Closer {
+        png_structp& png;
+        png_infop& info;
+        ~Closer() { png_destroy_write_struct(&png, &info); }
+    } closer{png, info};
+    if (!info) return {};
+    png_set_write_fn(png, &bytes, append, nullptr);
+    if (!writeRows(png, info, bitmap, table ? &*table : nullptr, line.data())) bytes.clear();
     return bytes;
 }
 
