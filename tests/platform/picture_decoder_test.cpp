@@ -62,20 +62,31 @@ std::vector<BYTE> coveringBitmapFile(BYTE coverOfRed) {
     return file;
 }
 
-std::vector<BYTE> pngFile() {
+// The part, which begins with its name, stands in front of the pixels.
+std::vector<BYTE> pngFile(std::string part = {}) {
     const TempFolder folder;
     redAndWhite()->writePng(folder.path("p.png").c_str());
-    return bytesOf(folder.read("p.png"));
+    std::string file = folder.read("p.png");
+    constexpr std::size_t behindHead = 33;
+    if (!part.empty()) {
+        BYTE length[4], sum[4];
+        storeBig(length, static_cast<DWORD>(part.size() - 4));
+        storeBig(sum, static_cast<DWORD>(::crc32(0, bytesOf(part).data(), static_cast<uInt>(part.size()))));
+        file.insert(behindHead, std::string(length, length + 4) + part + std::string(sum, sum + 4));
+    }
+    return bytesOf(file);
 }
 
 // With as many dots across and down as a fax.
 std::vector<BYTE> faxInPngFile() {
-    std::vector<BYTE> file = pngFile();
-    std::vector<BYTE> dots{0, 0, 0, 9, 'p', 'H', 'Y', 's', 0, 0, 0x1F, 0x5F, 0, 0, 0x0F, 0x12, 1, 0, 0, 0, 0};
-    storeBig(&dots[17], static_cast<DWORD>(::crc32(0, &dots[4], 13)));
-    constexpr std::ptrdiff_t behindHead = 33;
-    file.insert(file.begin() + behindHead, dots.begin(), dots.end());
-    return file;
+    return pngFile({"pHYs\0\0\x1F\x5F\0\0\x0F\x12\x01", 13});
+}
+
+// As a camera that was held like that notes it.
+std::vector<BYTE> turnedPngFile(char orientation) {
+    std::string notes("eXIfII\x2A\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0_\0\0\0\0\0\0\0", 30);
+    notes[notes.find('_')] = orientation;
+    return pngFile(notes);
 }
 
 // Two pixels, uncompressed, 300 dots an inch. The left one is black in a scan, which has one bit for each.
@@ -161,10 +172,11 @@ TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
         SIZE size;
         POINT red;
         POINT white;
-    } cases[] = {{photograph(0), {16, 8}, {0, 0}, {15, 0}}, {photograph(3), {16, 8}, {15, 0}, {0, 0}},
-                 {photograph(6), {8, 16}, {0, 0}, {0, 15}}, {photograph(8), {8, 16}, {0, 15}, {0, 0}},
-                 {photograph(9), {16, 8}, {0, 0}, {15, 0}}, {tiffFile(3), {2, 1}, {1, 0}, {0, 0}},
-                 {tiffFile(6), {1, 2}, {0, 0}, {0, 1}},     {tiffFile(8), {1, 2}, {0, 1}, {0, 0}}};
+    } cases[] = {{photograph(0), {16, 8}, {0, 0}, {15, 0}},  {photograph(3), {16, 8}, {15, 0}, {0, 0}},
+                 {photograph(6), {8, 16}, {0, 0}, {0, 15}},  {photograph(8), {8, 16}, {0, 15}, {0, 0}},
+                 {photograph(9), {16, 8}, {0, 0}, {15, 0}},  {tiffFile(3), {2, 1}, {1, 0}, {0, 0}},
+                 {tiffFile(6), {1, 2}, {0, 0}, {0, 1}},      {tiffFile(8), {1, 2}, {0, 1}, {0, 0}},
+                 {turnedPngFile(3), {2, 1}, {1, 0}, {0, 0}}, {turnedPngFile(8), {1, 2}, {0, 1}, {0, 0}}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const DecodedPicture picture = decodePicture(c.file);
@@ -231,7 +243,7 @@ TEST(PictureDecoder, NamesItsFailures) {
 
 TEST(PictureDecoder, SurvivesDamagedFiles) {
     std::mt19937 random(3);
-    for (const std::vector<BYTE>& good : {bitmapFile(), coveringBitmapFile(255), pngFile(), tiffFile(),
+    for (const std::vector<BYTE>& good : {bitmapFile(), coveringBitmapFile(255), turnedPngFile(6), tiffFile(),
                                           tiffFile(1, true), inkedJpegFile(), photograph(6)}) {
         for (int round = 0; round < 2000; ++round) {
             std::vector<BYTE> bad = good;

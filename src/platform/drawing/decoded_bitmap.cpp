@@ -5,6 +5,7 @@
 
 #include <tiffio.h>
 
+#include "platform/base/byte_order.h"
 #include "platform/drawing/bitmap.h"
 
 namespace varnock {
@@ -27,8 +28,27 @@ PictureFailure createPixels(std::optional<NewPackedBitmap>& bitmap, std::int64_t
     return PictureFailure::none;
 }
 
-DecodedPicture uprightPicture(const NewPackedBitmap& bitmap, SIZE size, SIZE pixelsPerMetre,
-                              int orientation) {
+int orientationIn(std::span<const BYTE> cameraNotes) {
+    constexpr WORD shortNumber = 3;
+    constexpr std::size_t entrySize = 12;
+    const bool isLittle = !cameraNotes.empty() && cameraNotes[0] == 'I';
+    const auto numberAt = [&]<class Number>(std::size_t at, Number) -> Number {
+        if (at + sizeof(Number) > cameraNotes.size()) return 0;
+        return isLittle ? loadLittle<Number>(&cameraNotes[at]) : loadBig<Number>(&cameraNotes[at]);
+    };
+    const auto wordAt = [&](std::size_t at) { return numberAt(at, WORD{}); };
+    const std::size_t list = numberAt(4, DWORD{});
+    for (std::size_t i = 0; i < wordAt(list); ++i) {
+        const std::size_t entry = list + 2 + entrySize * i;
+        if (wordAt(entry) != TIFFTAG_ORIENTATION || wordAt(entry + 2) != shortNumber) continue;
+        const int orientation = wordAt(entry + 8);
+        return orientation <= ORIENTATION_LEFTBOT ? orientation : ORIENTATION_TOPLEFT;
+    }
+    return ORIENTATION_TOPLEFT;
+}
+
+DecodedPicture uprightPicture(NewPackedBitmap& bitmap, SIZE size, SIZE pixelsPerMetre, int orientation) {
+    if (orientation <= ORIENTATION_TOPLEFT) return {.bitmap = bitmap.take()};
     const auto [width, height] = size;
     const auto isOneOf = [orientation](auto... others) { return ((orientation == others) || ...); };
     const bool isSideways = orientation >= ORIENTATION_LEFTTOP;

@@ -17,7 +17,10 @@ LONG pixelsPerMetre(double perInch);
 // Makes a bitmap of 24 bits a pixel, or one, unless its size alone is a failure.
 PictureFailure createPixels(std::optional<NewPackedBitmap>& bitmap, std::int64_t width, std::int64_t height,
                             SIZE pixelsPerMetre, int bitCount = 24);
-// The picture as it was seen, from 24 bits a pixel. The TIFF library numbers the orientations.
-DecodedPicture uprightPicture(const NewPackedBitmap& bitmap, SIZE size, SIZE pixelsPerMetre, int orientation);
+// How a camera was held, by what it notes of a photograph in the form of a TIFF file. The TIFF library
+// numbers the orientations.
+int orientationIn(std::span<const BYTE> cameraNotes);
+// The picture as it was seen, from 24 bits a pixel; the bitmap itself where nothing is to be turned.
+DecodedPicture uprightPicture(NewPackedBitmap& bitmap, SIZE size, SIZE pixelsPerMetre, int orientation);
 
 }  // namespace varnock

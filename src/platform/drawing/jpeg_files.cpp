@@ -103,27 +103,6 @@ std::vector<BYTE> withoutNotes(std::span<const BYTE> jpeg) {
     return plain;
 }
 
-// How the camera was held, as the TIFF library numbers it.
-int orientationOf(std::span<const BYTE> jpeg) {
-    constexpr WORD shortNumber = 3;
-    constexpr std::size_t entrySize = 12;
-    const std::span<const BYTE> told = cameraNotes(jpeg);
-    const bool isLittle = !told.empty() && told[0] == 'I';
-    const auto numberAt = [&]<class Number>(std::size_t at, Number) -> Number {
-        if (at + sizeof(Number) > told.size()) return 0;
-        return isLittle ? loadLittle<Number>(&told[at]) : loadBig<Number>(&told[at]);
-    };
-    const auto wordAt = [&](std::size_t at) { return numberAt(at, WORD{}); };
-    const std::size_t list = numberAt(4, DWORD{});
-    for (std::size_t i = 0; i < wordAt(list); ++i) {
-        const std::size_t entry = list + 2 + entrySize * i;
-        if (wordAt(entry) != TIFFTAG_ORIENTATION || wordAt(entry + 2) != shortNumber) continue;
-        const int orientation = wordAt(entry + 8);
-        return orientation <= ORIENTATION_LEFTBOT ? orientation : ORIENTATION_TOPLEFT;
-    }
-    return ORIENTATION_TOPLEFT;
-}
-
 // Behind the mark that ends the picture. Cameras append others, with notes of their own.
 std::size_t endOfPixels(std::span<const BYTE> jpeg, std::size_t pixels) {
     constexpr BYTE firstRestart = 0xD0, lastRestart = 0xD7, endOfImage = 0xD9;
@@ -239,14 +218,10 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
     // What follows the picture in a damaged file may change what `picture` tells.
     const SIZE size{static_cast<LONG>(picture.image_width), static_cast<LONG>(picture.image_height)};
     const std::size_t end = endOfJpeg(picture, errors, bytes.size());
-    const int orientation = orientationOf(bytes);
-    DecodedPicture decoded;
-    if (orientation <= ORIENTATION_TOPLEFT) {
-        decoded.bitmap = bitmap->take();
-        if (hasUsualForm && end != 0) source->file = withoutNotes(bytes.first(end));
-    } else {
-        decoded = uprightPicture(*bitmap, size, resolution, orientation);
-    }
+    const int orientation = orientationIn(cameraNotes(bytes));
+    if (orientation <= ORIENTATION_TOPLEFT && hasUsualForm && end != 0)
+        source->file = withoutNotes(bytes.first(end));
+    DecodedPicture decoded = uprightPicture(*bitmap, size, resolution, orientation);
     decoded.jpeg = source;
     return decoded;
 }
@@ -257,7 +232,7 @@ std::vector<BYTE> jpegWithoutNotes(std::span<const BYTE> file) {
         return {};
     const std::size_t pixels = visitParts(file, [](BYTE, std::span<const BYTE>) {});
     std::vector<BYTE> plain = withoutNotes(file.first(endOfPixels(file, pixels)));
-    const int orientation = orientationOf(file);
+    const int orientation = orientationIn(cameraNotes(file));
     if (!plain.empty() && orientation > ORIENTATION_TOPLEFT) {
         const std::vector<BYTE> note = noteOfOrientation(orientation);
         plain.insert(plain.begin() + 2, note.begin(), note.end());

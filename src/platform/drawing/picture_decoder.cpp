@@ -82,25 +82,29 @@ DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
     return {std::move(block), PictureFailure::none};
 }
 
-// Pixels per metre as the file declares them, else 0.
-SIZE pngResolution(std::span<const BYTE> bytes) {
-    for (std::size_t at = 8; bytes.size() - at >= 21;) {
-        const DWORD length = loadBig<DWORD>(bytes.data() + at);
-        const DWORD kind = loadBig<DWORD>(bytes.data() + at + 4);
-        constexpr DWORD physicalSize = 0x70485973, pixels = 0x49444154;
-        constexpr BYTE metres = 1;
-        if (kind == physicalSize && length == 9 && bytes[at + 16] == metres) {
-            const auto value = [&](std::size_t place) {
-                const DWORD dots = loadBig<DWORD>(bytes.data() + at + place);
-                return dots < 10'000'000 ? static_cast<LONG>(dots) : 0;
-            };
-            return {value(8), value(12)};
-        }
-        if (kind == pixels || length > bytes.size() - at - 12) break;
-        at += length + std::size_t{12};
-        if (at > bytes.size()) break;
+// What the first part of that kind holds; nothing without one.
+std::span<const BYTE> partOfPng(std::span<const BYTE> png, DWORD kind) {
+    constexpr std::size_t signature = 8, head = 8, around = 12;
+    for (std::size_t at = signature; at + around <= png.size();) {
+        const std::size_t length = loadBig<DWORD>(&png[at]);
+        if (length > png.size() - at - around) break;
+        if (loadBig<DWORD>(&png[at + 4]) == kind) return png.subspan(at + head, length);
+        at += around + length;
     }
     return {};
+}
+
+// Pixels per metre as the file declares them, else 0.
+SIZE pngResolution(std::span<const BYTE> png) {
+    constexpr DWORD physicalSize = 0x70485973;
+    constexpr BYTE metres = 1;
+    const std::span<const BYTE> part = partOfPng(png, physicalSize);
+    if (part.size() != 9 || part[8] != metres) return {};
+    const auto value = [&](std::size_t place) {
+        const DWORD dots = loadBig<DWORD>(&part[place]);
+        return dots < 10'000'000 ? static_cast<LONG>(dots) : 0;
+    };
+    return {value(0), value(4)};
 }
 
 // "Out of memory" and "insufficient memory" are the PNG library's words.
@@ -171,18 +175,24 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
     if (std::uint64_t{image.width} * image.height / 8 > bytes.size() * bestCompression) {
         return failedPicture(PictureFailure::damaged);
     }
+    const SIZE resolution = pngResolution(bytes);
     std::optional<NewPackedBitmap> bitmap;
-    if (const PictureFailure failure = createPixels(bitmap, image.width, image.height, pngResolution(bytes));
+    if (const PictureFailure failure = createPixels(bitmap, image.width, image.height, resolution);
         failure != PictureFailure::none) {
         return failedPicture(failure);
     }
+    const auto upright = [&] {
+        constexpr DWORD cameraNotes = 0x65584966;
+        const SIZE size{static_cast<LONG>(image.width), static_cast<LONG>(image.height)};
+        return uprightPicture(*bitmap, size, resolution, orientationIn(partOfPng(bytes, cameraNotes)));
+    };
     const bool isDeep = isDeepAndInterlaced(bytes);
     if (!(image.format & PNG_FORMAT_FLAG_ALPHA) && !isDeep) {
         image.format = PNG_FORMAT_BGR;
         const auto stride = -static_cast<png_int_32>(bitmap->rowBytes());
         if (!png_image_finish_read(&image, nullptr, bitmap->row(image.height - 1), stride, nullptr))
             return failedPng(image);
-        return {bitmap->take(), PictureFailure::none};
+        return upright();
     }
     image.format = PNG_FORMAT_BGRA;
     const GlobalBlockPtr pixels = GlobalBlock::allocate(PNG_IMAGE_SIZE(image));
@@ -201,7 +211,7 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
             for (int i = 0; i < 3; ++i) *row++ = onPaper(next[i], next[3]);
         }
     }
-    return {bitmap->take(), PictureFailure::none};
+    return upright();
 }
 
 struct PictureForm {

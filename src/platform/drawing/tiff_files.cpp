@@ -138,7 +138,6 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
             *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetR(colour) + paper));
         }
     }
-    if (orientation == ORIENTATION_TOPLEFT) return {bitmap->take(), PictureFailure::none};
     return uprightPicture(*bitmap, {static_cast<LONG>(width), static_cast<LONG>(height)}, resolution,
                           orientation);
 }
