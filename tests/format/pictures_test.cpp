@@ -1,7 +1,11 @@
 // Pictures from databases, and their colours in page data.
 #include "designs.h"
+#include "format/pages/formatted_page.h"
+#include "format/pictures/formatted_picture.h"
 #include "format/pictures/octree_quantizer.h"
 #include "format/pictures/picture_blob.h"
+#include "format/sections/formatted_section.h"
+#include "platform/drawing/jpeg_files.h"
 #include "support/ink.h"
 #include "support/photograph.h"
 
@@ -34,6 +38,16 @@ BlobOfTest inOleField(const BlobOfTest& picture) {
     return blob;
 }
 
+RDBlobFieldObject& addPhotograph(const designs::Sales& sales, const BlobOfTest& blob) {
+    std::string hex;
+    for (const BYTE byte : blob) hex += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+    sales.query("CREATE TABLE Photos (Photo BLOB); INSERT INTO Photos VALUES (NULL), (x'0102'), (x'" + hex +
+                "')");
+    sales.addTable(sales.data().folder.text("sales.db"), u"Photos");
+    return sales.add(std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo")),
+                     sales.details(), {300, 0, 1200, 600});
+}
+
 TEST(Pictures, AreFoundInBlobsUnlessTheseAreCutShort) {
     for (const BlobOfTest& blob : {packedFlag(), inOleField(packedFlag())}) {
         const PictureObject found = pictureBlobToHandle(blob);
@@ -64,14 +78,7 @@ TEST(Pictures, OfRecordsAreDrawnInTheirFrames) {
     };
     for (const auto& one : cases) {
         designs::Sales sales(1);
-        std::string hex;
-        for (const BYTE byte : one.blob)
-            hex += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
-        sales.query("CREATE TABLE Photos (Photo BLOB); INSERT INTO Photos VALUES (NULL), (x'0102'), (x'" +
-                    hex + "')");
-        sales.addTable(sales.data().folder.text("sales.db"), u"Photos");
-        sales.add(std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo")),
-                  sales.details(), {300, 0, 1200, 600});
+        addPhotograph(sales, one.blob);
 
         const BitmapPtr paper = whitePaper(200, 200);
         CZDrawContext context(createBitmapContext(paper));
@@ -84,6 +91,49 @@ TEST(Pictures, OfRecordsAreDrawnInTheirFrames) {
         sales.details().ownOptions().suppressIfBlank = true;
         sales.startAnew();
         EXPECT_EQ(sales.page(1)->computeBottom(), 600);
+    }
+}
+
+// 1200 by 600 pixels in a frame that shows 188 by 125 of them.
+TEST(Pictures, OfRecordsKeepThePixelsThatPrintShows) {
+    const BitmapPtr shades = Bitmap::create(1200, 600), code = Bitmap::create(1200, 600);
+    for (LONG i = 0; i < 1200 * 600; ++i) {
+        shades->row(i / 1200)[i % 1200] = 0xFF000000 | static_cast<DWORD>(i % 1200 / 5 << 8 | i / 1200 / 3);
+        code->row(i / 1200)[i % 1200] = i / 7 % 2 ? 0xFFFFFFFF : 0xFF000000;
+    }
+    const auto packed = [](const Bitmap& bitmap) {
+        const GlobalBlockPtr block = bitmap.toPacked();
+        return BlobOfTest{block->bytes().begin(), block->bytes().end()};
+    };
+    const struct {
+        const char* name;
+        BlobOfTest blob;
+        SIZE kept;
+        bool hasOwnSize = false;
+        bool keepsColours = false;
+    } cases[] = {{"bitmap", packed(*shades), {200, 120}},
+                 {"photograph", encodeJpeg(*shades), {200, 150}},
+                 {"code", packed(*code), {1200, 600}},
+                 {"of its own size", encodeJpeg(*shades), {1200, 600}, true},
+                 {"with all colours", encodeJpeg(*shades), {1200, 600}, false, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        designs::Sales sales(1);
+        RDBlobFieldObject& object = addPhotograph(sales, c.blob);
+        object.formatToChange().canGrow = c.hasOwnSize;
+        sales.report().keepImageColourDepth = c.keepsColours;
+        std::vector<SIZE> kept;
+        const auto page = sales.page(1);
+        for (const auto& section : page->sections()) {
+            for (const auto& shown : section->objects()) {
+                if (&shown->reportObject() != &object) continue;
+                const auto& picture = static_cast<const PFFormattedPictureObject&>(*shown);
+                if (!picture.hasImage()) continue;
+                const auto layout = readPackedBitmap(picture.getImageHandle()->bytes());
+                kept.push_back({layout->width, layout->height});
+            }
+        }
+        EXPECT_EQ(kept, std::vector{c.kept});
     }
 }
 

@@ -188,6 +188,24 @@ TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
     }
 }
 
+TEST(PictureDecoder, JoinsThePixelsOfPhotographsWhereFewAreEnough) {
+    const struct {
+        char orientation;
+        SIZE enough;
+        SIZE size;
+    } cases[] = {{0, {8, 4}, {8, 4}}, {0, {9, 4}, {16, 8}}, {0, {1, 1}, {2, 1}}, {6, {3, 2}, {2, 4}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const DecodedPicture picture = decodePicture(photograph(c.orientation), c.enough);
+        ASSERT_TRUE(picture.bitmap);
+        const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
+        EXPECT_EQ((SIZE{bitmap->width(), bitmap->height()}), c.size);
+        EXPECT_EQ(bitmap->pixel(0, 0), rgb(255, 0, 0));
+        // The file has more than is shown.
+        EXPECT_TRUE(picture.jpeg->file.empty());
+    }
+}
+
 TEST(PictureDecoder, ReadsEveryForm) {
     std::vector<BYTE> unmarked = inkedJpegFile();
     unmarked.erase(unmarked.begin() + 2, unmarked.begin() + 18);
@@ -239,6 +257,11 @@ TEST(PictureDecoder, NamesItsFailures) {
     // With a wrong checksum, nobody would look at them.
     storeBig(&huge[29], static_cast<DWORD>(::crc32(0, &huge[12], 17)));
     EXPECT_EQ(decodePicture(huge).failure, PictureFailure::damaged);
+    // 32768 pixels high, however few are wanted.
+    std::vector<BYTE> high = inkedJpegFile();
+    constexpr BYTE frame[] = {0xFF, 0xC0};
+    *(std::ranges::search(high, frame).begin() + 5) = 0x80;
+    EXPECT_EQ(decodePicture(high, {1, 1}).failure, PictureFailure::tooLarge);
 }
 
 TEST(PictureDecoder, SurvivesDamagedFiles) {
@@ -249,7 +272,7 @@ TEST(PictureDecoder, SurvivesDamagedFiles) {
             std::vector<BYTE> bad = good;
             for (int i = 0; i < 2; ++i) bad[random() % bad.size()] = static_cast<BYTE>(random());
             if (round % 4 == 0) bad.resize(random() % bad.size());
-            const DecodedPicture picture = decodePicture(bad);
+            const DecodedPicture picture = decodePicture(bad, {round % 3, 1});
             if (picture.bitmap) Bitmap::fromPacked(picture.bitmap->bytes());
         }
     }

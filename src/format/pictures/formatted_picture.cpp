@@ -10,6 +10,7 @@
 #include "foundation/printing/printer.h"
 #include "model/objects/blob_field_object.h"
 #include "model/objects/ole_object.h"
+#include "model/report/report_definition.h"
 #include "platform/base/mul_div.h"
 #include "records/cursor/record_cursor.h"
 
@@ -38,6 +39,23 @@ PictureCrop marginsWithin(const SIZE& picture, const SIZE& frame) {
     const LONG across = margin(picture.cx, picture.cy, frame.cx, frame.cy);
     const LONG down = margin(picture.cy, picture.cx, frame.cy, frame.cx);
     return {across, down, across, down};
+}
+
+bool keepsAllPixels(const RDReportObject& object) {
+    const RDReportDefinition* const report = object.getReportDefinition();
+    const RDReportDefinition* const main = report->getMainReport();
+    return (main ? main : report)->keepImageColourDepth;
+}
+
+// Twice as many as print shows, as whole numbers of them become one there. None where the picture's own size
+// counts.
+SIZE enoughPixels(const RDBlobFieldObject& object) {
+    const PictureCrop& crop = object.crop();
+    const bool isCropped = crop.left != 0 || crop.top != 0 || crop.right != 0 || crop.bottom != 0;
+    if (isCropped || object.getObjectFormat().mayGrow() || keepsAllPixels(object)) return {};
+    constexpr LONG pixelsPerInch = 600;
+    const SIZE frame = object.getSize();
+    return {mulDiv(frame.cx, pixelsPerInch, twipsPerInch), mulDiv(frame.cy, pixelsPerInch, twipsPerInch)};
 }
 
 }  // namespace
@@ -81,16 +99,24 @@ bool PFFormattedPictureObject::isCropped() const noexcept {
     return crop_.left != 0 || crop_.top != 0 || crop_.right != 0 || crop_.bottom != 0;
 }
 
+RECT PFFormattedPictureObject::wholeRect(const RECT& shown) const {
+    // An uncut picture just fills its frame. Its scales won't do: they are rounded to thousandths, which
+    // shows in a large picture that is made small.
+    return !fillsFrame_ || isCropped() ? crop_.getFullRect(shown, shown_.size) : shown;
+}
+
+void PFFormattedPictureObject::keepPrintedPixels() {
+    const RECT whole = wholeRect({0, 0, wholeSize_.cx, wholeSize_.cy});
+    dropUnseenPixels(shown_.picture, {whole.width(), whole.height()});
+}
+
 void PFFormattedPictureObject::drawContent(CZDrawContext& context, POINT origin) const {
     if (!shown_ || !context.device()) return;
     const RECT& bounds = getBounds();
     const RECT frame{origin.x + bounds.left, origin.y + bounds.top, origin.x + bounds.right,
                      origin.y + bounds.bottom};
     const LONG top = frame.top - consumedHeight();
-    RECT whole{frame.left, top, frame.left + wholeSize_.cx, top + wholeSize_.cy};
-    // An uncut picture just fills its frame. Its scales won't do: they are rounded to thousandths, which
-    // shows in a large picture that is made small.
-    if (!fillsFrame_ || isCropped()) whole = crop_.getFullRect(whole, shown_.size);
+    const RECT whole = wholeRect({frame.left, top, frame.left + wholeSize_.cx, top + wholeSize_.cy});
 
     std::optional<ClipScope> clip;
     if (whole != frame) clip.emplace(context, frame);
@@ -186,7 +212,7 @@ ErrorNumber PFFormattedBlobFieldObject::create(RDBlobFieldObject& object, Record
     if (const RDFieldDefinition* field = object.getFieldDefinition()) {
         if (ErrorNumber error = cursor.getBlob(*field, bytes)) return error;
     }
-    if (PictureObject picture = pictureBlobToHandle(bytes)) {
+    if (PictureObject picture = pictureBlobToHandle(bytes, enoughPixels(object))) {
         formatted = std::make_unique<PFFormattedBlobFieldObject>(object, std::move(picture));
     } else {
         formatted = std::make_unique<PFFormattedPictureObject>(object);
@@ -200,7 +226,8 @@ PFFormattedBlobFieldObject::PFFormattedBlobFieldObject(RDBlobFieldObject& object
 
 ErrorNumber PFFormattedBlobFieldObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = PFFormattedPictureObject::format(arguments)) return error;
-    show(value_, true);
+    show(std::move(value_), true);
+    if (!keepsAllPixels(reportObject())) keepPrintedPixels();
     return errors::none;
 }
 

@@ -44,10 +44,14 @@ protected:
     // After `format`. An object that can grow shows the picture at its own scale, any other one fills its
     // frame.
     void show(PictureObject picture, bool takesPictureSize);
+    // After `show`. Some pages have dozens of photographs, and one takes 36 MB with all its pixels.
+    void keepPrintedPixels();
     PageRecord& writeImagePart(PageRecord& record, FormatRegistry& registry) const;
 
 private:
     bool isCropped() const noexcept;
+    // Where the whole picture would lie when the part shown fills the rectangle.
+    RECT wholeRect(const RECT& shown) const;
 
     PictureObject shown_;
     PictureCrop crop_;
@@ -84,7 +88,7 @@ public:
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 
 private:
-    PictureObject value_;
+    PictureObject value_;  // until it is formatted
 };
 
 }  // namespace varnock

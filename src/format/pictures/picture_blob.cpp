@@ -60,7 +60,7 @@ PictureObject fromMetafile(MetafilePtr metafile) {
     return {{.extent = extent, .metafile = std::move(metafile)}, boundedSize(hiMetricToTwips(extent))};
 }
 
-PictureObject readPlainPicture(BlobBytes bytes) {
+PictureObject readPlainPicture(BlobBytes bytes, SIZE enough = {}) {
     if (readPackedBitmap(bytes)) {
         GlobalBlockPtr copy = GlobalBlock::copyOf(bytes);
         if (!copy) throw std::bad_alloc();
@@ -71,7 +71,7 @@ PictureObject readPlainPicture(BlobBytes bytes) {
         return fromMetafile(
             metafile->form() == Metafile::Form::enhanced ? metafile : convertToEnhancedMetafile(bytes, {}));
     }
-    DecodedPicture decoded = decodePicture(bytes);
+    DecodedPicture decoded = decodePicture(bytes, enough);
     PictureObject picture = fromBitmap(std::move(decoded.bitmap));
     picture.picture.jpeg = std::move(decoded.jpeg);
     picture.wasSideways = decoded.wasSideways;
@@ -132,9 +132,24 @@ PictureObject readOleField(BlobBytes bytes) {
 
 }  // namespace
 
-PictureObject pictureBlobToHandle(std::span<const BYTE> bytes) {
+PictureObject pictureBlobToHandle(std::span<const BYTE> bytes, SIZE enough) {
     if (beginsWith(bytes, oleFieldSignature)) return readOleField(bytes);
-    return beginsWith(bytes, postScriptSignature) ? readPostScriptPreview(bytes) : readPlainPicture(bytes);
+    return beginsWith(bytes, postScriptSignature) ? readPostScriptPreview(bytes)
+                                                  : readPlainPicture(bytes, enough);
+}
+
+void dropUnseenPixels(ItemPicture& picture, SIZE shown) {
+    const auto layout = picture.bitmap ? readPackedBitmap(picture.bitmap->bytes()) : std::nullopt;
+    if (!layout || layout->bitCount == 1) return;
+    const SIZE size{pixelsInPrint(layout->width, 1.0 * shown.cx / twipsPerInch),
+                    pixelsInPrint(layout->height, 1.0 * shown.cy / twipsPerInch)};
+    if (size == SIZE{layout->width, layout->height}) return;
+    const BitmapPtr bitmap = Bitmap::ofPacked(picture.bitmap);
+    const RECT whole{0, 0, layout->width, layout->height};
+    if (!bitmap || bitmap->twoColours(whole)) return;
+    picture.bitmap = bitmap->shrunk(whole, size)->toPacked();
+    if (!picture.bitmap) throw std::bad_alloc();
+    if (picture.jpeg) picture.jpeg = std::make_shared<JpegSource>();
 }
 
 CountedPtr<HandleObject> croppedPicture(const ItemPicture& picture, SIZE size, PictureCrop crop) {

@@ -19,8 +19,13 @@ struct PictureObject {
 };
 
 // Packed bitmaps, metafiles, picture files, the previews of PostScript files, and objects of other programs.
-// Of those it is the stored picture: no program is started for data. An empty one for anything else.
-PictureObject pictureBlobToHandle(std::span<const BYTE> bytes);
+// Of those it is the stored picture: no program is started for data. An empty one for anything else. `enough`
+// is that of decodePicture.
+PictureObject pictureBlobToHandle(std::span<const BYTE> bytes, SIZE enough = {});
+
+// Takes out the pixels that can't be seen in print, where the whole picture is that large, in twips. Codes,
+// scans and signatures keep theirs.
+void dropUnseenPixels(ItemPicture& picture, SIZE shown);
 
 // A packed bitmap or a metafile of what the crop leaves, for those who get a picture without the object that
 // cuts it; none when it leaves all. `size` is that of the whole picture, in twips.

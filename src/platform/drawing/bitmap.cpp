@@ -1,6 +1,6 @@
 #include "platform/drawing/bitmap.h"
 
-#include <array>
+#include <cmath>
 #include <cstring>
 #include <fstream>
 #include <functional>
@@ -34,6 +34,21 @@ BitmapPtr Bitmap::ofPacked(GlobalBlockPtr packed) {
 
 void Bitmap::unpack() {
     pixels_ = std::move(fromPacked(packed_->bytes())->pixels_);
+}
+
+std::optional<std::array<DWORD, 2>> Bitmap::twoColours(const RECT& part) const {
+    constexpr DWORD opaque = 0xFF000000;
+    std::array<DWORD, 2> colours;
+    colours.fill(row(part.top)[part.left] | opaque);
+    for (LONG y = part.top; y < part.bottom; ++y) {
+        for (const DWORD pixel : std::span(row(y) + part.left, row(y) + part.right)) {
+            const DWORD colour = pixel | opaque;
+            if (colour == colours[0] || colour == colours[1]) continue;
+            if (colours[0] != colours[1]) return std::nullopt;
+            colours[1] = colour;
+        }
+    }
+    return colours;
 }
 
 BitmapPtr Bitmap::shrunk(const RECT& part, SIZE size) const {
@@ -110,6 +125,12 @@ bool Bitmap::writePng(const char* path) const {
     std::ofstream file(path, std::ios::binary);
     return !bytes.empty() &&
            file.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes)).flush();
+}
+
+LONG pixelsInPrint(LONG pixels, double inches) {
+    constexpr double mostToInch = 300;
+    const double together = std::round(pixels / (mostToInch * std::abs(inches)));
+    return together > 1 ? std::max(static_cast<LONG>(pixels / together), LONG{1}) : pixels;
 }
 
 }  // namespace varnock

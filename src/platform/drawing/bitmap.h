@@ -1,6 +1,7 @@
 // Pictures made of pixels, to be drawn on and to be drawn.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <vector>
 
@@ -41,6 +42,8 @@ public:
     // Black outside the surface.
     COLORREF pixel(LONG x, LONG y) const;
 
+    // The colours of codes, scans and signatures; none where the part has more than two.
+    std::optional<std::array<DWORD, 2>> twoColours(const RECT& part) const;
     // A part in fewer pixels, each the mean of those whose place it takes.
     CountedPtr<Bitmap> shrunk(const RECT& part, SIZE size) const;
 
@@ -68,5 +71,9 @@ private:
 };
 
 using BitmapPtr = CountedPtr<Bitmap>;
+
+// How many pixels are left of a row that is so long on paper, where some 300 to the inch are as many as one
+// sees. Whole numbers of pixels become one, so that lines stay even.
+LONG pixelsInPrint(LONG pixels, double inches);
 
 }  // namespace varnock

@@ -16,13 +16,19 @@ LONG pixelsPerMetre(double perInch) {
     return value > 0 && value < 1e7 ? static_cast<LONG>(value + 0.5) : 0;
 }
 
-PictureFailure createPixels(std::optional<NewPackedBitmap>& bitmap, std::int64_t width, std::int64_t height,
-                            SIZE pixelsPerMetre, int bitCount) {
+PictureFailure failureOfSize(std::int64_t width, std::int64_t height, int bitCount) {
     const std::int64_t most = bitCount == 1 ? Bitmap::maximumPixels : mostPixels;
     if (width < 1 || height < 1) return PictureFailure::damaged;
     if (width > Bitmap::maximumExtent || height > Bitmap::maximumExtent || width * height > most) {
         return PictureFailure::tooLarge;
     }
+    return PictureFailure::none;
+}
+
+PictureFailure createPixels(std::optional<NewPackedBitmap>& bitmap, std::int64_t width, std::int64_t height,
+                            SIZE pixelsPerMetre, int bitCount) {
+    const PictureFailure failure = failureOfSize(width, height, bitCount);
+    if (failure != PictureFailure::none) return failure;
     bitmap.emplace(static_cast<LONG>(width), static_cast<LONG>(height), bitCount, pixelsPerMetre);
     if (!*bitmap) throw std::bad_alloc();
     return PictureFailure::none;

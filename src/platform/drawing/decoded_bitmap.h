@@ -14,7 +14,9 @@ inline DecodedPicture failedPicture(PictureFailure failure) {
 
 // 0 for what can't be believed.
 LONG pixelsPerMetre(double perInch);
-// Makes a bitmap of 24 bits a pixel, or one, unless its size alone is a failure.
+// What is wrong with a size alone, for pictures of 24 bits a pixel, or of one.
+PictureFailure failureOfSize(std::int64_t width, std::int64_t height, int bitCount = 24);
+// Makes a bitmap, unless its size is a failure.
 PictureFailure createPixels(std::optional<NewPackedBitmap>& bitmap, std::int64_t width, std::int64_t height,
                             SIZE pixelsPerMetre, int bitCount = 24);
 // How a camera was held, by what it notes of a photograph in the form of a TIFF file. The TIFF library

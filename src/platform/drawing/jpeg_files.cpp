@@ -175,7 +175,7 @@ void escapeFromErrors(JpegErrors& errors) {
 
 }  // namespace
 
-DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
+DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
     jpeg_decompress_struct picture = {};
     JpegErrors errors;
     picture.err = jpeg_std_error(&errors.manager);
@@ -199,27 +199,42 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
     if (picture.num_components != 1 && picture.num_components != 3 && !hasInks)
         return failedPicture(PictureFailure::unsupported);
 
+    // Also of a picture that comes in few pixels, as all of them take time.
+    if (const PictureFailure failure = failureOfSize(picture.image_width, picture.image_height);
+        failure != PictureFailure::none) {
+        return failedPicture(failure);
+    }
+    // The JPEG library makes one pixel of 2, 4 or 8 each way. A turned photograph keeps its proportions in
+    // its frame, and needs no more pixels than one that wasn't turned.
+    const auto isEnough = [&](unsigned joined) {
+        return enough.cx > 0 && enough.cy > 0 &&
+               picture.image_width / joined >= static_cast<DWORD>(enough.cx) &&
+               picture.image_height / joined >= static_cast<DWORD>(enough.cy);
+    };
+    while (picture.scale_denom < 8 && isEnough(picture.scale_denom * 2)) picture.scale_denom *= 2;
+    const bool isWhole = picture.scale_denom == 1;
+    jpeg_calc_output_dimensions(&picture);
+    // What follows the picture in a damaged file may change what `picture` tells.
+    const SIZE size{static_cast<LONG>(picture.output_width), static_cast<LONG>(picture.output_height)};
+
     const double scale = picture.density_unit == 1 ? 1 : picture.density_unit == 2 ? 2.54 : 0;
     const SIZE resolution{pixelsPerMetre(picture.X_density * scale),
                           pixelsPerMetre(picture.Y_density * scale)};
     std::optional<NewPackedBitmap> bitmap;
-    if (const PictureFailure failure =
-            createPixels(bitmap, picture.image_width, picture.image_height, resolution);
+    if (const PictureFailure failure = createPixels(bitmap, size.cx, size.cy, resolution);
         failure != PictureFailure::none) {
         return failedPicture(failure);
     }
     picture.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGR;
-    std::vector<BYTE> inks(hasInks ? picture.image_width * std::size_t{inksOfPrinters} : 0);
+    std::vector<BYTE> inks(hasInks ? picture.output_width * std::size_t{inksOfPrinters} : 0);
     if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr)) return failedJpeg(errors);
     const auto source = std::make_shared<JpegSource>();
     source->isGrey = picture.jpeg_color_space == JCS_GRAYSCALE;
     const bool hasUsualForm =
         (source->isGrey || picture.jpeg_color_space == JCS_YCbCr) && !picture.arith_code;
-    // What follows the picture in a damaged file may change what `picture` tells.
-    const SIZE size{static_cast<LONG>(picture.image_width), static_cast<LONG>(picture.image_height)};
     const std::size_t end = endOfJpeg(picture, errors, bytes.size());
     const int orientation = orientationIn(cameraNotes(bytes));
-    if (orientation <= ORIENTATION_TOPLEFT && hasUsualForm && end != 0)
+    if (isWhole && orientation <= ORIENTATION_TOPLEFT && hasUsualForm && end != 0)
         source->file = withoutNotes(bytes.first(end));
     DecodedPicture decoded = uprightPicture(*bitmap, size, resolution, orientation);
     decoded.jpeg = source;

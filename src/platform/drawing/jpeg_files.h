@@ -7,7 +7,8 @@ namespace varnock {
 
 class Bitmap;
 
-DecodedPicture decodeJpeg(std::span<const BYTE> bytes);
+// `enough` is that of decodePicture.
+DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough);
 // The file without what cameras and programs note in it, but for how to hold the picture; empty for one of
 // another kind.
 std::vector<BYTE> jpegWithoutNotes(std::span<const BYTE> file);

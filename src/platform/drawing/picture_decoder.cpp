@@ -218,18 +218,19 @@ struct PictureForm {
     std::string_view begin;
     DecodedPicture (*decode)(std::span<const BYTE>);
 };
+constexpr std::string_view jpegBegin = "\xFF\xD8\xFF";
 const PictureForm forms[] = {
     {"BM", decodeBitmapFile},
     {"\x89PNG\r\n\x1A\n", decodePng},
-    {"\xFF\xD8\xFF", decodeJpeg},
     {std::string_view("II*\0", 4), decodeTiff},
     {std::string_view("MM\0*", 4), decodeTiff},
 };
 
 }  // namespace
 
-DecodedPicture decodePicture(std::span<const BYTE> bytes) {
+DecodedPicture decodePicture(std::span<const BYTE> bytes, SIZE enough) {
     const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (content.starts_with(jpegBegin)) return decodeJpeg(bytes, enough);
     for (const PictureForm& form : forms) {
         if (content.starts_with(form.begin)) return form.decode(bytes);
     }

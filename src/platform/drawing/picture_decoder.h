@@ -29,8 +29,9 @@ struct DecodedPicture {
 };
 
 // BMP, PNG, JPEG and TIFF, told apart by their first bytes. Failures of the machine are thrown:
-// std::bad_alloc, or a CFileException.
-DecodedPicture decodePicture(std::span<const BYTE> bytes);
+// std::bad_alloc, or a CFileException. With `enough`, a photograph may come in fewer pixels than it has, but
+// no fewer than that, which is much faster.
+DecodedPicture decodePicture(std::span<const BYTE> bytes, SIZE enough = {});
 DecodedPicture decodePictureFile(TextView path);
 
 }  // namespace varnock

@@ -16,14 +16,6 @@ void addBox(Syntax& out, const RECT& box) {
         << "re ";
 }
 
-// Some 300 to the inch are as many as paper shows. Whole numbers of pixels become one, so that lines stay
-// even.
-LONG pixelsShown(LONG pixels, double points) {
-    constexpr double mostToPoint = 300 / 72.0;
-    const double together = std::round(pixels / (mostToPoint * std::abs(points)));
-    return together > 1 ? std::max(static_cast<LONG>(pixels / together), LONG{1}) : pixels;
-}
-
 }  // namespace
 
 Page::Bounds Page::Bounds::of(std::span<const PathPoint> points, double margin) {
@@ -251,8 +243,10 @@ void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& targ
     if (!prepare(Bounds::of(corners))) return;
     endText();
     const bool smooth = mode == StretchMode::halftone;
-    const SIZE shown{pixelsShown(part.width(), (corners[1].x - corners[0].x) * pointsAcross_),
-                     pixelsShown(part.height(), (corners[1].y - corners[0].y) * pointsDown_)};
+    constexpr double pointsPerInch = 72;
+    const SIZE shown{
+        pixelsInPrint(part.width(), (corners[1].x - corners[0].x) * pointsAcross_ / pointsPerInch),
+        pixelsInPrint(part.height(), (corners[1].y - corners[0].y) * pointsDown_ / pointsPerInch)};
     // The layers of one picture must stay alike.
     const Reference picture = smooth && blend == Blend::copy ? pictures_.printedObjectFor(bitmap, part, shown)
                                                              : pictures_.objectFor(bitmap, part, smooth);

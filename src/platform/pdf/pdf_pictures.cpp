@@ -21,21 +21,6 @@ Syntax imageEntries(SIZE size, std::string_view colourSpace, bool smooth, int bi
     return entries;
 }
 
-// The colours of codes, scans and signatures; none where there are more than two.
-std::optional<std::array<DWORD, 2>> twoColoursOf(const Bitmap& bitmap, const RECT& part) {
-    std::array<DWORD, 2> colours;
-    colours.fill(rowOf(bitmap, part, part.top).front() | opaque);
-    for (LONG y = part.top; y < part.bottom; ++y) {
-        for (const DWORD pixel : rowOf(bitmap, part, y)) {
-            const DWORD colour = pixel | opaque;
-            if (colour == colours[0] || colour == colours[1]) continue;
-            if (colours[0] != colours[1]) return std::nullopt;
-            colours[1] = colour;
-        }
-    }
-    return colours;
-}
-
 }  // namespace
 
 Reference Pictures::objectFor(const Bitmap& bitmap, const RECT& part, SIZE shown, bool smooth) {
@@ -56,7 +41,7 @@ Reference Pictures::writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE s
     if (jpeg && !jpeg->file.empty() && shown == SIZE{bitmap.width(), bitmap.height()})
         return writeJpeg(jpeg->file, shown, jpeg->isGrey);
     if (!bitmap.isTransparent()) {
-        if (const auto colours = twoColoursOf(bitmap, part)) {
+        if (const auto colours = bitmap.twoColours(part)) {
             // The same in print at any size.
             key.sizes = {part.width(), part.height(), part.width(), part.height()};
             Reference& object = written_[key];
