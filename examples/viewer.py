@@ -13,7 +13,8 @@ import varnock
 # Links of the tree show their pages in the frame of that name.
 FRAMES = b"""<!DOCTYPE html><html lang="en"><title>Report</title>
 <style>body{margin:0;display:flex;height:100vh}iframe{border:0;flex:4}iframe:first-of-type{flex:1}
-@media print{iframe:first-of-type{display:none}}</style><style id="paper"></style>
+@media print{html,body{overflow:hidden}iframe{flex:none;width:101%;height:101%}iframe:first-of-type{display:none}}
+</style><style id="paper"></style>
 <iframe title="Groups" src="?cmd=tree"></iframe>
 <iframe title="Pages" name="VarnockViewerPageFrame" src="?cmd=page&page=1"
 onload="paper.textContent = contentDocument.body.innerHTML.match(/@page{.*?}/)"></iframe>"""
