@@ -1,5 +1,7 @@
 #include "chart_data.h"
 
+#include <cmath>
+
 namespace varnock::chart {
 namespace {
 
@@ -32,6 +34,16 @@ COLORREF ownColour(int index) {
 
 Paint paintOfElement(const Graph& graph, Element element) {
     return {graph.get(attribute::fillColour, element).packed(), graph.get(attribute::fillPattern, element)};
+}
+
+template <class Size>
+int indexOfLargest(int count, Size sizeOf) {
+    int largest = 0;
+    double most = 0;
+    for (int n = 0; n < count; ++n) {
+        if (const double size = sizeOf(n); size > most) most = size, largest = n;
+    }
+    return largest;
 }
 
 }  // namespace
@@ -78,6 +90,26 @@ std::optional<double> ChartData::cell(int series, int group) const {
     series = givenSeries(series);
     group = givenGroup(group);
     return isSwapped_ ? graph_.value(group, series) : graph_.value(series, group);
+}
+
+double ChartData::sizeOfSeries(int series) const {
+    double size = 0;
+    for (int group = 0; group < groupCount_; ++group) size += std::abs(value(series, group).value_or(0));
+    return size;
+}
+
+double ChartData::sizeOfGroup(int group) const {
+    double size = 0;
+    for (int series = 0; series < seriesCount_; ++series) size += std::abs(value(series, group).value_or(0));
+    return size;
+}
+
+int ChartData::largestSeries() const {
+    return indexOfLargest(seriesCount_, [this](int series) { return sizeOfSeries(series); });
+}
+
+int ChartData::largestGroup() const {
+    return indexOfLargest(groupCount_, [this](int group) { return sizeOfGroup(group); });
 }
 
 Paint ChartData::paint(int index) const {

@@ -24,6 +24,12 @@ public:
         return cell(series, hasPairs_ ? 2 * group + 1 : group);
     }
 
+    // Where not all names have room, those of the largest amounts have.
+    double sizeOfSeries(int series) const;
+    double sizeOfGroup(int group) const;
+    int largestSeries() const;
+    int largestGroup() const;
+
     // Groups that come as (x, y) count as one each, and stand on an axis of numbers.
     bool hasPairs() const { return hasPairs_; }
     std::optional<double> x(int group) const { return cell(0, 2 * group); }

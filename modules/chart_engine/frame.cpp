@@ -28,11 +28,11 @@ bool hasWholeNumbers(const Axis& axis) {
     });
 }
 
-// Where only some numbers are named, zero is one of them.
 std::size_t firstShown(const Axis& axis, int stride) {
-    const auto zero = std::ranges::find_if(
-        axis.ticks, [&](const Tick& tick) { return std::abs(tick.place - axis.placeOf(0)) < 1e-6; });
-    return zero == axis.ticks.end() ? 0 : std::size_t((zero - axis.ticks.begin()) % stride);
+    const double place = axis.placeOf(hasWholeNumbers(axis) ? 0 : axis.named);
+    const auto named = std::ranges::find_if(
+        axis.ticks, [&](const Tick& tick) { return std::abs(tick.place - place) < 1e-6; });
+    return named == axis.ticks.end() ? 0 : std::size_t((named - axis.ticks.begin()) % stride);
 }
 
 }  // namespace
@@ -47,11 +47,11 @@ int strideFor(double need, double room) {
     return room > need ? 1 : int(std::min(std::ceil(need / std::max(room, 1e-3)), 1e6));
 }
 
-// How the labels below the frame stand: level on up to three lines, else slanted.
+// How the labels below the frame stand: level on up to three lines, else slanted, else upright.
 struct Frame::LevelLabels {
     int stride = 1;
     int lines = 1;
-    bool isSlanted = false;
+    int angle = 0;
     double width = 0;
     double height = 0;
 };
@@ -82,10 +82,18 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     // Numbers, years among them, are read best level, even when only some have room; so are short names when
     // slanted ones would not be more.
     const int levelStride = strideFor(widest + 1.5 * gap, spacing);
+    const int uprightStride = strideFor(font.height * 1.05, spacing);
     if (!axis.namesGroups || (widest < font.height * 2.2 &&
-                              (hasWholeNumbers(axis) || (plan.stride > 1 && levelStride <= plan.stride)))) {
+                              (hasWholeNumbers(axis) || (plan.stride > 1 && levelStride <= uprightStride)))) {
         plan.stride = levelStride;
         plan.width = std::max(widest, spacing * plan.stride - gap);
+        return plan;
+    }
+    // The largest group may be one of those that slanted names would leave out.
+    if (plan.stride > 1 && uprightStride == 1) {
+        plan.stride = 1;
+        plan.angle = 90;
+        plan.width = plan.height = std::min(widest, mostHeight * 1.4);
         return plan;
     }
     plan.width = spacing - gap;
@@ -108,7 +116,7 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     if (plan.stride == 1 && (fit || (widest > slantedWidth && levelWidth > slantedWidth))) {
         plan.height = plan.lines * font.height;
     } else {
-        plan.isSlanted = true;
+        plan.angle = labelSlant;
         plan.width = slantedWidth;
         plan.height = (plan.width + font.height) * slantShare;
     }
@@ -123,10 +131,13 @@ void Frame::drawLevelLabels(const Axis& axis, const LevelLabels& plan, const Box
         Point at{plot_.left + tick.place * plot_.width(), plot_.bottom};
         if (!axis.namesGroups || plan.stride > 1)
             canvas_.line({object::frame}, {at, at + Point{0, gap / 2}}, axisPen);
-        if (plan.isSlanted) {
-            const double room = std::min(plan.width, (at.x - area.left) / slantShare);
+        if (plan.angle) {
+            const bool isSlanted = plan.angle == labelSlant;
+            const double room =
+                isSlanted ? std::min(plan.width, (at.x - area.left) / slantShare) : plan.width;
+            at.y += gap + (isSlanted ? font.height * slantShare / 2 : 0);
             canvas_.text(tick.element, canvas_.fitted(tick.text, font, room), font,
-                         {at + Point{0, gap + font.height * slantShare / 2}, Align::right, labelSlant});
+                         {at, Align::right, plan.angle});
             continue;
         }
         at.y += gap + font.height / 2;
@@ -168,10 +179,11 @@ void Frame::placeAxes(Box area) {
     if (!level.ticks.empty()) {
         const Tick &first = level.ticks.front(), &last = level.ticks.back();
         const double firstWidth = std::min(canvas_.widthOf(first.text, levelFont), plan.width);
-        const double reach = plan.isSlanted ? firstWidth * slantShare - first.place * plot_.width()
-                                            : overhang(first, first.place);
+        const double reach = plan.angle == labelSlant ? firstWidth * slantShare - first.place * plot_.width()
+                             : plan.angle             ? 0
+                                                      : overhang(first, first.place);
         plot_.left = std::max(plot_.left, outer.left + std::min(reach, area.width() * 0.25));
-        if (!plan.isSlanted) plot_.right = std::min(plot_.right, area.right - overhang(last, 1 - last.place));
+        if (!plan.angle) plot_.right = std::min(plot_.right, area.right - overhang(last, 1 - last.place));
         plan = planLevelLabels(level, plot_.width(), area.height() * 0.33);
     }
     plot_.bottom -= plan.height + gap;

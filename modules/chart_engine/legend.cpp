@@ -1,7 +1,5 @@
 #include "legend.h"
 
-#include <numeric>
-
 #include <cmath>
 
 #include "data_marks.h"
@@ -41,15 +39,15 @@ std::vector<LegendEntry> legendEntries(const Graph& graph, const ChartData& data
         data.family() == Family::pies && pieCount(data) == 1 ? graph.get(attribute::pieLegendLayout) : 0;
     const double total = layout ? pieTotal(data, 0) : 0;
     const NumberFormat amountFormat = sliceAmountFormat(graph, data);
-    std::vector<int> order(static_cast<std::size_t>(layout ? data.seriesCount() : count));
-    std::iota(order.begin(), order.end(), 0);
-    // Of many slices not all will be named, and then the largest should be.
-    if (layout && data.seriesCount() > paletteSize)
-        std::ranges::stable_sort(order, {}, [&](int slice) { return -data.value(slice, 0).value_or(0); });
+    // Where not all have room, the largest are named.
+    std::vector<std::pair<double, int>> order;
+    for (int n = 0; n < entryCountOf(data); ++n)
+        order.emplace_back(-(data.coloursByGroup() ? data.sizeOfGroup(n) : data.sizeOfSeries(n)), n);
+    std::ranges::sort(order);
     order.resize(static_cast<std::size_t>(count));
 
     std::vector<LegendEntry> entries;
-    for (const int n : order) {
+    for (const auto& [size, n] : order) {
         LegendEntry& entry = entries.emplace_back();
         entry.element =
             data.coloursByGroup() ? markOf(object::legendEntry, none, n) : markOf(object::legendEntry, n);
@@ -140,6 +138,7 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
     made.isOneLine = isBelow && std::ssize(made.entries) == count && lineWidth <= most.x;
     const int mostColumns = made.isOneLine ? count : columnsFor(entryWidth - 1);
     made.shown = std::min(int(made.entries.size()), mostRows * mostColumns);
+    if (repeatsAxis(data) && made.shown < count) return std::nullopt;
     made.rows = isBelow ? (made.shown + mostColumns - 1) / mostColumns : std::min(made.shown, mostRows);
     made.columns = (made.shown + made.rows - 1) / made.rows;
     made.width = made.isOneLine ? lineWidth : made.columns * (entryWidth + between) - between;

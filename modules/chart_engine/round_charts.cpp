@@ -69,8 +69,13 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
         }
         canvas.line({object::frame}, std::move(ring), gridPen);
     }
-    for (int group = 0; group < groups; group += stride) {
-        canvas.line({object::frame}, {centre, at(group, 1)}, group ? gridPen : axisPen);
+    canvas.line({object::frame}, {centre, at(0, 1)}, axisPen);
+    // The name of the largest comes first, as some may have no room beside others.
+    const int largest = data.largestGroup(), first = largest % stride;
+    const int shown = (groups - first + stride - 1) / stride;
+    for (int n = 0; n < shown; ++n) {
+        const int group = first + (largest / stride + n) % shown * stride;
+        if (group > 0) canvas.line({object::frame}, {centre, at(group, 1)}, gridPen);
         labelAround(canvas, names[std::size_t(group)], nameFont, centre, radius, 360.0 * group / groups,
                     area);
     }

@@ -194,6 +194,7 @@ Axis groupAxis(const Graph& graph, const ChartData& data, bool hasMargins) {
     axis.low = -margin;
     axis.high = count - 1 + margin;
     axis.namesGroups = true;
+    axis.named = data.largestGroup();
     for (int group = 0; group < data.groupCount(); ++group)
         axis.ticks.push_back(
             {axis.placeOf(group), data.groupLabel(group), markOf(object::groupLabel, none, group)});

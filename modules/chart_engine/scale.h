@@ -27,6 +27,7 @@ struct Axis {
     double low = 0;
     double high = 1;
     std::vector<Tick> ticks;
+    double named = 0;  // this value has a label wherever only some have
     bool namesGroups = false;
     bool hasMajorGrid = false;
     bool hasMinorGrid = false;

@@ -284,8 +284,8 @@ private:
         }
         const Font& groupFont = canvas_.fontOf(object::groupLabelFont3D);
         const Point across{std::sin(slant3D * degree), std::cos(slant3D * degree)};
-        for (int n = 0; n < groups_;
-             n += strideFor(groupFont.height, alongX_.x * across.x + alongX_.y * across.y)) {
+        const int groupStride = strideFor(groupFont.height, alongX_.x * across.x + alongX_.y * across.y);
+        for (int n = data_.largestGroup() % groupStride; n < groups_; n += groupStride) {
             const Point at = project({n + 0.5, 0, 0}) + Point{0, groupFont.height * 0.6};
             canvas_.text(markOf(object::groupLabel3D, none, n),
                          canvas_.fitted(data_.groupLabel(n), groupFont,
@@ -293,7 +293,8 @@ private:
                          groupFont, {at, Align::right, slant3D});
         }
         const Font& seriesFont = canvas_.fontOf(object::seriesLabelFont3D);
-        for (int n = 0; n < series_; n += strideFor(seriesFont.height * seriesLabelPitch, -alongZ_.y)) {
+        const int seriesStride = strideFor(seriesFont.height * seriesLabelPitch, -alongZ_.y);
+        for (int n = data_.largestSeries() % seriesStride; n < series_; n += seriesStride) {
             const Point at = project({double(groups_), 0, n + 0.5}) + Point{gap, seriesFont.height * 0.4};
             canvas_.text(markOf(object::seriesLabel3D, n),
                          canvas_.fitted(data_.seriesLabel(n), seriesFont, seriesWidth_), seriesFont, {at});

@@ -198,6 +198,20 @@ TEST(ChartEngine, LegendsNameManySlicesInTheirOrder) {
     }
 }
 
+TEST(ChartEngine, LegendsWithoutRoomForAllSeriesNameTheLargest) {
+    EngineGraph chart({2, 8});
+    chart.set(attribute::chartSize, {5000, 3000});
+    Table amounts(30, {1.0, 2.0});
+    amounts.back() = {50, 40};
+    chart.fill(amounts);
+    chart.picture();
+    const auto isNamed = [&](short index) {
+        Node node;
+        return GetDetNode(chart.graph, object::legendEntry, index, none, none, &node) == 1;
+    };
+    EXPECT_TRUE(isNamed(29) && !isNamed(28));
+}
+
 TEST(ChartEngine, NamesOfOneWordKeepNoRoomForFurtherLinesAndAreWholeWhereTheChartIsHighEnough) {
     for (LONG height : {1500, 2000, 2500, 3600}) {
         EngineGraph chart({2, 8});

@@ -259,6 +259,25 @@ TEST(ChartMarks, ShortNamesAreSlantedWhereThatShowsAllAndYearsStayLevel) {
     };
     EXPECT_EQ(shownOf({u"XS", u"S", u"M", u"L", u"XL", u"XXL", u"3XL", u"4XL"}), 8);
     EXPECT_LT(shownOf({u"2017", u"2018", u"2019", u"2020", u"2021", u"2022", u"2023", u"2024"}), 8);
+    // Upright where slanted ones wouldn't have room.
+    EXPECT_EQ(shownOf({u"Caribbean", u"Central Africa", u"Eastern Asia", u"Melanesia", u"Middle East",
+                       u"Nordic Countries", u"North America", u"Northern Africa", u"Polynesia",
+                       u"South America", u"Western Europe"}),
+              11);
+}
+
+TEST(ChartMarks, TheLargestHasItsNameWhereNotAllHaveRoom) {
+    for (const short isUpright : {0, 1}) {
+        for (const short largest : {50, 51, 52}) {
+            Table::value_type amounts(53, 5);
+            amounts[std::size_t(largest)] = 90;
+            LabelledChart chart({2, 8}, {amounts}, {2880, 1800}, 0);
+            chart.set(attribute::isUpright, isUpright);
+            chart.drawn();
+            EXPECT_TRUE(chart.placeOf({object::groupLabel, none, largest})) << largest;
+            EXPECT_FALSE(chart.placeOf({object::groupLabel, none, short(largest - 1)})) << largest;
+        }
+    }
 }
 
 TEST(ChartMarks, ARadarsDataLieOnItsScale) {
