@@ -93,7 +93,7 @@ TEST_F(InterpretedText, HtmlGivesLooks) {
                           {u"<span style=\"font-size:150%\">x</span>", 300, 400, 0},
                           {u"<span style=\"font-size: 1.2em\">x</span>", 240, 400, 0},
                           {u"<big><span style=\"font-size:2rem\">x</span></big>", 400, 400, 0},
-                          {u"<span style=\"font-size:16px\">x</span>", 240, 400, 0},
+                          {u"<span style=\"font-size:16px\">x</span>", 320, 400, 0},
                           {u"<span style=\"font-size:5vw\">x</span>", 200, 400, 0}};
     for (const Case& c : cases) {
         ASSERT_EQ(html(c.text), "x") << narrow(c.text);

@@ -140,14 +140,14 @@ void applyFace(HtmlStyle& style, TextView value) {
     style.font.pitchAndFamily = 0;
 }
 
-// A number without a unit counts points.
+// A number without a unit counts points, and so do pixels.
 void applyFontSize(HtmlStyle& style, TextView value, LONG baseSize) {
     std::size_t length = 0;
     while (length < value.size() && (isAsciiDigit(value[length]) || value[length] == u'.')) ++length;
     bool isValid = false;
     const double number = parseNumberWithDot(value.substr(0, length), isValid);
     const std::pair<TextView, double> units[] = {
-        {u"", twipsPerPoint},     {u"pt", twipsPerPoint},          {u"px", twipsPerPoint * 0.75},
+        {u"", twipsPerPoint},     {u"pt", twipsPerPoint},          {u"px", twipsPerPoint},
         {u"em", style.font.size}, {u"%", style.font.size / 100.0}, {u"rem", baseSize}};
     for (const auto& [unit, twips] : units) {
         if (isValid && isSameHtmlWord(trimmed(value.substr(length)), unit))
