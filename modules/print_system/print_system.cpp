@@ -5,6 +5,7 @@
 #include <cups/pwg.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <future>
 #include <map>
 #include <mutex>
@@ -21,8 +22,9 @@ namespace {
 constexpr LONG twipsPerInch = 1440;
 constexpr LONG hundredthsPerInch = 2540;  // of a millimetre, in which printers tell lengths
 
-// By their codes, from 1 on.
-constexpr const char* trays[] = {"top", "bottom", "middle", "manual", "envelope"};
+// By their codes, from 1 on. Many printers number their trays, beginning with the upper one.
+constexpr const char* trays[][2] = {
+    {"top", "tray-1"}, {"bottom", "tray-2"}, {"middle", "tray-3"}, {"manual", "by-pass-tray"}, {"envelope"}};
 
 PrinterAddress printSystem() {
     return {cupsServer(), ippPort(), cupsEncryption(), "/", {}};
@@ -97,7 +99,10 @@ void takePapers(ipp_attribute_t* names, PrinterTraits& traits) {
 
 void takeTrays(ipp_attribute_t* names, PrinterTraits& traits) {
     for (int code = 1; code <= int{std::size(trays)}; ++code) {
-        if (ippContainsString(names, trays[code - 1])) traits.trays.push_back(code);
+        const auto& known = trays[code - 1];
+        const auto* const own = std::ranges::find_if(
+            known, [&](const char* name) { return name && ippContainsString(names, name); });
+        if (own != std::end(known)) traits.trays.push_back({code, *own});
     }
 }
 
@@ -189,15 +194,16 @@ std::string jobName(TextView title) {
     return name;
 }
 
-void addOptions(ipp_t* request, SIZE paper, const DEVMODEW& settings) {
+void addOptions(ipp_t* request, const PrinterTraits& printer, SIZE paper, const DEVMODEW& settings) {
     const auto has = [&](DWORD field) { return (settings.dmFields & field) != 0; };
     const auto keyword = [&](const char* name, const char* value) {
         ippAddString(request, IPP_TAG_JOB, IPP_TAG_KEYWORD, name, nullptr, value);
     };
     const auto hundredths = [](LONG twips) { return mulDiv(twips, hundredthsPerInch, twipsPerInch); };
     const pwg_media_t* media = pwgMediaForSize(hundredths(paper.cx), hundredths(paper.cy));
-    const int tray = has(pageField::defaultSource) ? settings.dmDefaultSource : 0;
-    if (media && tray >= 1 && tray <= int{std::size(trays)}) {
+    const int source = has(pageField::defaultSource) ? settings.dmDefaultSource : 0;
+    const auto tray = std::ranges::find(printer.trays, source, &PrinterTray::code);
+    if (media && tray != printer.trays.end()) {
         // Only this form of asking for paper can name a tray.
         using Collection = std::unique_ptr<ipp_t, decltype(&ippDelete)>;
         const Collection size(ippNew(), ippDelete);
@@ -205,7 +211,8 @@ void addOptions(ipp_t* request, SIZE paper, const DEVMODEW& settings) {
         ippAddInteger(size.get(), IPP_TAG_ZERO, IPP_TAG_INTEGER, "y-dimension", media->length);
         const Collection wanted(ippNew(), ippDelete);
         ippAddCollection(wanted.get(), IPP_TAG_ZERO, "media-size", size.get());
-        ippAddString(wanted.get(), IPP_TAG_ZERO, IPP_TAG_KEYWORD, "media-source", nullptr, trays[tray - 1]);
+        ippAddString(wanted.get(), IPP_TAG_ZERO, IPP_TAG_KEYWORD, "media-source", nullptr,
+                     tray->name.c_str());
         ippAddCollection(request, IPP_TAG_JOB, "media-col", wanted.get());
     } else if (media) {
         keyword("media", media->pwg);
@@ -261,7 +268,7 @@ bool send(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, i
     ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_NAME, "job-name", nullptr, jobName(title).c_str());
     ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_MIMETYPE, "document-format", nullptr,
                  "application/pdf");
-    addOptions(request.get(), paper, settings);
+    addOptions(request.get(), traitsAt(port), paper, settings);
     struct stat file;
     if (::fstat(document, &file) != 0) return false;
     // A printer may take a long document no faster than it prints.

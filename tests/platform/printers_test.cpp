@@ -92,6 +92,19 @@ TEST_F(PrintersTest, GetJobsWithTheirOptions) {
     EXPECT_EQ(peer_.questions(), 1);
 }
 
+TEST_F(PrintersTest, AreAskedForTheirTraysByTheNamesThatTheyHave) {
+    ASSERT_TRUE(profile::write(u"devices", u"Floor 2", u"Driver," + peer_.port()));
+    constexpr std::int16_t upper = 1, lower = 2, middle = 3, manual = 4;
+    for (const auto& [source, name] :
+         {std::pair(upper, "tray-1"), {lower, "tray-2"}, {middle, ""}, {manual, "manual"}}) {
+        DEVMODEW settings;
+        settings.dmFields = pageField::defaultSource;
+        settings.dmDefaultSource = source;
+        ASSERT_TRUE(print(createPrinterContext(u"Floor 2", {}, &settings, PrinterUse::print), u"Letter"));
+        EXPECT_EQ(peer_.takeJob().options["media-source"], name);
+    }
+}
+
 TEST_F(PrintersTest, FailJobsThatAreNotTaken) {
     ASSERT_TRUE(profile::write(u"devices", u"Floor 2", u"Driver," + peer_.port()));
     const DeviceContextPtr context = createPrinterContext(u"Floor 2", {}, nullptr, PrinterUse::print);

@@ -109,6 +109,7 @@ private:
                attribute(keyword, "media-supported", "iso_a4_210x297mm") +
                attribute(keyword, {}, "iso_a5_148x210mm") +
                attribute(keyword, "media-source-supported", "auto") + attribute(keyword, {}, "manual") +
+               attribute(keyword, {}, "tray-1") + attribute(keyword, {}, "tray-2") +
                attribute(collection, "media-col-default", {}) + attribute(member, {}, "media-size") +
                attribute(collection, {}, {}) + length("x-dimension", 21000) + length("y-dimension", 29700) +
                attribute(endOfCollection, {}, {}) + length("media-left-margin", 254) +
@@ -121,6 +122,7 @@ private:
         const auto at = [&](std::size_t place) { return static_cast<unsigned char>(message.at(place)); };
         const auto number16 = [&](std::size_t place) { return at(place) << 8 | at(place + 1); };
         request.operation = number16(2);
+        std::string ofMember;
         std::size_t place = 8;
         while (message.at(place) != endOfAttributes) {
             const char tag = message[place++];
@@ -131,7 +133,11 @@ private:
             std::string value = message.substr(place + 2, number16(place));
             place += 2 + value.size();
             if (tag == integer || tag == enumeration) value = std::to_string(number16(place - 2));
-            request.options.emplace(name, value);
+            if (tag == member) {
+                ofMember = value;
+            } else {
+                request.options.emplace(name.empty() ? ofMember : name, value);
+            }
         }
         request.document = message.substr(place + 1);
         return request;

@@ -1,6 +1,7 @@
 // Printers that take jobs: the queues of this machine's print system, and printers in the network.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "platform/printing/device_settings.h"
@@ -8,14 +9,19 @@
 
 namespace varnock {
 
+struct PrinterTray {
+    int code;          // as `dmDefaultSource` names it
+    std::string name;  // as the printer does
+};
+
 // What a printer tells of itself; lengths in twips.
 struct PrinterTraits {
     CString name;
     CString model;
-    SIZE paper;                  // that jobs get when they ask for none; 0 by 0 when it isn't told
-    RECT border;                 // how far from each side of the upright paper nothing can be printed
-    std::vector<SIZE> papers{};  // all that it takes; none when it isn't told
-    std::vector<int> trays{};    // those that a job can ask for, as `dmDefaultSource` names them
+    SIZE paper;                        // that jobs get when they ask for none; 0 by 0 when it isn't told
+    RECT border;                       // how far from each side of the upright paper nothing can be printed
+    std::vector<SIZE> papers{};        // all that it takes; none when it isn't told
+    std::vector<PrinterTray> trays{};  // those that a job can ask for
 };
 
 // None when the print system doesn't run. This and the next two ask at most once a minute.

@@ -95,7 +95,7 @@ std::vector<WordParam> papersOf(const PrinterTraits& printer) {
 
 std::vector<WordParam> sourcesOf(const PrinterTraits& printer) {
     std::vector<WordParam> codes{automaticSource};
-    codes.insert(codes.end(), printer.trays.begin(), printer.trays.end());
+    for (const PrinterTray& tray : printer.trays) codes.push_back(static_cast<WordParam>(tray.code));
     return codes;
 }
 

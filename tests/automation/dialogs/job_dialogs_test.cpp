@@ -128,7 +128,8 @@ TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
         dialog.click(noPrinter);
         dialog.select(printers, "Floor 2");
         EXPECT_THAT(dialog.items(papers), ElementsAre("A4", "A5", "As in the report"));
-        EXPECT_THAT(dialog.items(sources), ElementsAre("Automatically select", "Manual feed"));
+        EXPECT_THAT(dialog.items(sources),
+                    ElementsAre("Automatically select", "Lower tray", "Manual feed", "Upper tray"));
         dialog.select(papers, "A5");
         dialog.select(sources, "Manual feed");
         dialog.click(landscape);
