@@ -122,8 +122,15 @@ private:
 
     void onInitDialog() override {
         CString driver, port;
-        DefaultPrinter().getNames(defaultName_, driver, port);
-        if (present_ && present_->isRealPrinter()) present_->getNames(presentName_, driver, port);
+        const DefaultPrinter standard;
+        standard.getNames(defaultName_, driver, port);
+        // Where a queue gets the default printer's jobs, whoever chooses the built-in one wants a file.
+        if (const auto queue = standard.queueInPlaceOfFiles()) queue->getNames(defaultName_, driver, port);
+        if (present_ && present_->isDefaultPrinter()) {
+            presentName_ = defaultName_;
+        } else if (present_ && present_->isRealPrinter()) {
+            present_->getNames(presentName_, driver, port);
+        }
         if (present_ && present_->settings()) settings_ = *present_->settings();
         fillPrinters(port);
 

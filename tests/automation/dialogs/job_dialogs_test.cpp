@@ -222,6 +222,30 @@ TEST_F(JobDialogs, TheSystemsDefaultQueueTakesJobsWithoutAFile) {
     });
 }
 
+TEST_F(JobDialogs, TheBuiltInPrinterIsAChoiceBesideTheSystemsDefaultQueue) {
+    constexpr DWORD printers = 1136, status = 1099;
+    TestPrinter system;
+    const ChangedVariable server("CUPS_SERVER", system.server());
+    std::thread([this] {
+        const auto printed = ordersByProduct();
+        ScriptedView ofThread;
+        const auto choose = [&](const char* name, const char* before) {
+            ofThread.expect("Print Setup", [=](ScriptedWindow& dialog) {
+                EXPECT_EQ(dialog.selected(printers), before);
+                dialog.select(printers, name);
+                EXPECT_EQ(dialog.text(status).starts_with("Default printer"), name == std::string("Office"));
+                dialog.click(dialogId::ok);
+            });
+            EXPECT_EQ(printed.PrinterSetupEx(0), 0);
+        };
+        choose("PDF", "Office");
+        EXPECT_THAT(failureOf([&] { printed.PrintOut(false); }).text, HasSubstr("only writes files"));
+        choose("Office", "PDF");
+        printed.PrintOut(false);
+    }).join();
+    EXPECT_NE(system.takeJob().document, "");
+}
+
 TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
     constexpr DWORD reportFields = 17820, databaseFields = 17821, mappedFields = 17823, partners = 17824;
     constexpr DWORD matchType = 17825, map = 17826, unmap = 17827;
