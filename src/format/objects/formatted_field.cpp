@@ -128,8 +128,11 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
         return setError(fieldNotFormatted, error);
     }
     takeDesignedBounds(arguments);
-    if (mustStayWhole() || objectFormat().horAlignment == QVAlignment::right || objectFormat().canGrow)
+    // Also what is fitted to its room: else that would lie beyond the page.
+    if (mustStayWhole() || isMomentType(type_) || objectFormat().horAlignment == QVAlignment::right ||
+        objectFormat().canGrow) {
         endAtMargin(arguments);
+    }
 
     if (!hasValue_ || !objectFormat().visible) return errors::none;
     if (arguments.isWithoutPage &&

@@ -248,6 +248,12 @@ TEST_F(HostFigures, StandInsideTheRightMargin) {
     const TextObject text = details.AddTextObject("", details.Width() - 300, 1800).Width(3000);
     text.FieldElements().Add(1, "{Orders.Price}");
     EXPECT_THAT(printedRows(report), testing::Each(Not(testing::EndsWith("58.7"))));
+    // "12/28/20" would be another year, and "10:15:30" may be in the evening.
+    addFormula(report, "Moment", "DateTime(2026, 12, 28, 22, 15, 30)");
+    addFormula(report, "Hour", "Time(22, 15, 30)");
+    details.AddFieldObject("{@Moment}", details.Width() - 700, 2200);
+    details.AddFieldObject("{@Hour}", details.Width() - 700, 2500);
+    EXPECT_THAT(printedRows(report), testing::IsSupersetOf({"12/28/2026", "10:15:30PM"}));
 
     const Report other = newReport({});
     const auto subreport = addSubreport(other, "RH", "Inner");
