@@ -50,10 +50,7 @@ public:
             right -= width;
             if (right <= left) return;
         }
-        // At the right, a sign that isn't shown needs no room before the number.
-        const bool needsLeading =
-            value_.alignment_ != QVAlignment::right || !parts.leadingFloating.shown.empty();
-        const LONG leading = needsLeading ? widthOf(context_, parts.leadingFloating.full) : 0;
+        const LONG leading = value_.keepsRoomBefore() ? widthOf(context_, parts.leadingFloating.full) : 0;
         const LONG trailing = widthOf(context_, parts.trailingFloating.full);
         LONG width = value_.getTextWidth(context_);
         CString marks;

@@ -345,6 +345,14 @@ CString ValueFormatter::getFormattedText() const {
     return CString(text);
 }
 
+CString ValueFormatter::getTextWithRoom() const {
+    CString text;
+    assignJoined(text, {parts_.leadingFixed.full,
+                        keepsRoomBefore() ? TextView(parts_.leadingFloating.full) : TextView(), parts_.text,
+                        parts_.trailingFloating.full, parts_.trailingFixed.full});
+    return text;
+}
+
 CString ValueFormatter::getFirstLineText() {
     if (!layout_.lines.empty() && !layout_.lines.front().text.empty()) {
         parts_.text = layout_.lines.front().text.left(longestSingleText + 1);

@@ -71,6 +71,8 @@ public:
     ErrorNumber formatSampleValue(ValueType type, DWORD valueLength, ValueBox& box);
 
     CString getFormattedText() const;
+    // With the signs that the value doesn't show, where it keeps room for them.
+    CString getTextWithRoom() const;
     CString getFirstLineText();
     QVAlignment alignment() const noexcept { return alignment_; }
     const FormattedParts& parts() const noexcept { return parts_; }
@@ -109,6 +111,10 @@ private:
                            const RDNumericFieldFormatInstance* number, ValueBox& box);
     ErrorNumber layoutStringLines(TextView text, const RDFieldFormatInstance& format, ValueBox& box);
     LONG lineHeight() const;
+    // At the right, a sign that isn't shown needs no room before the number.
+    bool keepsRoomBefore() const noexcept {
+        return alignment_ != QVAlignment::right || !parts_.leadingFloating.shown.empty();
+    }
 
     FormattedParts parts_;
     TextLayout layout_;

@@ -36,6 +36,10 @@ bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
     return isNumericType(type) ? !format.mayCutNumbers(type) : type == ValueType::date;
 }
 
+bool mayBeSmaller(ValueType type, bool isInGrid) {
+    return isMomentType(type) || (isNumericType(type) && isInGrid);
+}
+
 LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text,
                           LONG room) {
     const LONG width = context.getTextExtent(text).cx;
@@ -84,11 +88,15 @@ CString valueMarks(CZDrawContext& context, LONG room) {
 }
 
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
-                    ValueType type, SIZE room) {
+                    ValueType type, SIZE room, bool isInGrid) {
     if (!context.selectFont(&font)) return {text, &font};
     const auto hasRoom = [&](TextView part) { return context.getTextExtent(part).cx <= room.cx; };
     if (hasRoom(text)) return {text, &font};
-    if (isNumericType(type)) return {valueMarks(context, room.cx), &font};
+    if (isNumericType(type)) {
+        LogicalFont* const smaller =
+            mayBeSmaller(type, isInGrid) ? fontWithRoom(context, fonts, font, text, room.cx) : nullptr;
+        return smaller ? WholeText{text, smaller} : WholeText{valueMarks(context, room.cx), &font};
+    }
 
     const bool isName = type == ValueType::string;
     const TextView word = widestWord(context, text, isName);

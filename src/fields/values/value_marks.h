@@ -17,6 +17,10 @@ class RDFieldFormatInstance;
 // allowed.
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format);
 
+// Whether smaller letters make room for values of that type. Numbers are rather marked, so that somebody
+// widens their field; but nobody can widen the cells and labels of a grid.
+bool mayBeSmaller(ValueType type, bool isInGrid);
+
 // For a text that doesn't fit: fields of dates and times may be a little too narrow under another locale than
 // they were made under. Answers the same font in the size in which the text fits, and selects it; none, and
 // no other font selected, where that would be too small to read.
@@ -40,6 +44,6 @@ struct WholeText {
 // How the text is written in a room of that size: as it is, smaller, or as marks, which never stand for
 // words.
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
-                    ValueType type, SIZE room);
+                    ValueType type, SIZE room, bool isInGrid = false);
 
 }  // namespace varnock

@@ -235,7 +235,7 @@ ErrorNumber PFFormattedStringFieldObject::layoutText(const FormatArguments& argu
     if (namedType() != ValueType::none && !displayString() && font && environment.measuringContext()) {
         const LONG height = objectFormat().canGrow ? longestLength : getContentRect({}).height();
         whole = keptWhole(*environment.measuringContext(), environment.fonts(), *font, shown, namedType(),
-                          {FlowingText::lineLength(*this), height});
+                          {FlowingText::lineLength(*this), height}, reportObject().isInGrid());
         shown = whole.text;
         if (whole.font != font) setFont(*whole.font, arguments);
     }

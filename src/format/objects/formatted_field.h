@@ -134,7 +134,7 @@ private:
     bool writePlainly(PlannedTexts& planned, CZDrawContext& context);
     void planText(PlannedTexts& planned, CZDrawContext& context) const;
     void placeLine(CZDrawContext& context, const FormatArguments& arguments);
-    // Smaller letters for a date or time that lacks a little room. False when it keeps its own.
+    // Smaller letters for a value that lacks a little room. False when it keeps its own.
     bool fitFont(CZDrawContext& context, const FormatArguments& arguments, TextView text);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
     // False unless an earlier value of the field was fitted in the same way.

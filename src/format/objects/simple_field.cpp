@@ -66,7 +66,8 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     if (ErrorNumber error = formatValue(formatter, size)) return error;
     const bool isMoment = isMomentType(valueType());
     if (isMoment && planned && fitLikeOther(*planned, arguments, formatter.parts().text)) return errors::none;
-    const bool isFitted = isMoment && fitFont(*context, arguments, formatter.getFormattedText());
+    const bool isFitted = mayBeSmaller(valueType(), reportObject().isInGrid()) &&
+                          fitFont(*context, arguments, formatter.getTextWithRoom());
     if (isFitted) {
         size = {content.width(), content.height()};
         if (ErrorNumber error = formatValue(formatter, size)) return error;
@@ -183,7 +184,7 @@ bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatAr
     if (smaller) {
         lowered_ = font->ascent() - smaller->ascent();
         setFont(*smaller, arguments);
-    } else if (!isCutInNumber(context, text, room, showsEnd)) {
+    } else if (!isNumericType(valueType()) && !isCutInNumber(context, text, room, showsEnd)) {
         allowCut();
     }
     return smaller != nullptr;
@@ -198,8 +199,7 @@ void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context, const Format
         line.replace(u"\t", u" ");
         text_.assign(line);
     }
-    if (namedType() != ValueType::none && !isNumericType(namedType()))
-        fitFont(context, arguments, text_.view());
+    if (mayBeSmaller(namedType(), reportObject().isInGrid())) fitFont(context, arguments, text_.view());
     context.selectFont(fontColour().font.get());
     const LONG boxWidth = getContentRect({}).width();
     const LONG spare = boxWidth - context.getTextExtent(text_.view()).cx;

@@ -240,7 +240,11 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("88,888,888.88"), testing::Not(HasSubstr("#"))));
     runSqlite(database, "UPDATE Orders SET Price = 9000000000");
     exportTo(report.DiscardSavedData(), pdf);
-    EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr(".00"))));
+    EXPECT_THAT(textOfPdf(pdf),
+                testing::AllOf(HasSubstr(" 99,000,000,000.00"), testing::Not(HasSubstr("#"))));
+    runSqlite(database, "UPDATE Orders SET Price = 90000000000000");
+    exportTo(report.DiscardSavedData(), pdf);
+    EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr("990,"))));
 
     runSqlite(database, "UPDATE Orders SET Ordered = '2025-12-28'");
     addCrossTab("RH", {}, {"{Orders.Ordered}"}, "Maximum({Orders.Product})");
@@ -253,7 +257,7 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     addFormula(report, "Moment", "CDateTime ({Orders.Ordered}, CTime (7, 8, 9))");
     addCrossTab("RH", {}, {"{@Moment}"}, "{Orders.Id}").ColumnGroups().Item(1).Condition(qvGCByHour);
     exportTo(report, pdf);
-    EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("7:00:00AM"), testing::Not(HasSubstr("-42,"))));
+    EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("7:00:00AM"), HasSubstr("\n-42,004,200,000.00 ")));
 }
 
 TEST_F(HostCrossTabs, HaveFourQuartersTheirTotalAndLongNamesOnOneSheet) {
@@ -338,7 +342,7 @@ TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
     for (const auto& change : changes) {
         change();
         exportTo(report, pdf);
-        EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr("234"))))
+        EXPECT_THAT(textOfPdf(pdf), testing::ContainsRegex("[ \n]12,345,678,901,234.00[ \n]"))
             << "change " << &change - changes;
     }
 }
