@@ -120,7 +120,18 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         const SectionCode& code = entry.section->code();
         const bool isAskedFor =
             options->newPageBefore || (code.sectionIndex == 0 && run.options->newPageBefore);
-        if ((isAskedFor && !continuation) || (endsAfterReportHeader_ && !isReportHeader)) askForNewPage();
+        if (isAskedFor && !continuation) {
+            askForNewPage();
+            if (hasEnded()) return errors::none;
+        } else if (endsAfterReportHeader_ && !isReportHeader && !pendingPage_) {
+            askForNewPage();
+        }
+        // The first section of an area may be there only because each area has one.
+        if (pendingPage_ && shown && code.sectionIndex > 0 && entry.objects.empty() &&
+            entry.section->getHeight() > 0 &&
+            (options->newPageBefore || (options->newPageAfter && !pendingPage_->start))) {
+            pendingPage_->emptyPage = entry.section;
+        }
         if (pendingPage_ && !pendingPage_->start) pendingPage_->start = mark;
         // What shows nothing opens no page, and where it follows the end of one, the page header waits for
         // the next section, which may belong to another group. But a group's header keeps its distance to
@@ -128,7 +139,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         const bool opensPage = pendingPage_ || (!isPageHeaderDone_ && start_.section);
         const bool keepsDistance = !pendingPage_ && code.kind == AreaPairKind::group && code.isHeader &&
                                    !options->suppressIfBlank && entry.section->getHeight() > 0;
-        if (opensPage && shown && !keepsDistance && !continuation) {
+        if (opensPage && shown && !keepsDistance && !continuation && !isEmptyPage(entry)) {
             if (ErrorNumber error = findContents(entry, options, shown)) return error;
         }
         if (pendingPage_ && shown) {
@@ -159,10 +170,18 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
     return errors::none;
 }
 
-void PageBuilder::askForNewPage() noexcept {
+void PageBuilder::askForNewPage() {
     if (!page_->hasBody()) return;
+    if (pendingPage_ && pendingPage_->emptyPage) {
+        pendingPage_->start->point.emptyPage = pendingPage_->emptyPage;
+        return breakAt(std::move(*pendingPage_->start), false);
+    }
     if (!pendingPage_) pendingPage_ = PendingPage{};
     pendingPage_->mayStartColumn = false;
+}
+
+bool PageBuilder::isEmptyPage(const PFSectionWorkEntry& entry) const {
+    return entry.section == start_.emptyPage && !page_->hasBody();
 }
 
 ErrorNumber PageBuilder::findContents(const PFSectionWorkEntry& entry, const Options& options,
@@ -221,6 +240,7 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         .mayContinue = !isLabel && !run.isRepeated,
         .mustFormat = !watched_.empty(),
         .mustFindContents = !run.isRepeated && !page_->showsAnything(true),
+        .isEmptyPage = !run.isRepeated && isEmptyPage(entry),
         .plans = watched_.empty() && !entry.hasSubreports
                      ? std::span(plans_).subspan(entry.firstObject, entry.objects.size())
                      : std::span<FieldPlan>()};
@@ -309,8 +329,10 @@ void PageBuilder::finishArea(AreaRun& run) {
         if (run.entry.isInColumns) flow.placeCell();
     }
     if (run.isRepeated) return;
-    if (run.options->newPageAfter) askForNewPage();
-    if (!run.options->resetPageNumberAfter) return;
+    // Nothing follows the report footer, which asks for a new page from the start.
+    const bool isReportFooter = run.entry.level == 0 && !run.entry.area->code().isHeader;
+    if (run.options->newPageAfter && !isReportFooter) askForNewPage();
+    if (hasEnded() || !run.options->resetPageNumberAfter) return;
     // What is left of an area may be hidden or blank: then it has ended with the page before.
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
     if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !start_.section))) {

@@ -70,6 +70,9 @@ private:
         std::optional<Mark> start{};
         // The next column will do.
         bool mayStartColumn = false;
+        // A section without objects that asks for a page by itself: it has one when the next section asks,
+        // too.
+        const RDSection* emptyPage = nullptr;
     };
     struct KeptGroup {
         WORD level;
@@ -132,7 +135,9 @@ private:
     ErrorNumber layoutArea(AreaRun& run, std::size_t sectionCount);
     ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
     ErrorNumber findContents(const PFSectionWorkEntry& entry, const Options& options, bool& showsAnything);
-    void askForNewPage() noexcept;
+    // Ends the page where the one that was asked for before is to stay empty.
+    void askForNewPage();
+    bool isEmptyPage(const PFSectionWorkEntry& entry) const;
     // Whether the pending page begins with sections that are on this one now.
     bool takesSectionsAlong() const;
     // For a section that shows nothing and has no room: only what comes after it may open a page.

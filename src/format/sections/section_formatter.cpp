@@ -87,7 +87,8 @@ ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
 bool PFSectionFormatter::hasOwnLook() const noexcept {
     constexpr LONG white = 0xFFFFFF;
     const LONG colour = request_.options->backColor;
-    return request_.entry.hasDrawings || (colour != RDSectionOptionsInstance::noBackColor && colour != white);
+    return request_.isEmptyPage || request_.entry.hasDrawings ||
+           (colour != RDSectionOptionsInstance::noBackColor && colour != white);
 }
 
 // The border of an empty text keeps no section that is suppressed if blank.

@@ -27,6 +27,8 @@ struct SectionRequest {
     // The page hasn't shown anything yet, so the section must tell whether it does, also while pages are
     // counted.
     bool mustFindContents = false;
+    // The page is empty on purpose.
+    bool isEmptyPage = false;
     // Of the entry's objects; none while hosts listen.
     std::span<FieldPlan> plans{};
 };

@@ -767,6 +767,40 @@ TEST_F(HostLayout, EveryPageHasSomethingToShow) {
     expectPages(labels, customers);
 }
 
+// Such as the back of each customer's last sheet.
+TEST_F(HostLayout, AnEmptySectionHasAPageWhereItsAuthorAsksForOneBeforeItAndBehindIt) {
+    const auto groups = sqlRows("SELECT DISTINCT Product FROM Orders").size();
+    const struct {
+        std::function<void(Area, Section)> ask;
+        std::size_t pages;
+    } cases[] = {
+        {[](Area footer, Section back) { footer.NewPageAfter(true), back.NewPageBefore(true); }, 2 * groups},
+        {[&](Area, Section back) {
+             back.NewPageBefore(true);
+             sectionOf(report, "GH1").NewPageBefore(true);
+         },
+         2 * groups - 1},
+        // It only parts what stands above it from what comes below.
+        {[](Area, Section back) { back.NewPageBefore(true); }, groups},
+        {[](Area footer, Section) { footer.NewPageAfter(true); }, groups},
+        {[&](Area footer, Section) {
+             const Area cover = areaOf(report, "RH");
+             cover.Sections()[1].NewPageAfter(true).AddTextObject("Orders", 0, 0);
+             cover.Sections().Add().Height(300).NewPageAfter(true);
+             footer.NewPageAfter(true);
+         },
+         groups + 2},
+    };
+    for (const auto& c : cases) {
+        report = ordersByProduct();
+        sectionOf(report, "RF").Suppress(true);
+        const Area footer = areaOf(report, "GF1");
+        c.ask(footer, footer.Sections().Add().Height(300));
+        exportTo(report, pdf);
+        EXPECT_EQ(rowsOfText(boxesOfPdf(pdf)).size(), c.pages) << "case " << &c - cases;
+    }
+}
+
 TEST_F(HostLayout, ATitleAloneHasNoPageHeaderThatShowsTheNextPage) {
     sectionOf(report, "RH").AddTextObject("Sales", 0, 0);
     sectionOf(report, "D").Height(900);
