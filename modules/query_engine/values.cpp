@@ -285,6 +285,12 @@ void parseNumber(std::string_view text, QEValue& value) {
     }
 }
 
+bool isCode(TextView text) {
+    if (text.starts_with(u'+')) return true;
+    if (text.starts_with(u'-')) text.remove_prefix(1);
+    return text.size() > 1 && text[0] == u'0' && text[1] != u'.';
+}
+
 CString integerText(std::int64_t value) {
     return fromUtf8(std::to_string(value));
 }

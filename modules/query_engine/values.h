@@ -19,6 +19,8 @@ void convertValue(QEValue& value, ValueType type, DWORD length);
 void assignUtf8(std::u16string& text, std::string_view bytes);
 // An integer where it fits, else a real number; null for what is no number.
 void parseNumber(std::string_view text, QEValue& value);
+// Whether a number would lose a part of the text, as of "007" or "+49".
+bool isCode(TextView text);
 
 CString integerText(std::int64_t value);
 // The shortest text that gives the number again.

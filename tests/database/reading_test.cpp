@@ -419,6 +419,24 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     EXPECT_EQ(document->rows({u"worked.hours", u"worked.state"}), "8 h|done\n");
 }
 
+TEST_F(DatabaseTest, CodesBehindNumbersStayWhole) {
+    const std::pair<const char*, const char*> columns[] = {
+        {"(80331), ('01067')", "80331\n01067\n"},
+        {"(2), ('0.5'), ('-0.5'), ('0')", "2\n0.5\n-0.5\n0\n"},
+        {"(0), ('00')", "0\n00\n"},
+        {"(7), ('-01')", "7\n-01\n"},
+        {"(30123), ('+49')", "30123\n+49\n"},
+        {"(NULL), ('017')", "0\n017\n"}};
+    for (const auto& [values, expected] : columns) {
+        run(std::string("DROP VIEW IF EXISTS v; DROP TABLE IF EXISTS t; CREATE TABLE t (code); INSERT INTO t "
+                        "VALUES ") +
+            values + "; CREATE VIEW v AS SELECT coalesce(code, 0) AS code FROM t;");
+        document = DatabaseReport::create();
+        add(u"v");
+        EXPECT_EQ(document->rows({u"v.code"}), expected);
+    }
+}
+
 TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
     run(R"(CREATE TABLE "t"";--x" ("a"" FROM t; --?" text); INSERT INTO "t"";--x" VALUES ('x'' OR ''1''=''1'), ('b\'), ('c');)");
     add(u"t\";--x");

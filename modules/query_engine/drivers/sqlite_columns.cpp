@@ -48,10 +48,12 @@ bool knowsOrder(const SqliteDatabase& database, const Sql& source, TextView colu
     return database.compiles(u"SELECT " + name + u" = " + name + u" FROM " + source);
 }
 
-// Whether a column of that type would make a null of the text. A day that doesn't exist is no word.
+// Whether a column of that type would make a null of the text, or another code. A day that doesn't exist is
+// no word.
 bool isWord(TextView text, ValueType type) {
     const TextView word = trimmed(text);
     if (word.empty() || (isMomentType(type) && isAsciiDigit(word.front()))) return false;
+    if (isNumericType(type) && isCode(word)) return true;
     QEValue value = QEValue::ofText(text);
     convertValue(value, type, 0);
     return value.isNull();

@@ -52,15 +52,13 @@ Sql SqliteDialect::concatenation(const Sql& first, const Sql& second) const {
     return u"(" + first + u" || " + second + u")";
 }
 
-// Beside a computed value SQLite leaves a text a text, which is greater than every number. What begins with a
-// zero or a plus is a code, such as "007", and stays one.
+// Beside a computed value SQLite leaves a text a text, which is greater than every number. A code stays one.
 QEValue SqliteDialect::unquoted(const QEValue& value) const {
     if (value.kind != QEValue::Kind::text) return value;
     const std::string text = toUtf8(value.text);
-    const bool isCode = text.find_first_not_of("-.0123456789") != std::string::npos ||
-                        (text.size() > 1 && text[0] == '0' && text[1] != '.');
     QEValue number;
-    if (!isCode) parseNumber(text, number);
+    if (text.find_first_not_of("-.0123456789") == std::string::npos && !isCode(value.text))
+        parseNumber(text, number);
     if (number.kind == QEValue::Kind::integer) return QEValue::ofInteger(number.integer);
     // More digits than an integer holds would be rounded.
     return number.isNull() || text.find('.') == std::string::npos ? value : QEValue::ofReal(number.real);
