@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <utility>
 
 #include "database/engine/engine_properties.h"
@@ -20,6 +21,7 @@ namespace {
 using ValueKind = QEValue::Kind;
 
 constexpr int secondsInDay = 86400;
+constexpr std::int64_t millisecondsInDay = std::int64_t{secondsInDay} * 1000;
 
 std::chrono::year_month_day calendarDayOf(const QEMoment& moment) {
     return {std::chrono::year(moment.year), std::chrono::month(static_cast<unsigned>(moment.month)),
@@ -40,10 +42,22 @@ std::optional<QEMoment> momentSince1970(std::int64_t milliseconds) {
                     static_cast<int>(static_cast<unsigned>(date.day())), inDay / 1000, inDay % 1000};
 }
 
+// What a clock shows in the zone of the process, as Java has it: it knows no changes of clocks before 1900.
+std::int64_t inLocalTime(std::int64_t milliseconds) {
+    constexpr std::time_t startOf1900 = -2208988800, halfYear = std::time_t{183} * secondsInDay;
+    std::time_t moment = milliseconds / 1000;
+    std::tm local{};
+    if (moment < startOf1900) {
+        moment = std::time(nullptr);
+        if (::localtime_r(&moment, &local) && local.tm_isdst > 0) moment -= halfYear;
+    }
+    return ::localtime_r(&moment, &local) ? milliseconds + local.tm_gmtoff * 1000 : milliseconds;
+}
+
 // As SQLite guesses it: a Julian day where it can be one, else seconds since 1970. Those beyond the year 2286
 // are the milliseconds or microseconds of other programs, but for the calendar's first and last day, which
 // mean "ever" and "never".
-std::optional<QEMoment> momentOfNumber(double number) {
+std::optional<QEMoment> momentOfNumber(double number, ValueKind wanted) {
     constexpr double lastJulianDay = 5373484.5;
     constexpr double julianDayOf1970 = 2440587.5;
     constexpr double leastMilliseconds = 1e10, leastMicroseconds = 1e14, tooGreat = 1e18;
@@ -59,6 +73,8 @@ std::optional<QEMoment> momentOfNumber(double number) {
         number *= 1000;
     else if (size >= leastMicroseconds)
         number /= 1000;
+    else if (wanted != ValueKind::date || std::fmod(number, millisecondsInDay) != 0)
+        number = static_cast<double>(inLocalTime(std::llround(number)));
     return momentSince1970(std::llround(number));
 }
 
@@ -70,6 +86,19 @@ std::optional<QEMoment> dayOfDigits(std::int64_t number, bool mayBeSeconds) {
     const QEMoment day{static_cast<int>(number / 10000), static_cast<int>(number / 100 % 100),
                        static_cast<int>(number % 100)};
     return calendarDayOf(day).ok() ? std::optional(day) : std::nullopt;
+}
+
+// Java writes a day as the moment at which it begins in its zone, and a time as one of 1 January 1970. Those
+// of early 1970 would be taken for seconds, but no day begins at such a second.
+std::optional<QEMoment> momentOfInteger(std::int64_t number, ValueKind wanted) {
+    const auto isWithin = [number](std::int64_t days) {
+        return number > -days * millisecondsInDay && number < days * millisecondsInDay;
+    };
+    if (wanted == ValueKind::time) return isWithin(2) ? momentSince1970(inLocalTime(number)) : std::nullopt;
+    if (const auto day = dayOfDigits(number, wanted == ValueKind::dateTime)) return day;
+    if (wanted != ValueKind::date || !isWithin(115) || number % secondsInDay == 0) return {};
+    const std::int64_t local = inLocalTime(number);
+    return local % millisecondsInDay == 0 ? momentSince1970(local) : std::nullopt;
 }
 
 class IsoReader {
@@ -163,11 +192,10 @@ void convertToMoment(QEValue& value, ValueKind wanted) {
     } else if (value.kind == ValueKind::text) {
         moment = IsoReader(trimmed(value.text)).read(wanted != ValueKind::time);
     } else if (value.kind == ValueKind::integer || value.kind == ValueKind::real) {
-        if (wanted != ValueKind::time && value.kind == ValueKind::integer)
-            moment = dayOfDigits(value.integer, wanted == ValueKind::dateTime);
+        const bool isReal = value.kind == ValueKind::real;
+        if (!isReal) moment = momentOfInteger(value.integer, wanted);
         if (!moment)
-            moment = momentOfNumber(value.kind == ValueKind::real ? value.real
-                                                                  : static_cast<double>(value.integer));
+            moment = momentOfNumber(isReal ? value.real : static_cast<double>(value.integer), wanted);
     }
     value.kind = moment ? wanted : ValueKind::null;
     if (!moment) return;

@@ -379,6 +379,64 @@ TEST_P(PushDownWhenClocksChange, SelectsAndGroupsByWhatTheReportShows) {
                           "9999-12-31 23:59:59\n");
 }
 
+class PushDownInTheZoneOfJava : public PushDown {
+protected:
+    ~PushDownInTheZoneOfJava() override { setZone("UTC"); }
+    static void setZone(const char* name) {
+        ::setenv("TZ", name, 1);
+        ::tzset();
+    }
+};
+INSTANTIATE_TEST_SUITE_P(On, PushDownInTheZoneOfJava, testing::Values(TestDriver::sqlite),
+                         [](const auto&) { return "SQLite"; });
+
+TEST_P(PushDownInTheZoneOfJava, ShowsAndSelectsWhatJavaHasWritten) {
+    // As its driver writes the same dates, moments and times in each zone. In Sao Paulo, 18 October 2015
+    // began at one o'clock. Other programs count a day from its beginning in universal time.
+    constexpr std::pair<const char*, const char*> zones[] = {
+        {"Europe/Berlin",
+         "(0, 486424800000, 1720251000000, 30600000), (1, -3773782800000, 1729992600000, -3600000),"
+         "(2, 1012518000000, 1711839600000, 82799000), (3, -448592400000, -3773782800000, -1800000),"
+         "(4, 1445119200000, 946681199000, 39600000)"},
+        {"America/Sao_Paulo",
+         "(0, 486442800000, 1720269000000, 45000000), (1, -3773768400000, 1730007000000, 10800000),"
+         "(2, 1012528800000, 1711854000000, 97199000), (3, -448578000000, -3773768400000, 12600000),"
+         "(4, 1445137200000, 946691999000, 54000000)"},
+        {"Pacific/Auckland",
+         "(0, 486388800000, 1720215000000, -9000000), (1, -3773822400000, 1729949400000, -43200000),"
+         "(2, 1012474800000, 1711796400000, 43199000), (3, -448632000000, -3773822400000, -41400000),"
+         "(4, 1445079600000, 946637999000, 0)"}};
+    for (const auto& [zone, rows] : zones) {
+        setZone(zone);
+        run("DROP TABLE IF EXISTS people; CREATE TABLE people (id integer, born DATE, joined TIMESTAMP, "
+            "opens TIME); INSERT INTO people VALUES " +
+            std::string(rows) + ", (5, 486432000000, NULL, NULL)");
+        document = DatabaseReport::create();
+        add(u"people");
+        columns.clear();
+        for (const char16_t* name : {u"people.id", u"people.born", u"people.joined", u"people.opens"})
+            columns.push_back(&document->field(name));
+        EXPECT_EQ(document->rowsOf(columns),
+                  "0|1985-06-01|2024-07-06 09:30:00|09:30:00\n1|1850-06-01|2024-10-27 02:30:00|00:00:00\n"
+                  "2|2002-02-01|2024-03-31 00:00:00|23:59:59\n3|1955-10-15|1850-06-01 00:00:00|00:30:00\n"
+                  "4|2015-10-18|1999-12-31 23:59:59|12:00:00\n5|1985-06-01||\n")
+            << zone;
+        for (const char16_t* selection :
+             {u"{people.born} = Date(1985, 6, 1)", u"{people.born} < Date(1970, 2, 1)",
+              u"{people.born} in [Date(2015, 10, 18), Date(1955, 10, 15)]",
+              u"{people.joined} >= DateTime(2024, 10, 27, 2, 30, 0)",
+              u"{people.joined} in Date(2024, 3, 31) to Date(2024, 7, 6)", u"{people.opens} = Time(9, 30, 0)",
+              u"{people.opens} > Time(12, 0, 0)"})
+            expectSameSelection(selection);
+        EXPECT_EQ(select(u"{people.born} = Date(1985, 6, 1)").byDatabase, "0\n5\n") << zone;
+    }
+    // Milliseconds of early 1970 might be seconds of another century.
+    setZone("Europe/Berlin");
+    run("DELETE FROM people; INSERT INTO people (born) VALUES (-6742800000), (-3600000), (2674800000), "
+        "(1717200000);");
+    EXPECT_EQ(document->rowsOf({columns[1]}), "1969-10-15\n1970-01-01\n1970-02-01\n2024-06-01\n");
+}
+
 class PushDownInTurkish : public PushDown {
 protected:
     PushDownInTurkish() { setUserLocale("tr-TR"); }
