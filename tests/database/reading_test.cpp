@@ -66,6 +66,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"TEXT", "text", "'<img src=\"data:image/png;base64," + std::string(300'000, '0') + "\">End'",
          ValueType::string, "<img src=\"data:image/png;base64,\">End", longestStringLength},
         {"CLOB", "", "'memo  '", ValueType::persistentMemo, "memo", longestStringLength},
+        {"BLOB SUB_TYPE TEXT", "", "'A Drama'", ValueType::string, "A Drama", longestStringLength},
         {"BLOB", "bytea", "'" + longText + longText + "'", ValueType::blob, longText + longText},
         {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string,
          "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", longestStringLength},
