@@ -629,9 +629,11 @@ TEST_F(PostgresTest, TablesAreFoundInTheirSchemas) {
     run("CREATE SCHEMA other; CREATE TABLE other.t_1 AS SELECT 1 AS n; CREATE TABLE t_1 AS SELECT 2 AS n; "
         "CREATE TABLE tx1 AS SELECT 3 AS n; CREATE TABLE own AS SELECT 4 AS n;"
         "CREATE SCHEMA reporter; CREATE TABLE reporter.own AS SELECT 5 AS n;"
-        "CREATE FUNCTION reporter.t_1() RETURNS integer AS 'SELECT 6' LANGUAGE sql;");
-    for (const char16_t* name : {u"Other.T_1", u"t_1", u"own"}) add(name);
-    EXPECT_EQ(document->rows({u"t_1.n", u"t_1_1.n", u"own.n"}), "1|2|5\n");
+        "CREATE FUNCTION reporter.t_1() RETURNS integer AS 'SELECT 6' LANGUAGE sql;"
+        "CREATE TABLE other.\"1.5\"\" of own\" AS SELECT 7 AS n;");
+    for (const char16_t* name : {u"Other.T_1", u"t_1", u"own", u"postgres.other.1.5\" of own"}) add(name);
+    EXPECT_EQ(document->rows({u"t_1.n", u"t_1_1.n", u"own.n", database().getTable(3)->getAlias() + u".n"}),
+              "1|2|5|7\n");
 
     // As servers are set up where many share them.
     run("ALTER ROLE reporter SET search_path = nowhere");

@@ -338,10 +338,12 @@ HRESULT Connection::findTable(TextView name, QETableKind wanted, QETablePtr& tab
     return answering([&] {
         const LinkPtr open = link();
         std::optional<CatalogueEntry> entry = open->findTable({}, name, wanted);
-        if (const std::size_t point = name.rfind(u'.'); !entry && point != TextView::npos) {
-            const TextView qualifier = name.substr(0, point);
-            entry =
-                open->findTable(qualifier.substr(qualifier.rfind(u'.') + 1), name.substr(point + 1), wanted);
+        // A table's own name may have points, too. No server has names of more than 256 letters.
+        for (TextView qualifier = name; !entry && qualifier.rfind(u'.') != TextView::npos;) {
+            qualifier = qualifier.substr(0, qualifier.rfind(u'.'));
+            const TextView own = name.substr(qualifier.size() + 1);
+            if (own.size() > 256) break;
+            entry = open->findTable(qualifier.substr(qualifier.rfind(u'.') + 1), own, wanted);
         }
         if (!entry) return DISP_E_BADINDEX;
         table = makeTable(*entry);
