@@ -291,6 +291,10 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
     EXPECT_EQ(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {u"Nowhere", {}, {}, {}}, {}}),
               errors::logonFailed);
     EXPECT_THAT(lastErrorText(), HasSubstr("Define that data source"));
+    EXPECT_EQ(
+        document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {folder.text("data.db"), {}, {}, {}}, {}}),
+        errors::logonFailed);
+    EXPECT_THAT(lastErrorText(), HasSubstr("DllName to \"qvdb_sqlite.dll\""));
     EXPECT_EQ(document->addServerTable(u"t", {u"pqsbaan.dll", {}, {u"Server", {}, {}, {}}, {}}),
               errors::dataObjectNotOpened);
     EXPECT_THAT(lastErrorText(), HasSubstr("no database driver \"qvdb_baan.dll\""));

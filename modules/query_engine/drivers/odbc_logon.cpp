@@ -5,6 +5,7 @@
 #include <clocale>
 
 #include "query_engine/drivers/odbc_file_settings.h"
+#include "query_engine/drivers/sqlite_link.h"
 #include "query_engine/failure.h"
 
 namespace varnock::engine {
@@ -73,10 +74,12 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
     return text;
 }
 
-TextView adviceFor(TextView state, const OdbcDriverEntry& driver) {
+TextView adviceFor(TextView state, const OdbcDriverEntry& driver, const Settings& settings) {
     const bool isNotFound = state == u"IM002" || state == u"01000";
     if (isNotFound && !driver.isRegistered && !driver.name.empty())
         return u"No ODBC driver has that name here; \"odbcinst -q -d\" lists those there are.";
+    if (state == u"IM002" && isSqliteFile(settings.source))
+        return u"That is a SQLite file: set the table's DllName to \"qvdb_sqlite.dll\" first.";
     return state == u"IM002"
                ? u"Define that data source in odbc.ini, or log on to another. If a SQLite file is "
                  u"meant, there is none of that name."
@@ -114,7 +117,7 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
     // The driver manager would refuse it, and leak its copy of the text.
     if (!settings.driver() && settings.source.view().size() > SQL_MAX_DSN_LENGTH) {
         fail(u"The logon to " + inQuotes(settings.source) +
-                 u" failed: no data source has such a long name. " + adviceFor(u"IM002", driver),
+                 u" failed: no data source has such a long name. " + adviceFor(u"IM002", driver, settings),
              engine_result::logonFailed);
     }
     const CString connectText = odbcConnectText(settings, driver);
@@ -129,7 +132,7 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
     hideSecret(reason, settings.password);
     for (const Setting& secret : settings.secrets) hideSecret(reason, secret.value);
     CString text = u"The logon to " + inQuotes(settings.source) + u" failed: " + reason + u". " +
-                   adviceFor(state, driver);
+                   adviceFor(state, driver, settings);
     if (settings.driver() && !odbcSourceEntry(settings.source, u"Driver").empty())
         text +=
             u" This connection names a driver, and so a machine. To move it to that data source, set "
