@@ -76,7 +76,11 @@ public:
         constexpr std::uint64_t sizeOfUnlimitedText = 255;
         OdbcDriver::correct(field, size);
         const CString native = field.nativeType;
-        if (native == u"bool") field = fieldOfType(ValueType::boolean);
+        // The driver takes five bits for a truth value, too.
+        if (native == u"bool")
+            field = fieldOfType(ValueType::boolean);
+        else if (field.type == ValueType::boolean)
+            field = stringField(0);
         if (plainType(field.type) == ValueType::string) {
             const bool hasLimit = (native == u"varchar" || native == u"char" || native == u"bpchar") &&
                                   size != sizeOfUnlimitedText;
