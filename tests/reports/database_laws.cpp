@@ -115,7 +115,12 @@ void serversGiveTheSameFigures(Trial& trial) {
     };
     const std::string rows =
         "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);
-    sharedPostgresCluster().run(rows);
+    // Reports don't tell texts apart that differ in case only, and so does this type.
+    const std::string caseless =
+        "SET client_min_messages = error; CREATE EXTENSION IF NOT EXISTS citext; ALTER TABLE \"Orders\" "
+        "ALTER "
+        "\"Product\" TYPE citext; ALTER TABLE \"Customers\" ALTER \"Name\" TYPE citext;";
+    sharedPostgresCluster().run(rows + (trial.below(2) == 0 ? caseless : ""));
     print(PostgresCluster::dataSource, PostgresCluster::database, PostgresCluster::user,
           PostgresCluster::password);
     sharedMariaDbServer().run(

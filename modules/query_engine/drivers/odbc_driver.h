@@ -45,9 +45,12 @@ public:
     // Whether texts go to it and come from it as the bytes of UTF-8, since it miscounts the units of UTF-16.
     virtual bool usesUtf8() const { return false; }
 
-    // Gives a row for the schema, table and name of a column whose collation ignores case. Empty where that
-    // can't be asked.
-    virtual TextView caseQuestion() const { return {}; }
+    // Gives a row where texts of a statement's column are equal that differ in case only. Empty where that
+    // can't be asked. `originOf` answers the database, table and name that ODBC knows of the column.
+    using OriginOf = std::function<std::vector<CString>()>;
+    virtual Sql caseQuestion(const Sql& /*statement*/, std::size_t /*place*/, const OriginOf&) const {
+        return {};
+    }
     // Gives a row with the collation that a comparison of two columns must name, for schema, table and name
     // of each; a schema may be empty. Empty where the server compares all texts.
     virtual TextView collationQuestion() const { return {}; }

@@ -128,6 +128,7 @@ public:
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
     bool ignoresCase(const Sql& statement, TextView column) override;
+    bool findsCaselessColumn(const Sql& statement, TextView column);
     CString collationFor(const QELink& link) override;
     std::unique_ptr<Cursor> open(const Request& request) override;
 
@@ -141,6 +142,10 @@ private:
     // Null for no rows.
     QEValue firstValue(const Sql& statement);
     std::vector<CString> allValues(const Sql& statement);
+    // What `ask` answers of columns, or has answered just now: a subreport asks for each group. Somebody may
+    // alter a column meanwhile.
+    template <class Ask>
+    CString remembered(const std::u16string& question, Ask&& ask);
     template <class Call>
     std::vector<CatalogueRow> catalogue(std::size_t columns, Call&& call) const;
     // An empty owner leaves it to the driver. Those that are found have the owner that the driver gives.
@@ -171,8 +176,8 @@ private:
     // Empty where owners are no catalogues.
     const CString ownCatalogue_ = owner_ == Owner::catalogue ? information(SQL_DATABASE_NAME) : CString();
 
-    std::unordered_map<std::u16string, CString> collations_;
-    std::chrono::steady_clock::time_point collationsEnd_;
+    std::unordered_map<std::u16string, CString> answers_;
+    std::chrono::steady_clock::time_point answersEnd_;
     CString dialectLanguage_;
     std::shared_ptr<const Dialect> dialect_;
 };
@@ -452,9 +457,23 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
     return parameters;
 }
 
+template <class Ask>
+CString OdbcLink::remembered(const std::u16string& question, Ask&& ask) {
+    const auto now = std::chrono::steady_clock::now();
+    if (now > answersEnd_) {
+        answers_.clear();
+        answersEnd_ = now + std::chrono::seconds(10);
+    }
+    const auto known = answers_.find(question);
+    return known != answers_.end() ? known->second : answers_[question] = ask();
+}
+
 bool OdbcLink::ignoresCase(const Sql& statement, TextView column) {
-    Sql question = driver().caseQuestion();
-    if (question.empty()) return false;
+    const auto ask = [&] { return findsCaselessColumn(statement, column) ? u"yes" : u""; };
+    return !remembered(statement.text + u'\0' + std::u16string(column), ask).empty();
+}
+
+bool OdbcLink::findsCaselessColumn(const Sql& statement, TextView column) {
     const OdbcHandle prepared(SQL_HANDLE_STMT, connection_);
     SQLSMALLINT columns = 0;
     if (!SQL_SUCCEEDED(SQLPrepareW(prepared, odbcText(statement.text.c_str()), SQL_NTS)) ||
@@ -463,11 +482,15 @@ bool OdbcLink::ignoresCase(const Sql& statement, TextView column) {
     const std::vector<OdbcColumn> described = describeOdbcResult(prepared);
     const auto place = std::ranges::find(described, CString(column), &OdbcColumn::name) - described.begin();
     if (place == std::ssize(described)) return false;
-    for (const SQLUSMALLINT part :
-         {SQL_DESC_CATALOG_NAME, SQL_DESC_BASE_TABLE_NAME, SQL_DESC_BASE_COLUMN_NAME})
-        question.values.push_back(
-            QEValue::ofText(columnText(prepared, static_cast<SQLUSMALLINT>(place + 1), part)));
-    return !firstValue(question).isNull();
+    const auto originOf = [&] {
+        std::vector<CString> names;
+        for (const SQLUSMALLINT part :
+             {SQL_DESC_CATALOG_NAME, SQL_DESC_BASE_TABLE_NAME, SQL_DESC_BASE_COLUMN_NAME})
+            names.push_back(columnText(prepared, static_cast<SQLUSMALLINT>(place + 1), part));
+        return names;
+    };
+    const Sql question = driver().caseQuestion(statement, static_cast<std::size_t>(place), originOf);
+    return !question.empty() && !firstValue(question).isNull();
 }
 
 CString OdbcLink::collationFor(const QELink& link) {
@@ -482,15 +505,7 @@ CString OdbcLink::collationFor(const QELink& link) {
             names += u'\0';
         }
     }
-    // A subreport asks for each group. Somebody may alter a column meanwhile.
-    const auto now = std::chrono::steady_clock::now();
-    if (now > collationsEnd_) {
-        collations_.clear();
-        collationsEnd_ = now + std::chrono::seconds(10);
-    }
-    const auto known = collations_.find(names);
-    if (known != collations_.end()) return known->second;
-    return collations_[names] = TextView(firstValue(question).text);
+    return remembered(names, [&] { return CString(TextView(firstValue(question).text)); });
 }
 
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {

@@ -78,9 +78,12 @@ public:
     char16_t usualQuote() const override { return u'`'; }
     bool keepsDurations() const override { return true; }
     bool hasWideIntegers() const override { return true; }
-    TextView caseQuestion() const override {
-        return u"SELECT 1 FROM information_schema.columns WHERE table_schema = ? AND table_name = ? AND "
-               u"column_name = ? AND RIGHT(collation_name, 3) = '_ci'";
+    Sql caseQuestion(const Sql&, std::size_t, const OriginOf& originOf) const override {
+        Sql question =
+            u"SELECT 1 FROM information_schema.columns WHERE table_schema = ? AND table_name = ? AND "
+            u"column_name = ? AND RIGHT(collation_name, 3) = '_ci'";
+        for (const CString& part : originOf()) question.values.push_back(QEValue::ofText(part));
+        return question;
     }
     // Two columns of one character set, each with a collation that isn't binary, are an illegal mix. The
     // second one's collation leaves it its index.

@@ -2,6 +2,7 @@
 #include "platform/locale/locale_items.h"
 #include "query_engine/drivers/odbc_driver.h"
 #include "query_engine/sql/postgres_dialect.h"
+#include "query_engine/values.h"
 
 namespace varnock::engine {
 
@@ -58,6 +59,16 @@ public:
     // The driver looks into the first only, which may be the user's own.
     TextView schemasQuestion() const override { return u"SELECT unnest(current_schemas(false))"; }
     bool hasOverloads() const override { return true; }
+    // The driver calls `citext` "unknown", as all types of extensions. A null of a domain is one of the type
+    // below it, once another type may stand beside it.
+    Sql caseQuestion(const Sql& statement, std::size_t place, const OriginOf&) const override {
+        Sql names;
+        for (std::size_t i = 0; i <= place; ++i)
+            names.add(u"\"{" + integerText(static_cast<std::int64_t>(i)) + u"}\"");
+        return u"SELECT 1 FROM pg_type WHERE typname = 'citext' AND oid = pg_typeof(COALESCE((SELECT \"{" +
+               integerText(static_cast<std::int64_t>(place)) + u"}\" FROM (" + statement + u") columns (" +
+               names + u")), NULL))";
+    }
     // Only the database's own collation, number 100, gives way to another.
     TextView collationQuestion() const override {
         return u"SELECT quote_ident(nspname) || '.' || quote_ident(collname) "

@@ -183,6 +183,14 @@ std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& 
     return fields;
 }
 
+bool sqliteIgnoresCase(SqliteDatabase& database, const Sql& statement, TextView column) {
+    // A text that joins the column takes its order on.
+    const Sql question = u"SELECT 1 FROM (SELECT " + Sql(sqliteDialect()->quoted(column)) + u" AS v FROM (" +
+                         statement + u") WHERE 0 UNION ALL SELECT 'A') WHERE v = 'a'";
+    // Orders that only other programs know mostly ignore case.
+    return !database.compiles(question) || database.step(database.prepare(question).get());
+}
+
 CString sqliteCollationFor(const SqliteDatabase& database, const QELink& link) {
     const auto isKnown = [&](const QEColumn& end) {
         return end.table->kind == QETableKind::command ||

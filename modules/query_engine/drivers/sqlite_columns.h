@@ -10,6 +10,9 @@ namespace varnock::engine {
 std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& statement,
                                            const QETable* known);
 
+// See Link::ignoresCase.
+bool sqliteIgnoresCase(SqliteDatabase& database, const Sql& statement, TextView column);
+
 // See Link::collationFor.
 CString sqliteCollationFor(const SqliteDatabase& database, const QELink& link);
 

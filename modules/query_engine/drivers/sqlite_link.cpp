@@ -78,6 +78,10 @@ public:
         const auto held = lockForJob(lock_);
         return describeSqliteColumns(database_, statement, known);
     }
+    bool ignoresCase(const Sql& statement, TextView column) override {
+        const auto held = lockForJob(lock_);
+        return sqliteIgnoresCase(database_, statement, column);
+    }
     CString collationFor(const QELink& link) override {
         const auto held = lockForJob(lock_);
         return sqliteCollationFor(database_, link);

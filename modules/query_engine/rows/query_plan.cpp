@@ -115,32 +115,39 @@ void setSelect(Request& request, const QEQuery& query, SelectStatement statement
     request.statement = std::move(statement);
 }
 
+bool ignoresCase(Link& database, const SqlWriter& writer, const QEQuery& query, const QEColumn& end) {
+    return plainType(end.field.type) == ValueType::string &&
+           database.ignoresCase(writer.describe(end, query.arguments), end.field.name);
+}
+
 // `links`: the databases of the tables.
 void joinTextsAsServersDo(SqlWriter& joining, const QEQuery& query, const std::vector<QETablePtr>& tables,
                           const std::vector<LinkPtr>& links, ValueForm form) {
-    const auto databaseOf = [&](const QEColumn& end) {
-        return links[static_cast<std::size_t>(std::ranges::find(tables, end.table) - tables.begin())];
-    };
-    const auto ignoresCase = [&](const QEColumn& end) {
-        const LinkPtr database = databaseOf(end);
-        const std::shared_ptr<const Dialect> dialect = database->dialect();
-        return plainType(end.field.type) == ValueType::string &&
-               database->ignoresCase(SqlWriter(*dialect, form).describe(*end.table, query.arguments),
-                                     end.field.name);
+    const auto endIgnoresCase = [&](const QEColumn& end) {
+        Link& database =
+            *links[static_cast<std::size_t>(std::ranges::find(tables, end.table) - tables.begin())];
+        const std::shared_ptr<const Dialect> dialect = database.dialect();
+        return ignoresCase(database, SqlWriter(*dialect, form), query, end);
     };
     for (const QELink& link : query.links) {
-        if (link.comparison == QELinkOperator::equal && query.textRules &&
-            databaseOf(link.from) == databaseOf(link.to) && ignoresCase(link.from) && ignoresCase(link.to))
+        if (link.comparison != QELinkOperator::equal || !query.textRules) continue;
+        // Programs write these in letters of either case.
+        const bool hasUuid = link.from.field.nativeType == u"uuid" || link.to.field.nativeType == u"uuid";
+        if (hasUuid || (endIgnoresCase(link.from) && endIgnoresCase(link.to)))
             joining.compareBy(link, u"report_order_nocase");
     }
 }
 
-void chooseComparisons(SqlWriter& writer, Link& database, const std::vector<QELink>& links) {
-    for (const QELink& link : links) {
+void chooseComparisons(SqlWriter& writer, Link& database, const QEQuery& query) {
+    for (const QELink& link : query.links) {
         if (writer.standsAlone(*link.from.table) || writer.standsAlone(*link.to.table)) continue;
         if (CString collation = database.collationFor(link); !collation.empty())
             writer.compareBy(link, std::move(collation));
-        if (database.writesAlike(link)) writer.compareAsWritten(link);
+        // Such texts are of a type of their own, which is lost once they are converted.
+        const bool haveOwnOrder = writer.convertsEndsOf(link) &&
+                                  ignoresCase(database, writer, query, link.from) &&
+                                  ignoresCase(database, writer, query, link.to);
+        if (haveOwnOrder || database.writesAlike(link)) writer.compareAsWritten(link);
     }
 }
 
@@ -185,7 +192,7 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         SqlWriter writer(*dialect, form);
         for (const QETablePtr& table : tables)
             nameSharedColumns(writer, *links.front(), *table, query.arguments);
-        chooseComparisons(writer, *links.front(), query.links);
+        chooseComparisons(writer, *links.front(), query);
         request_.byName =
             std::ranges::any_of(tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
         if (!request_.byName || (tables.size() == 1 && takesRowsAsTheyAre(query))) {

@@ -256,6 +256,8 @@ std::optional<Sql> PostgresDialect::linked(const Term& term, const QEField& othe
     const bool isAlike = native == other.nativeType &&
                          (!term.isText() || std::ranges::find(texts, TextView(native)) != std::end(texts));
     if (isAlike || holdsDays(term) || plainType(term.operand.type) == ValueType::time) return {};
+    // The server writes UUIDs in small letters, other programs often in capitals.
+    if (other.nativeType == u"uuid" && term.isText()) return u"lower(" + selected(term) + u")";
     return isNumericType(term.operand.type) ? postgresNumber(term) : selected(term);
 }
 

@@ -177,6 +177,13 @@ std::optional<Sql> SqlWriter::linked(const Sql& value, const QEColumn& column, c
     return dialect_.linked({value, operand, true}, other.field);
 }
 
+bool SqlWriter::convertsEndsOf(const QELink& link) const {
+    return std::ranges::any_of(std::array{&link.from, &link.to}, [&](const QEColumn* end) {
+        const Sql own = column(*end);
+        return linked(own, *end, link).value_or(own).text != own.text;
+    });
+}
+
 Sql SqlWriter::linkCondition(const QELink& link, bool areCopies) const {
     Sql from = column(link.from), to = column(link.to);
     // Copies hold what reports compare.
@@ -348,6 +355,14 @@ Sql SqlWriter::describe(const QETable& table, const QEArguments& arguments) cons
     if (standsAlone(table)) return source(table, arguments);
     const TextView alias = table.kind == QETableKind::command ? u" command" : u"";
     return u"SELECT * FROM " + source(table, arguments) + alias + dialect_.withoutRows();
+}
+
+Sql SqlWriter::describe(const QEColumn& column, const QEArguments& arguments) const {
+    const QETable& table = *column.table;
+    if (table.kind == QETableKind::command || table.kind == QETableKind::procedure)
+        return describe(table, arguments);
+    return u"SELECT " + Sql(dialect_.quoted(column.field.name)) + u" FROM " + source(table, arguments) +
+           dialect_.withoutRows();
 }
 
 Sql SqlWriter::describe(const QEExpression& expression) const {

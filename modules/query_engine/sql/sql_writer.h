@@ -53,12 +53,16 @@ public:
                            std::span<const CString> columnNames = {}) const;
     // A statement that has the columns of the table, and as few rows as may be.
     Sql describe(const QETable& table, const QEArguments& arguments) const;
+    // One that has the column. The user may be allowed to read no other one of a table.
+    Sql describe(const QEColumn& column, const QEArguments& arguments) const;
     Sql describe(const QEExpression& expression) const;
     // Whether the table is a statement that can only be run as it is; and that statement, or what stands for
     // the table in others.
     bool standsAlone(const QETable& table) const;
     Sql source(const QETable& table, const QEArguments& arguments) const;
     Sql column(const QEColumn& column) const;
+    // Whether the link compares something else than its columns as they stand.
+    bool convertsEndsOf(const QELink& link) const;
 
 private:
     struct JoinedTables : Sql {

@@ -18,6 +18,8 @@ struct Ways {
     std::string linked = "", copied = "#";
     // Whether an ordinary index serves the selection of one value.
     bool hasIndex = false;
+    // Whether the database compares it with a command's column, which has lost the name of its order.
+    bool joinsCommands = true;
 };
 
 struct Column {
@@ -35,11 +37,18 @@ std::string filled(const std::string& pattern, const std::string& column) {
 class ColumnTypes : public ModelTest {
 protected:
     using Run = std::function<std::string(const std::string&)>;
-    using AddTable = std::function<void(DatabaseTables, const char*)>;
+    // Adds a table, from that data source of the same database.
+    using AddTable = std::function<void(DatabaseTables, const char* table, const std::string& source)>;
+    struct Database {
+        std::string source, otherSource;
+        AddTable add;
+        std::string forCommands;
+    };
 
-    void expectSqlsAnswers(const std::vector<Column>& columns, const char* explain, Run run, AddTable add) {
+    void expectSqlsAnswers(const std::vector<Column>& columns, const char* explain, Run run,
+                           Database database) {
         run_ = std::move(run);
-        add_ = std::move(add);
+        database_ = std::move(database);
         makeTables(columns);
         std::string plans;
         for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -97,7 +106,7 @@ private:
 
     Report reportOf(std::initializer_list<const char*> tables) const {
         const Report report = application.NewReport().DisplayProgressDialog(false);
-        for (const char* table : tables) add_(tablesOf(report), table);
+        for (const char* table : tables) add(tablesOf(report), table);
         showPlainly(report, "D", {"{t.id}"});
         report.RecordSortFields().Add("{t.id}", qvAscendingOrder);
         return report;
@@ -127,17 +136,30 @@ private:
                                                     : cells[rowCount + 1];
 
         const std::string pairs = " FROM t a JOIN t b ON " + compared("a.") + " = " + compared("b.");
-        const Report both = reportOf({"t", "o"});
-        both.Database().Links().Add(tablesOf(both)[1], tablesOf(both)[2], columnOf(both, name.c_str()),
-                                    columnOf(both, name.c_str(), 2), qvJTEqual, qvLTLookupParallel, false, 0);
-        both.RecordSortFields().Add("{o.id}", qvAscendingOrder);
-        showPlainly(both, "D", {"{o.id}"});
-        note("SELECT a.id, b.id" + pairs + " ORDER BY 1, 2", both);
+        const std::function<void(const Report&)> ways[] = {
+            [&](const Report& to) { add(tablesOf(to), "o"); },
+            [&](const Report& to) {
+                to.Database().AddADOCommand(database_.forCommands, "SELECT id, " + name + " FROM o");
+                tablesOf(to)[2].Name("o");
+            },
+            [&](const Report& to) { database_.add(tablesOf(to), "o", database_.otherSource); }};
+        for (const auto& addOther : ways) {
+            if (&addOther == &ways[1] && !column.ways.joinsCommands) continue;
+            const Report both = reportOf({"t"});
+            addOther(both);
+            both.Database().Links().Add(tablesOf(both)[1], tablesOf(both)[2], columnOf(both, name.c_str()),
+                                        columnOf(both, name.c_str(), 2), qvJTEqual, qvLTLookupParallel, false,
+                                        0);
+            both.RecordSortFields().Add("{o.id}", qvAscendingOrder);
+            showPlainly(both, "D", {"{o.id}"});
+            note("SELECT a.id, b.id" + pairs + " ORDER BY 1, 2 -- " + std::to_string(&addOther - ways) + "\n",
+                 both);
+        }
 
         const Report main = reportOf({"t"});
         const auto object = sectionOf(main, "D").AddSubreportObject("Other", 0, 300);
         const Report other = object.OpenSubreport();
-        add_(tablesOf(other), "o");
+        add(tablesOf(other), "o");
         showPlainly(other, "D", {"{o.id}"});
         other.RecordSortFields().Add("{o.id}", qvAscendingOrder);
         object.Links().Add(field, "{o." + name + "}");
@@ -205,8 +227,10 @@ private:
         return std::regex_replace(report.SQLQueryString(), std::regex("\\{\\w+ ('.*?')\\}"), "$1");
     }
 
+    void add(DatabaseTables to, const char* table) const { database_.add(to, table, database_.source); }
+
     Run run_;
-    AddTable add_;
+    Database database_;
     std::string place_;
     std::vector<Answer> answers_;
 };
@@ -215,7 +239,7 @@ private:
 constexpr const char* asText = "CAST(# AS text)";
 
 TEST_F(ColumnTypes, OfSqlite) {
-    const std::string file = folder.path("own.db");
+    const std::string file = folder.path("own.db"), other = folder.path("other.db");
     const std::vector<std::string> numbers{"-0.57", "0.3", "2"}, words{"'ant'", "'bee'", "'cat'"},
         codes{"1001", "'A-17'", "'B-2'"};
     expectSqlsAnswers(
@@ -234,9 +258,9 @@ TEST_F(ColumnTypes, OfSqlite) {
             {"TIME", {"'09:30'", "'10:00'", "'23:59'"}, {.copied = "# || ':00'"}},
             {"CHAR(9)", words},
             {"TEXT", words},
-            {"TEXT COLLATE NOCASE", words},
-            {"TEXT COLLATE RTRIM", words, {.compared = "# COLLATE BINARY"}},
-            {"NUMERIC COLLATE RTRIM", numbers, {.compared = "# COLLATE BINARY"}},
+            {"TEXT COLLATE NOCASE", words, {.copied = "upper(#)"}},
+            {"TEXT COLLATE RTRIM", words, {.compared = "# COLLATE BINARY", .joinsCommands = false}},
+            {"NUMERIC COLLATE RTRIM", numbers, {.compared = "# COLLATE BINARY", .joinsCommands = false}},
             {"STRING", codes},
             {"", codes},
             {"UUID", words},
@@ -254,14 +278,22 @@ TEST_F(ColumnTypes, OfSqlite) {
                           "'RMNOCASE');");
             return rows;
         },
-        [&](DatabaseTables to, const char* table) { to.Add(file, table); });
+        {file, other,
+         [&](DatabaseTables to, const char* table, const std::string& source) {
+             std::filesystem::copy_file(file, other, std::filesystem::copy_options::update_existing);
+             to.Add(source, table);
+         },
+         "Data Source=" + file});
 }
 
 TEST_F(ColumnTypes, OfPostgreSql) {
     const PostgresCluster& server = sharedPostgresCluster();
+    std::ofstream(server.odbcIni(), std::ios::app)
+        << "[PostgresTypes]\nDriver=PostgreSQL Unicode\nServername=" << server.socketFolder() << "\n";
     server.run(
         "CREATE DATABASE types;\n\\connect types\nCREATE TYPE grade AS ENUM ('low', 'medium', 'high');"
-        "CREATE DOMAIN code AS text; CREATE TYPE pair AS (a integer, b text);");
+        "CREATE DOMAIN code AS text; CREATE TYPE pair AS (a integer, b text); CREATE EXTENSION citext;"
+        "CREATE DOMAIN address AS citext;");
     const std::vector<std::string> wholes{"-7", "2", "300"}, numbers{"-0.57", "0.3", "2"},
         keys{"1", "2", "300", "4"}, words{"'ant'", "'bee'", "'cat'"},
         times{"'09:30'", "'10:00'", "'23:59:59'"}, days{"'2023-12-31'", "'2024-02-29'", "'2024-03-01'"};
@@ -290,13 +322,16 @@ TEST_F(ColumnTypes, OfPostgreSql) {
             {"char(9)", words, {.linked = "varchar(9)"}},
             {"varchar(9)", words, {.linked = "text"}},
             {"name", words, {.linked = "text"}},
-            {"text COLLATE \"de-x-icu\"", words, {.linked = "text COLLATE \"sv-x-icu\""}},
+            {"text COLLATE \"de-x-icu\"",
+             words,
+             {.linked = "text COLLATE \"sv-x-icu\"", .joinsCommands = false}},
             {"code", words, {.linked = "text"}},
             {"grade", {"'low'", "'medium'", "'high'"}, {.compared = asText, .linked = "text"}},
             {"uuid",
              {"'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", "'b0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'",
               "'c0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'"},
-             {.linked = "varchar(40)", .hasIndex = true}},
+             {.linked = "varchar(40)", .copied = "upper(CAST(# AS text))", .hasIndex = true}},
+            {"citext", {"'ant'", "'Bee'", "'cat'"}, {.linked = "address", .copied = "upper(#)"}},
             {"inet",
              {"'10.0.1.7'", "'10.0.1.8'", "'10.0.2.0/24'"},
              {.linked = "text", .copied = "abbrev(#)"}},
@@ -318,10 +353,12 @@ TEST_F(ColumnTypes, OfPostgreSql) {
         },
         "SET enable_seqscan = off; EXPLAIN ",
         [&](const std::string& sql) { return server.run("\\connect types\n" + sql); },
-        [&](DatabaseTables to, const char* table) {
-            to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", PostgresCluster::dataSource, omitted,
-                   "types", PostgresCluster::user, PostgresCluster::password);
-        });
+        {PostgresCluster::dataSource, "PostgresTypes",
+         [&](DatabaseTables to, const char* table, const std::string& source) {
+             to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", source, omitted, "types",
+                    PostgresCluster::user, PostgresCluster::password);
+         },
+         "DSN=TestCluster;DATABASE=types;UID=reporter;PWD={s3cr;et}} 'w\"ord}"});
 }
 
 TEST_F(ColumnTypes, AreHandedOutAlsoWhereNamesDifferInCaseAlone) {
@@ -340,7 +377,8 @@ TEST_F(ColumnTypes, OfMariaDb) {
     const MariaDbServer& server = sharedMariaDbServer();
     server.run("CREATE DATABASE types CHARACTER SET utf8mb4;");
     std::ofstream(sharedPostgresCluster().odbcIni(), std::ios::app)
-        << "[Types]\nDriver=MariaDB Unicode\nSocket=" << server.socket() << "\nDatabase=types\n";
+        << "[Types]\nDriver=MariaDB Unicode\nSocket=" << server.socket() << "\nDatabase=types\n"
+        << "[Others]\nDriver=MariaDB Unicode\nSocket=" << server.socket() << "\nDatabase=types\n";
     const std::vector<std::string> wholes{"-7", "2", "100"}, numbers{"-0.57", "0.3", "2"},
         keys{"1", "2", "100"}, words{"'ant'", "'bee'", "'cat'"},
         days{"'2023-12-31'", "'2024-02-29'", "'2024-03-01'"};
@@ -367,7 +405,7 @@ TEST_F(ColumnTypes, OfMariaDb) {
             {"timestamp NULL", days, {.hasIndex = true}},
             {"time", {"'09:30'", "'10:00'", "'23:59:59'"}},
             {"char(9)", words, {.linked = "varchar(9) COLLATE utf8mb4_unicode_ci"}},
-            {"varchar(9)", words, {.linked = "text"}},
+            {"varchar(9)", words, {.linked = "text", .copied = "upper(#)"}},
             {"varchar(9) CHARACTER SET latin1", words, {.linked = "varchar(9)"}},
             {"text", words, {.linked = "varchar(9)"}},
             {"longtext", words},
@@ -384,10 +422,12 @@ TEST_F(ColumnTypes, OfMariaDb) {
             {"inet6", {"'::a'", "'::b'", "'::c'"}},
         },
         "EXPLAIN ", [&](const std::string& sql) { return server.run("USE types; " + sql); },
-        [&](DatabaseTables to, const char* table) {
-            to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", "Types", omitted, "types",
-                   MariaDbServer::user, MariaDbServer::password);
-        });
+        {"Types", "Others",
+         [&](DatabaseTables to, const char* table, const std::string& source) {
+             to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", source, omitted, "types",
+                    MariaDbServer::user, MariaDbServer::password);
+         },
+         "DSN=Types;UID=reporter;PWD=pass word"});
 }
 
 }  // namespace
