@@ -91,7 +91,8 @@ public:
         return moments_.areWrittenAlike(database_, link);
     }
     std::unique_ptr<Cursor> open(const Request& request) override;
-    void addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) override;
+    void addTable(const CString& name, const std::vector<QEField>& columns, std::span<const QEField> read,
+                  Cursor& rows) override;
 
 private:
     class Rows;
@@ -293,7 +294,8 @@ std::unique_ptr<Cursor> SqliteLink::open(const Request& request) {
     return std::make_unique<LookedUpRows>(*this, request);
 }
 
-void SqliteLink::addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) {
+void SqliteLink::addTable(const CString& name, const std::vector<QEField>& columns,
+                          std::span<const QEField> read, Cursor& rows) {
     const auto held = lockForJob(lock_);
     Sql declarations, marks;
     for (const QEField& column : columns) {
@@ -315,7 +317,11 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     const SqliteStatement insert = database_.prepare(u"INSERT INTO " + table + u" VALUES (" + marks + u")");
     for (std::vector<QEValue> row(columns.size()); rows.fetch(row);) {
         if (isJobCancelled()) failAsCancelled();
-        for (std::size_t i = 0; i < row.size(); ++i) convertValue(row[i], columns[i].type, columns[i].length);
+        for (std::size_t i = 0; i < row.size(); ++i) {
+            // A day that becomes a moment loses its time first.
+            if (read[i].type != columns[i].type) convertValue(row[i], read[i].type, read[i].length);
+            convertValue(row[i], columns[i].type, columns[i].length);
+        }
         database_.bind(insert.get(), row);
         database_.step(insert.get());
         sqlite3_reset(insert.get());

@@ -18,8 +18,10 @@ public:
     // no rowid out of a join in parentheses.
     static constexpr TextView rowNumberColumn = u"{row}";
 
-    // Takes all rows of the cursor, in the form of the columns' types.
-    virtual void addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) = 0;
+    // Takes all rows of the cursor, in the form of the columns' types. `read` are the types that reports have
+    // of them.
+    virtual void addTable(const CString& name, const std::vector<QEField>& columns,
+                          std::span<const QEField> read, Cursor& rows) = 0;
 };
 std::shared_ptr<TemporaryStore> createTemporaryStore();
 

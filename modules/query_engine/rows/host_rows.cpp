@@ -281,7 +281,7 @@ private:
                  engine_result::cannotOpen);
         }
         const std::shared_ptr<TemporaryStore> made = createTemporaryStore();
-        made->addTable(storedTableName(), cursor.fields, cursor);
+        made->addTable(storedTableName(), cursor.fields, cursor.fields, cursor);
         store_ = made;
         typedFields_.clear();
         for (std::size_t i = 0; i < cursor.fields.size(); ++i) {

@@ -265,7 +265,8 @@ std::unique_ptr<Cursor> QueryPlan::open() const {
     const std::shared_ptr<TemporaryStore> store = createTemporaryStore();
     for (std::size_t i = 0; i < copies_.size(); ++i) {
         const Copy& copy = copies_[i];
-        store->addTable(storedTableName(i), copy.columns, *copy.link->open(copy.request));
+        store->addTable(storedTableName(i), copy.columns, copy.request.columns,
+                        *copy.link->open(copy.request));
     }
     return store->open(request_);
 }
