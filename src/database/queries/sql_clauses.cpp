@@ -116,6 +116,10 @@ bool isForMySql(TextView ownStatement) {
     return splitClauses(ownStatement).from.view().starts_with(u'`');
 }
 
+bool isWrittenAnew(const SQLClauses& given, const SQLClauses& own) {
+    return given.from != own.from && !given.selectList.view().ends_with(own.selectList.view());
+}
+
 SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClauses& own,
                                           bool& replacesSelection) {
     std::vector<TextView> added = conditionsOf(given);
@@ -125,6 +129,7 @@ SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClau
         added.erase(kept);
         return false;
     });
+    if (own.where.empty() && isWrittenAnew(given, own)) replacesSelection = true;
     CString where = replacesSelection ? given.where : CString();
     if (replacesSelection) added.clear();
     for (const TextView condition : added) {

@@ -37,6 +37,9 @@ struct SQLQueryChangeRecord {
     Entry orderBy;
 };
 
+// Whether a host has written the statement himself, and not changed the report's own, which names each column
+// and gives each table an alias.
+bool isWrittenAnew(const SQLClauses& given, const SQLClauses& own);
 // What a host's statement changes of the report's own query. Conditions that it adds to the report's stand
 // beside the record selection; with others, `replacesSelection` is set, and they take its place.
 SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClauses& own,

@@ -133,7 +133,7 @@ ErrorNumber ExportRequest::replaceQuery(const CString& text) {
     bool replacesSelection = false;
     const SQLQueryChangeRecord changes = compareSqlStatements(given, own, replacesSelection);
     RDFormulaFieldDefinition& selection = *report.getSpecialFormula(SpecialFormula::recordSelection);
-    if (replacesSelection && !holdsSelection && !selection.text().empty())
+    if (replacesSelection && !holdsSelection && !selection.text().empty() && !isWrittenAnew(given, own))
         return setError(
             errors::notSupported, errors::none,
             u"The database can't apply all of the RecordSelectionFormula, and another WHERE would end the "

@@ -209,13 +209,23 @@ TEST_F(HostCalls, ChangeTheQueryButNotTheSelection) {
     report.SQLQueryString(own + " AND L.Id > 20");
     for (const char* name : {"East", "West"}) expectRows(name, " AND Id > 20");
 
-    const std::string other = "SELECT DISTINCT * FROM L WHERE L.Id < 10";
-    EXPECT_THAT(failureOf([&] { report.SQLQueryString(other); }).text,
+    const std::string changed = own.substr(0, own.find("WHERE")) + "WHERE L.Id < 10";
+    EXPECT_THAT(failureOf([&] { report.SQLQueryString(changed); }).text,
                 testing::HasSubstr("another WHERE would end the rest"));
-    report.RecordSelectionFormula("{L.Region} = 'West'");
-    report.SQLQueryString(other);
-    EXPECT_EQ(report.RecordSelectionFormula(), "");
-    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id < 10"));
+}
+
+TEST_F(HostCalls, GiveTheReportAQueryOfTheirOwnWhateverItHadSelected) {
+    showPlainly(report, "D", {"{L.Id}"});
+    addFormula(report, "Kind", "{L.Kind} + '!'");
+    for (const char* selection :
+         {"{L.Region} = 'West'", "{@Kind} = 'tea!'", "{L.Region} = 'West' and {@Kind} = 'tea!'"}) {
+        for (const char* rest : {" WHERE Id < 10", ""}) {
+            report.RecordSelectionFormula(selection);
+            report.SQLQueryString(std::string("SELECT * FROM L") + rest);
+            EXPECT_EQ(report.RecordSelectionFormula(), "") << selection << rest;
+            EXPECT_EQ(printedRows(report), sqlRows(std::string("SELECT Id FROM L") + rest));
+        }
+    }
 }
 
 TEST_F(HostCalls, ReadDistinctRecordsByTheReportsOwnOptionOnly) {
