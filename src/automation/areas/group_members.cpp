@@ -240,7 +240,9 @@ RDFieldDefinition& GroupMembers::InstanceIDField(RDArea& area) {
 void GroupMembers::SetInstanceIDField(RDArea& area, Argument given) {
     const RDGroupOptions& present = groupToChange(area).groupOptions();
     const FieldReference field = requireField(reportOf(area), given);
-    require(field->getKind() == FieldKind::database);
+    require(field->getKind() == FieldKind::database, E_INVALIDARG,
+            u"The instance ID has to be a column of the database. For one that is worked out, add a command "
+            u"that has it.");
     if (field.get() == present.instanceIdField()) return;
     changeGroupOptions(area, [&](RDGroupOptions& options) { options.setInstanceIdField(field.get()); });
 }

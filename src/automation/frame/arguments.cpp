@@ -9,6 +9,7 @@
 #include "fields/definitions/summary_field.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
+#include "formula/errors/formula_error.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/errors/error_description.h"
 #include "foundation/text/number_text.h"
@@ -171,10 +172,16 @@ CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
     if (const ErrorNumber error = formula ? formula->compile() : errors::none)
         return u"The formula " + text + u" has an error. " + describeError(*ensureCurrentError(error));
     const CString beginning = u"The report has no field \"" + text + u"\". ";
-    if (!text.view().ends_with(u')')) return beginning + howFieldsAreGiven;
-    // A total may be written rightly, and yet be none that there can be.
     FieldReference none(FieldClaim::hold);
     const ErrorNumber error = report.getFormulaInterface()->compiler().findField(text, none);
+    if (error == formulaErrors::fieldNameTooLong)
+        return describeError(*ensureCurrentError(error)) +
+               u" With that of its table it may have 256. Rename the column in a view or a command.";
+    if (!text.view().ends_with(u')')) {
+        clearCurrentError();
+        return beginning + howFieldsAreGiven;
+    }
+    // A total may be written rightly, and yet be none that there can be.
     return beginning + (error ? describeError(*ensureCurrentError(error)) + u" " : CString()) +
            howTotalsAreGiven;
 }
