@@ -140,10 +140,15 @@ ErrorNumber ExportRequest::replaceQuery(const CString& text) {
             u"rest, too. Add conditions to the present ones by AND, or empty that formula first.");
     clauses = changes;
     document_.discardViewFormatInfos();
-    if (replacesSelection) report.setFormulaText(selection, {}, QVFormulaSyntax::varnock);
+    ErrorNumber error;
+    if (replacesSelection && !selection.text().empty()) {
+        report.setFormulaText(selection, {}, QVFormulaSyntax::varnock);
+        // Until then it goes on using its fields.
+        error = selection.compile();
+    }
     document_.dataSourceManager().discardAllSavedData(false);
     report.setModified();
-    return errors::none;
+    return error;
 }
 
 HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,
