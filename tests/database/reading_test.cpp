@@ -138,6 +138,9 @@ TEST_P(Reading, TextsOfAUnionAreWhole) {
         EXPECT_EQ(database().verifyDatabase({}, differences), errors::none);
         EXPECT_EQ(differences, 0u);
     }
+    run("CREATE VIEW sorted AS SELECT t AS n FROM a UNION ALL SELECT n FROM d ORDER BY n;");
+    add(u"sorted");
+    EXPECT_EQ(document->rows({u"sorted.n"}), "5\n7\nlong text\n");
     ASSERT_EQ(document->addCommand(u"moves",
                                    u"SELECT 'Opening' AS day, '1' AS n FROM d WHERE n = {?N} "
                                    u"UNION ALL SELECT day, n FROM d WHERE n = {?N}"),
