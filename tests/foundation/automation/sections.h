@@ -17,7 +17,7 @@ class Section;
 // Dies with its last reference and takes its sections along.
 class SectionsDocument final : public OwnerDocument {
 public:
-    explicit SectionsDocument(bool& alive) : alive_(alive) { alive = true; }
+    explicit SectionsDocument(bool& alive);
     ~SectionsDocument();
 
     ULONG externalAddRef() override { return ++references; }
@@ -155,6 +155,10 @@ public:
 
     CZEventPoint formatEvents{*this, ISectionEvent::description};
 };
+
+inline SectionsDocument::SectionsDocument(bool& alive) : alive_(alive) {
+    alive = true;
+}
 
 inline SectionsDocument::~SectionsDocument() {
     sections.clear();
