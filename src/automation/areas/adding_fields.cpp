@@ -171,7 +171,7 @@ AddedObject AddingMembers::AddBlobFieldObject(RDSection& section, Argument given
     requireDesign(section);
     const FieldReference field = requireField(reportOf(section), given);
     require(isBlobType(field->valueType()), refusal::invalidValueType,
-            u"The field is no blob: use AddFieldObject.");
+            u"The column holds no pictures, only values that AddFieldObject prints.");
     const POINT place{soundLength(left), soundLength(top)};
     const ObservedPtr<RDSection> living(&section);
     SamplePicture sample = findSampleBlob(reportOf(section), *field.get());
