@@ -12,6 +12,7 @@ class FormatEnvironment;
 class RDTextObject;
 class RecordCursor;
 
+// Texts that are the same for all records don't come here: see PFFormattedTextObject::isSameForAllRecords.
 // With the values of its fields, and with what a host has set for the record. A replacement stands for
 // the whole content. Marks stand for numbers that are wider than `room` and must not lose digits.
 ErrorNumber buildRecordText(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
