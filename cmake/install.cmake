@@ -58,6 +58,9 @@ varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/interface_object.h
 # For hosts in other languages, and for the authors of export modules.
 varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/c_values.h include/varnock/platform/com)
 install(DIRECTORY src/export/protocol DESTINATION include/varnock/export FILES_MATCHING PATTERN *.h)
+# For the authors of function libraries.
+varnock_install_header(${PROJECT_SOURCE_DIR}/src/formula/function_libraries/manager_entries.h
+    include/varnock/formula/function_libraries)
 
 # The tests build and run the examples against an installed copy, with the sanitizers that the library has.
 set(host_compiler ${CMAKE_CXX_COMPILER})
