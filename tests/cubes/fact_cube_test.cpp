@@ -99,6 +99,12 @@ TEST_P(FactCubes, AddDecimalsWithoutBinaryRemains) {
     OlapView view;
     view.moveDimension(u"Place", GridAxis::rows).selection.selectAll();
     EXPECT_EQ(cellsOf(view, *info->connection()), "All:0|\nnone:0|\n1:0|\n2:0.7|\n3:-0.6|\n4:-0.1|\n");
+
+    run(R"(DELETE FROM "Sa les"; INSERT INTO "Sa les" ("a""rea", shop, amount) VALUES
+        ('none', 1, 1.101), ('none', 2, 2.202), ('none', 3, -3.303))");
+    const OlapCubePtr thousandths = cube();
+    ASSERT_EQ(olapOpenConnection(*thousandths, *document), errors::none) << lastErrorText();
+    EXPECT_EQ(cellsOf(view, *thousandths->connection()), "All:0|\nnone:0|\n1:1.101|\n2:2.202|\n3:-3.303|\n");
 }
 
 TEST_P(FactCubes, TakeNoSqlFromTheirDescription) {

@@ -222,6 +222,7 @@ TEST_F(Formulas, HoldArraysAndRanges) {
         {"Sum([1, 2, 3]) + Maximum([3, 9, 2])", "15"},
         {"StdDev([1, 2, 3, 4])", "1.2909944487"},
         {"StdDev([1000000001, 1000000002, 1000000003])", "1"},
+        {"StdDev([1.101, 1.101, 1.101]) = 0", "true"},
         {"PopulationVariance([2, 4, 4, 4, 5, 5, 7, 9])", "4"},
         {"UBound([true] + false)", "2"},
     };

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "model/grids/grid_limits.h"
+#include "platform/base/decimal_sum.h"
 
 namespace varnock {
 
@@ -19,7 +20,8 @@ public:
         for (const std::span<const DWORD> facts : cube_.findCandidates(query_)) {
             for (const DWORD fact : facts) addFact(fact);
         }
-        std::vector<std::pair<Crossing, double>> sums(sums_.begin(), sums_.end());
+        std::vector<std::pair<Crossing, double>> sums;
+        for (const auto& [crossing, sum] : sums_) sums.emplace_back(crossing, sum.value());
         std::ranges::sort(sums);
 
         PerAxis<std::vector<Number>> listed;
@@ -73,7 +75,7 @@ private:
             if (std::isnan(value) || !std::ranges::all_of(query_.slice, holdsFact)) continue;
             for (const GridAxis axis : gridAxes) findPositions(axis, fact, measure);
             for (const Number row : found_.rows) {
-                for (const Number column : found_.columns) sums_[{row, column}] += value;
+                for (const Number column : found_.columns) sums_[{row, column}].add(value);
             }
         }
     }
@@ -128,7 +130,7 @@ private:
     const FactCube& cube_;
     const OlapQuery& query_;
     PerAxis<Number> counts_;
-    std::unordered_map<Crossing, double, CrossingHash> sums_;
+    std::unordered_map<Crossing, DecimalSum, CrossingHash> sums_;
     // Members, so that their memory serves fact after fact.
     PerAxis<std::vector<Number>> found_;
     std::vector<Number> outer_;

@@ -1,12 +1,13 @@
 // Statistics of arrays, and questions about ranges.
 #include <algorithm>
 #include <cmath>
+#include <type_traits>
 
 #include "formula/builtin_functions/function_table.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/comparison.h"
 #include "formula/evaluator/evaluator.h"
-#include "platform/base/decimal_sum.h"
+#include "platform/base/moments.h"
 
 namespace varnock {
 
@@ -19,23 +20,19 @@ bool compute(FLFunctionCall& call) {
     const std::vector<FLValue>& elements = call.argument(0).asArray().elements;
     const bool isCurrency = !elements.empty() && elements.front().kind() == FLValueKind::currency;
     const auto count = static_cast<double>(elements.size());
-    DecimalSum total;
+    constexpr bool isPlain = statistic == Statistic::sum || statistic == Statistic::average;
+    std::conditional_t<isPlain, DecimalSum, MomentsSum> total;
     for (const FLValue& element : elements) {
         if (!element.isNumeric()) return call.fail(evaluationErrors::badCode);
         total.add(element.engineNumber());
     }
-    const double sum = total.value();
-    double result = sum;
-    if constexpr (statistic == Statistic::average) {
-        result = elements.empty() ? 0 : sum / count;
-    } else if constexpr (statistic != Statistic::sum) {
-        // Adds up squares of the distances to the average: small distances would be lost in squares of the
-        // values.
-        double squares = 0;
-        for (const FLValue& element : elements)
-            squares += std::pow(element.engineNumber() - sum / count, 2) / 100.0;
-        result = count <= 1 ? 0 : squares / (ofPopulation ? count : count - 1);
-        if constexpr (statistic == Statistic::standardDeviation) result = std::sqrt(result) * 10.0;
+    double result = 0;
+    if constexpr (isPlain) {
+        result = total.value();
+        if (statistic == Statistic::average && !elements.empty()) result /= count;
+    } else if (count > 1) {
+        const double variance = total.result().squaresX / (ofPopulation ? count : count - 1);
+        result = statistic == Statistic::variance ? variance / 100 : std::sqrt(variance);
     }
     if (!std::isfinite(result)) return call.fail(evaluationErrors::numericOverflow);
     const bool keepsKind = statistic != Statistic::variance;

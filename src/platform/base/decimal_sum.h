@@ -23,6 +23,10 @@ struct DecimalSum {
         millionths += lost * 1e6;
         number = sum;
     }
+    void add(const DecimalSum& more) noexcept {
+        add(more.number);
+        millionths += more.millionths;
+    }
     double value() const noexcept {
         if (millionths == 0 || !std::isfinite(number)) return number;
         // A quotient of whole numbers is the double that stands for the decimal.
@@ -32,10 +36,6 @@ struct DecimalSum {
 
     // False for some that are very large.
     static bool isWhole(double value) noexcept { return nearestWhole(value) == value; }
-
-private:
-    // Of numbers below 2^51: beside the one that is added, no fraction has room.
-    static double nearestWhole(double value) noexcept { return value + 0x1.8p52 - 0x1.8p52; }
 
     // Takes off a decimal number what lies beside the nearest whole one, and answers it in millionths; else
     // 0.
@@ -54,6 +54,10 @@ private:
         value = whole;
         return scale == 1e6 ? nearest : nearest * (1e6 / scale);
     }
+
+private:
+    // Of numbers below 2^51: beside the one that is added, no fraction has room.
+    static double nearestWhole(double value) noexcept { return value + 0x1.8p52 - 0x1.8p52; }
 };
 
 inline double sumOfDecimals(double a, double b) noexcept {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/base/moments.h"
 #include "totals/summaries/kept_value.h"
 #include "totals/summaries/summary.h"
 
@@ -9,33 +10,32 @@ namespace varnock {
 
 namespace {
 
-// Means and sums of squared deviations from them. Sums of squares would lose the small differences between
-// large values.
 class MomentsSummary final : public DSSummary {
 public:
     std::unique_ptr<DSSummary> clone() const override { return std::make_unique<MomentsSummary>(*this); }
 
     void addValue(const DSSummaryInfo&, const void* value, double secondValue) override {
-        include({.count = 1, .meanX = *static_cast<const double*>(value), .meanY = secondValue});
+        sum_.add(*static_cast<const double*>(value), secondValue);
     }
     void merge(const DSSummaryInfo&, const DSSummary& other) override {
-        include(static_cast<const MomentsSummary&>(other).all_);
+        sum_.add(static_cast<const MomentsSummary&>(other).sum_);
     }
 
     // A product of two engine numbers has the factor 100 once too often, a quotient lacks it.
     const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
         using enum QVSummaryType;
         const QVSummaryType operation = info.operation();
+        const Moments all = sum_.result();
         if (operation == covariance) {
-            scratch = all_.products / all_.count / 100;
+            scratch = all.products / all.count / 100;
         } else if (operation == correlation) {
-            const double spread = std::sqrt(all_.squaresX) * std::sqrt(all_.squaresY);
+            const double spread = std::sqrt(all.squaresX) * std::sqrt(all.squaresY);
             if (spread == 0) return nullptr;
-            scratch = std::clamp(all_.products / spread, -1.0, 1.0) * 100;
+            scratch = std::clamp(all.products / spread, -1.0, 1.0) * 100;
         } else {
             const bool ofSample = operation == sampleVariance || operation == sampleStandardDeviation;
-            const double divisor = all_.count - (ofSample ? 1 : 0);
-            const double variance = divisor > 0 ? all_.squaresX / divisor : 0;
+            const double divisor = all.count - (ofSample ? 1 : 0);
+            const double variance = divisor > 0 ? all.squaresX / divisor : 0;
             const bool isVariance = operation == sampleVariance || operation == populationVariance;
             scratch = isVariance ? variance / 100 : std::sqrt(variance);
         }
@@ -43,29 +43,7 @@ public:
     }
 
 private:
-    struct Moments {
-        double count = 0;
-        double meanX = 0;
-        double meanY = 0;
-        double squaresX = 0;
-        double squaresY = 0;
-        double products = 0;
-    };
-
-    void include(const Moments& more) {
-        const double share = more.count / (all_.count + more.count);
-        const double weight = all_.count * share;
-        const double stepX = more.meanX - all_.meanX;
-        const double stepY = more.meanY - all_.meanY;
-        all_.count += more.count;
-        all_.meanX += stepX * share;
-        all_.meanY += stepY * share;
-        all_.squaresX += more.squaresX + weight * stepX * stepX;
-        all_.squaresY += more.squaresY + weight * stepY * stepY;
-        all_.products += more.products + weight * stepX * stepY;
-    }
-
-    Moments all_;
+    MomentsSum sum_;
 };
 
 class WeightedAverageSummary final : public DSSummary {
@@ -75,23 +53,20 @@ public:
     }
 
     void addValue(const DSSummaryInfo&, const void* value, double weight) override {
-        weights_ += weight;
-        weightedValues_ += weight * *static_cast<const double*>(value);
+        sum_.add(*static_cast<const double*>(value), weight);
     }
     void merge(const DSSummaryInfo&, const DSSummary& other) override {
-        const auto& more = static_cast<const WeightedAverageSummary&>(other);
-        weights_ += more.weights_;
-        weightedValues_ += more.weightedValues_;
+        sum_.add(static_cast<const WeightedAverageSummary&>(other).sum_);
     }
     const void* getResult(const DSSummaryInfo&, double& scratch) const override {
-        if (weights_ == 0) return nullptr;
-        scratch = weightedValues_ / weights_;
+        const std::optional<double> average = sum_.average();
+        if (!average) return nullptr;
+        scratch = *average;
         return &scratch;
     }
 
 private:
-    double weights_ = 0;
-    double weightedValues_ = 0;
+    WeightedSum sum_;
 };
 
 class ExtremeSummary final : public DSSummary {

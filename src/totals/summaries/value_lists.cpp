@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 
+#include "platform/base/decimal_sum.h"
 #include "rows/values/field_values.h"
 #include "totals/summaries/counted_values.h"
 #include "totals/summaries/kept_value.h"
@@ -112,7 +113,7 @@ const void* percentileOf(const CountedValues<Order>& values, WORD percent, doubl
         return *static_cast<const double*>(value);
     };
     const double lower = numberAt(hundredths / 100);
-    scratch = hundredths % 100 == 0 ? lower : (lower + numberAt(hundredths / 100 + 1)) * 0.5;
+    scratch = hundredths % 100 == 0 ? lower : sumOfDecimals(lower, numberAt(hundredths / 100 + 1)) * 0.5;
     return &scratch;
 }
 

@@ -420,6 +420,37 @@ TEST_F(HostTotals, RunningTotalsFollowTheirConditionsOverThePages) {
         "count(DISTINCT Amount) FROM N B WHERE B.i <= M.i) FROM M ORDER BY i");
 }
 
+// What two purchases and their corrections leave of binary numbers is no weight.
+TEST_F(HostTotals, WeightsThatCancelOutHaveNoAverage) {
+    runSqlite(
+        database,
+        "CREATE TABLE W (Rate DECIMAL(8,4), Amount DECIMAL(12,4)); INSERT INTO W VALUES (1.1, 100.1011), "
+        "(1.2, 250.2027), (1.1, -100.1011), (1.25, -250.2027)");
+    report = newReport({"W"});
+    const auto end = sectionOf(report, "RF");
+    end.AddSummaryFieldObject("{W.Amount}", qvSTSum, 0, 0);
+    end.AddSummaryFieldObject("{W.Rate}", qvSTDWeightedAvg, 3000, 0, "{W.Amount}").Width(6000);
+    exportTo(report, pdf);
+    EXPECT_THAT(rowsOfText(textOfPdf(pdf)), testing::ElementsAre("0.00"));
+}
+
+TEST_F(HostTotals, AreRightToTheLastDigitThatExportsHave) {
+    runSqlite(database,
+              "CREATE TABLE W (X DECIMAL(8,2), Y DECIMAL(8,2), Large DECIMAL(9,1), Half DECIMAL(8,4), Rate "
+              "DECIMAL(8,3)); WITH A(x) AS (VALUES (0.1), (0.2), (0.6)), B(y) AS (VALUES (1), (1.1), (1.7), "
+              "(2.4)) INSERT INTO W SELECT x, y, 1000000 + y, iif(y < 1.5, -97.1234, 96.8648), 24.021 FROM "
+              "A, B");
+    report = newReport({"W"});
+    const auto end = sectionOf(report, "RF");
+    end.AddSummaryFieldObject("{W.X}", qvSTDCovariance, 0, 0, "{W.Y}");
+    end.AddSummaryFieldObject("{W.X}", qvSTDCorrelation, 2000, 0, "{W.Y}");
+    end.AddSummaryFieldObject("{W.Large}", qvSTPopVariance, 4000, 0);
+    end.AddSummaryFieldObject("{W.Half}", qvSTDMedian, 6000, 0);
+    end.AddSummaryFieldObject("{W.Rate}", qvSTDWeightedAvg, 8000, 0, "{W.Half}");
+    exportTo(report, folder.path("values"), qvEFTCommaSeparatedValues);
+    EXPECT_EQ(folder.read("values"), "0,0,0.3125,-0.1293,24.021\r\n");
+}
+
 TEST_F(HostTotals, ThatLackWhatTheyNeedStayBlank) {
     report.RecordSelectionFormula("{L.Id} <= 3");
     put("D", "{L.Id}");

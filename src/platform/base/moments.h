@@ -1,0 +1,122 @@
+// What weighted averages, variances and correlations add up: products of numbers.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <utility>
+
+#include "platform/base/decimal_sum.h"
+
+namespace varnock {
+
+using WideNumber = __int128;
+
+// Decimals that `DecimalSum` knows are multiplied and added up as whole millionths, with all their digits:
+// what is 0 on paper, such as the covariance of columns that have nothing to do with each other, is 0 here.
+// Whoever uses it adds up other numbers, and those from 9e12 on, as they are. It has room for all that a
+// report can have.
+struct ProductSum {
+    WideNumber high = 0;  // times 2^64
+    WideNumber low = 0;
+
+    void add(std::int64_t a, std::int64_t b, std::int64_t times = 1) noexcept {
+        const WideNumber product = WideNumber{a} * b;
+        high += static_cast<std::int64_t>(product >> 64) * WideNumber{times};
+        low += static_cast<std::uint64_t>(product) * WideNumber{times};
+    }
+    void add(const ProductSum& more) noexcept {
+        high += more.high;
+        low += more.low;
+    }
+    double value() const noexcept;
+
+    // False for what is no decimal.
+    static bool findMillionths(double value, std::int64_t& millionths) noexcept {
+        if (!(std::abs(value) < 9e12)) return false;
+        const double decimals = DecimalSum::isWhole(value) ? 0 : DecimalSum::takeDecimals(value);
+        millionths = static_cast<std::int64_t>(value) * 1'000'000 + static_cast<std::int64_t>(decimals);
+        return DecimalSum::isWhole(value);
+    }
+};
+
+class WeightedSum {
+public:
+    void add(double value, double weight) noexcept {
+        weights_.add(weight);
+        std::int64_t wholeValue = 0;
+        std::int64_t wholeWeight = 0;
+        if (ProductSum::findMillionths(value, wholeValue) && ProductSum::findMillionths(weight, wholeWeight))
+            products_.add(wholeValue, wholeWeight);
+        else
+            others_.add(value * weight);
+    }
+    void add(const WeightedSum& more) noexcept;
+    // None where the weights cancel out.
+    std::optional<double> average() const noexcept;
+
+private:
+    DecimalSum weights_;
+    ProductSum products_;
+    DecimalSum others_;
+};
+
+// Of pairs of numbers. Squares and products are those of the distances to the means.
+struct Moments {
+    double count = 0;
+    // Means lie beside the first pair, so that small differences between large numbers have room.
+    double firstX = 0;
+    double firstY = 0;
+    double meanX = 0;
+    double meanY = 0;
+    double squaresX = 0;
+    double squaresY = 0;
+    double products = 0;
+
+    void include(const Moments& more) noexcept;
+};
+
+// Takes in pair after pair.
+class MomentsSum {
+public:
+    void add(double x, double y = 0) noexcept {
+        std::int64_t wholeX = 0;
+        std::int64_t wholeY = 0;
+        const bool isDecimalX = ProductSum::findMillionths(x, wholeX);
+        const bool isDecimalY = y == 0 || ProductSum::findMillionths(y, wholeY);
+        if (!isDecimalX || !isDecimalY) {
+            // A decimal is the same number beside one that is none.
+            addOther(isDecimalX ? fromMillionths(wholeX) : x, isDecimalY ? fromMillionths(wholeY) : y);
+            return;
+        }
+        ++count_;
+        sumX_ += wholeX;
+        squaresX_.add(wholeX, wholeX);
+        if (wholeY == 0) return;
+        sumY_ += wholeY;
+        squaresY_.add(wholeY, wholeY);
+        products_.add(wholeX, wholeY);
+    }
+    void add(const MomentsSum& more) noexcept;
+    Moments result() const noexcept;
+
+private:
+    static double fromMillionths(std::int64_t millionths) noexcept {
+        return static_cast<double>(millionths) / 1e6;
+    }
+    void addOther(double x, double y) noexcept;
+    // The whole number next to the mean, and what the sum has beyond it.
+    std::pair<std::int64_t, std::int64_t> meanOf(WideNumber sum) const noexcept {
+        return {static_cast<std::int64_t>(sum / count_), static_cast<std::int64_t>(sum % count_)};
+    }
+    double aroundMeans(ProductSum products, WideNumber sumX, WideNumber sumY) const noexcept;
+
+    std::int64_t count_ = 0;
+    WideNumber sumX_ = 0;
+    WideNumber sumY_ = 0;
+    ProductSum squaresX_;
+    ProductSum squaresY_;
+    ProductSum products_;
+    Moments others_;
+};
+
+}  // namespace varnock
