@@ -41,9 +41,31 @@ bool isKeptInSlot(const DSSummaryInfo& info) {
 
 std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
     using enum QVSummaryType;
-    const QVSummaryType operation = info.operation();
-    if (operation == maximum || operation == minimum) return makeExtremeSummary();
-    if (operation == distinctCount || operation >= median) return makeValueListSummary(info);
+    // Without a default, the compiler asks where a new one belongs.
+    switch (info.operation()) {
+        case maximum:
+        case minimum:
+            return makeExtremeSummary();
+        case distinctCount:
+        case median:
+        case percentile:
+        case nthLargest:
+        case nthSmallest:
+        case mode:
+        case nthMostFrequent:
+            return makeValueListSummary(info);
+        case sum:
+        case average:
+        case count:
+        case sampleVariance:
+        case sampleStandardDeviation:
+        case populationVariance:
+        case populationStandardDeviation:
+        case correlation:
+        case covariance:
+        case weightedAverage:
+            break;
+    }
     return makeStatisticsSummary(info);
 }
 
