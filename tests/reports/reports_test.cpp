@@ -224,7 +224,12 @@ TEST_F(Reports, AddUpAndCompareDecimalsAsTheyAreWritten) {
     for (int units = 1; units < 40; ++units)
         orders.push_back({.units = units, .price = (units * 11012 + 305) / 10000.0});
     expectLaws({.orders = orders, .selection = "exact", .details = sum, .reportFooter = sum});
-    expectLaws({.orders = orders, .groups = {{.by = "Rest", .footer = sum}}});
+    expectLaws({.orders = orders, .groups = {{.by = "Rest", .footer = sum}}, .reportFooter = sum});
+    // Long amounts have fewer decimals among their digits.
+    expectLaws({.orders = {{.price = 10000000.101}, {.price = 20000000.202}, {.price = -30000000.303}},
+                .groups = {{.footer = sum}},
+                .largest = "Price",
+                .above = 0});
 }
 
 TEST_F(Reports, TotalsStayWhenNoGroupIsLeft) {
