@@ -1,5 +1,8 @@
 #include "model/areas/section.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "fields/definitions/field_collector.h"
 #include "model/areas/ruler.h"
 #include "model/objects/drawing_object.h"
@@ -122,7 +125,12 @@ void RDSection::growTo(LONG height) noexcept {
 }
 
 void RDSection::giveHeightBack() noexcept {
-    if (ownHeight_ && state_ != State::formatting)
+    if (!ownHeight_ || state_ == State::formatting || height_ <= *ownHeight_) return;
+    // Hosts change many objects one after another, and mostly one of the newest still ends at the bottom.
+    const auto endsAtBottom = [&](const auto& object) {
+        return !object->isDrawingObject() && object->getBorderRect().bottom >= height_;
+    };
+    if (std::ranges::none_of(objects_ | std::views::reverse, endsAtBottom))
         height_ = std::min(height_, std::max(*ownHeight_, getRequiredHeight(true)));
 }
 
