@@ -4,6 +4,7 @@
 #include "export/job/page_sink.h"
 #include "export/job/record_sink.h"
 #include "format/jobs/paged_document.h"
+#include "foundation/errors/error_description.h"
 #include "foundation/files/temp_file.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "foundation/text/message_texts.h"
@@ -180,7 +181,7 @@ ErrorNumber ExportJob::errorOfFormatModule(ExportStatus status, void* context) {
     // The module tells nothing of a service that has failed, such as a disk that is full.
     if (text.empty() && serviceFailure_) {
         text = serviceFailure_->detail();
-        if (text.empty()) text = serviceFailure_->formatMessage();
+        if (text.empty()) text = describeError(*serviceFailure_);
     }
     if (text.empty() && status == exportOutOfMemory) text = messageText(errors::memoryFull.value());
     return setErrorWithCause(errors::exportFailed, serviceFailure_, text);
