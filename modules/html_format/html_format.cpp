@@ -1,5 +1,4 @@
 // HTML: all pages in one file or, beside a file that the options name, a file for each further page.
-#define KIT_PAGES
 #include <sys/stat.h>
 
 #include <filesystem>

@@ -1,6 +1,5 @@
 // The entry points of a format module. One source file of the module includes this and defines
-// `formatModule`. Before that it defines KIT_RECORD_POSITIONS if its jobs are `RecordJob`s, and KIT_PAGES if
-// they take pages.
+// `formatModule`.
 #pragma once
 
 #include <cstdlib>
@@ -91,13 +90,10 @@ ExportText OXFGetErrorTextW(void* job) {
     return (job ? static_cast<FormatJob*>(job)->errorText : startError()).c_str();
 }
 
-#ifdef KIT_RECORD_POSITIONS
 ExportStatus OXFProcessRecordExW(void* context, const ExportRecordPosition* position) {
     return withJob(context, [&](FormatJob& job) { job.processRecord(*position); });
 }
-#endif
 
-#ifdef KIT_PAGES
 uint16_t OXFGetNPageRangesW(void*) {
     return 1;
 }
@@ -115,6 +111,5 @@ ExportStatus OXFProcessMemPageW(void* context, uint32_t page, int32_t isLast, ui
             {page, isLast != 0, HandleTable::instance().find<GlobalBlock>(static_cast<Handle>(memory))});
     });
 }
-#endif
 
 }  // extern "C"

@@ -53,7 +53,6 @@ public:
 
     void startJob(const ExportCallbacks& callbacks);
     void endJob();
-    // Without KIT_RECORD_POSITIONS the position tells only of footers and of the last record.
     virtual void processRecord(const ExportRecordPosition&) { throw Failure{exportNotImplemented, {}}; }
     virtual void processPage(ExportedPage) { throw Failure{exportNotImplemented, {}}; }
     virtual std::uint32_t pageNumber() const { return 1; }

@@ -1,5 +1,4 @@
 // PDF. The system prints each page on a context of ours, so the file is what a print-out would be.
-#define KIT_PAGES
 #include "kit/format_entries.h"
 #include "platform/base/mul_div.h"
 #include "platform/pdf/pdf_target.h"

@@ -1,6 +1,5 @@
 // Separated values in UTF-8, quoted as RFC 4180 says. Texts are always quoted, so that an empty one differs
 // from a null.
-#define KIT_RECORD_POSITIONS
 #include <algorithm>
 
 #include "kit/format_entries.h"

@@ -1,6 +1,5 @@
 // Pages as plain text in UTF-8: what stands side by side shares a line, in cells of one character or between
 // tabs. No text is cut; one that is too long pushes its neighbours to the right.
-#define KIT_PAGES
 #include <algorithm>
 #include <deque>
 #include <limits>

@@ -1,6 +1,5 @@
 // Binary workbooks with typed cells. They are made of records and have no pages, so the options about pages
 // don't apply; totals are their values.
-#define KIT_RECORD_POSITIONS
 #include <algorithm>
 #include <cmath>
 #include <map>

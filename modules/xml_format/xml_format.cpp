@@ -1,6 +1,5 @@
 // XML: groups and areas nested as in the report, each field with its plain and its shown value. Elements have
 // the names of the report's tags.
-#define KIT_RECORD_POSITIONS
 #include <algorithm>
 #include <unordered_map>
 
