@@ -3,7 +3,6 @@
 #include <map>
 #include <optional>
 #include <ranges>
-#include <span>
 #include <tuple>
 #include <utility>
 
@@ -14,11 +13,48 @@ namespace varnock::kit {
 
 namespace {
 
-std::int64_t rightOf(const ExportObjectRecord& object) {
-    return std::int64_t{object.left} + object.width;
-}
-std::int64_t sharedWidth(const ExportObjectRecord& one, const ExportObjectRecord& other) {
-    return std::min(rightOf(one), rightOf(other)) - std::max(one.left, other.left);
+using Places = std::vector<std::optional<std::size_t>>;
+
+// Puts things in places, each in one of its own, without changing their order, so that they gain most. Of
+// equal ways, it takes the first places. What would gain nothing gets none.
+template <class Gain>
+Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
+    const std::size_t width = placeCount + 1;
+    Places places(count);
+    // Only damaged reports have so many. They follow each other.
+    constexpr std::size_t mostSteps = std::size_t{1} << 24;
+    if (count * width > mostSteps) {
+        for (std::size_t i = 0; i < std::min(count, placeCount); ++i) places[i] = i;
+        return places;
+    }
+    // Of the best way to put the things up to each one in the places up to each one.
+    std::vector<std::int64_t> before(width), gains(width);
+    enum class Step : char { leavePlace, leaveThing, take };
+    std::vector<Step> steps(count * width, Step::leaveThing);
+    for (std::size_t i = 0; i < count; ++i) {
+        gains[0] = 0;
+        for (std::size_t j = 0; j < placeCount; ++j) {
+            const std::int64_t gain = gainOf(i, j);
+            Step& step = steps[i * width + j + 1];
+            gains[j + 1] = before[j + 1];
+            if (gains[j] > gains[j + 1]) {
+                gains[j + 1] = gains[j];
+                step = Step::leavePlace;
+            }
+            if (gain > 0 && before[j] + gain > gains[j + 1]) {
+                gains[j + 1] = before[j] + gain;
+                step = Step::take;
+            }
+        }
+        std::swap(before, gains);
+    }
+    for (std::size_t i = count, j = placeCount; i > 0;) {
+        const Step step = steps[(i - 1) * width + j];
+        if (step == Step::take) places[i - 1] = j - 1;
+        if (step != Step::leavePlace) --i;
+        if (step != Step::leaveThing) --j;
+    }
+    return places;
 }
 
 // What an object is to those above and below it. Labels are words beside values, or in the details.
@@ -33,9 +69,10 @@ Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
 struct Cell {
     const ExportObjectRecord* object;
     Role role;
-    std::ptrdiff_t line;  // of the record's, in which it stands or for which it is a heading
-    bool isOfRecord;
+    // Of the record, in which it stands or for which it is a heading.
+    std::optional<std::size_t> line;
 };
+using Cells = std::vector<Cell>;
 
 // Whether formulas show now the one, now the other in the same place.
 bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
@@ -47,55 +84,39 @@ bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
            shareHeight();
 }
 
-constexpr std::int64_t sharedPlace = 100'000, sameField = 5'000, sameLine = 5'000, sameEdges = 1'000;
-
-std::int64_t nearness(std::int64_t distance) {
-    return sameEdges * 240 / (240 + distance);
-}
-std::int64_t distanceOfLefts(const ExportObjectRecord& one, const ExportObjectRecord& other) {
-    return std::abs(std::int64_t{one.left} - other.left);
-}
-std::int64_t distanceOfRights(const ExportObjectRecord& one, const ExportObjectRecord& other) {
-    return std::abs(rightOf(one) - rightOf(other));
+// A heading belongs to a value of its line, a label to what labels others, and a total to its field.
+bool belongsTo(const Cell& cell, const Cell& value) {
+    if (cell.role == Role::word) return value.role >= Role::value && cell.line && cell.line == value.line;
+    if (cell.role == Role::label) return value.role == Role::label;
+    const ExportDescriptorRecord* const field = fieldOf(*cell.object);
+    return field && field->kind == exportSummaryField &&
+           static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == fieldOf(*value.object);
 }
 
-// A heading names the value of the record that it stands above: the one whose edge is nearest to that at
-// which the heading is aligned. Titles and labels find their columns in the same way.
-std::int64_t fitOfWord(const Cell& word, const Cell& maker) {
-    const ExportObjectRecord& object = *word.object;
-    if (!standInOnePlace(object, *maker.object)) {
-        // It stands wherever there is room for it. Two words with some room are better than one with the
+// How well the cell stands below or above the other one; 0 for not at all. Each weight outweighs all that
+// follow it: to stand in one place, to belong together, to be aligned at the right, as a heading above an
+// amount and its unit is with the amount, and how near the edges are, of which 240 twips count half.
+std::int64_t fitOf(const Cell& cell, const Cell& other) {
+    constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, sameEdge = 1'000;
+    const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
+    const ExportObjectRecord &object = *cell.object, &above = *other.object;
+    if (!standInOnePlace(object, above)) {
+        // Words stand wherever there is room for them. Two with some room are better than one with the
         // nearest.
-        return sameEdges + nearness(std::max<std::int64_t>(-sharedWidth(object, *maker.object), 0));
+        if (cell.role >= Role::value) return 0;
+        return (sameEdge + nearness(std::max<std::int64_t>(-sharedWidth(object, above), 0))) / 4;
     }
-    const bool isHeading =
-        word.role == Role::word && maker.isOfRecord && maker.role >= Role::value && word.line == maker.line;
-    // At the right, it stands above the figure, not above the unit behind it.
-    const bool isRight = isAlignedRight(object);
-    const bool isOwnSide = isHeading && isRight && isAlignedRight(*maker.object);
-    return sharedPlace + (isHeading ? sameLine : 0) + (isOwnSide ? sameEdges : 0) +
-           nearness(isRight ? distanceOfRights(object, *maker.object)
-                            : distanceOfLefts(object, *maker.object));
-}
-
-std::int64_t fitOfValue(const Cell& value, const Cell& maker) {
-    const ExportObjectRecord& object = *value.object;
-    if (!standInOnePlace(object, *maker.object)) return 0;
-    const ExportDescriptorRecord* const field = fieldOf(object);
-    const ExportDescriptorRecord* const above = fieldOf(*maker.object);
-    const bool isTotal = field && field->kind == exportSummaryField &&
-                         static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == above;
-    const std::int64_t lefts = distanceOfLefts(object, *maker.object);
-    const std::int64_t nearest = std::min(lefts, distanceOfRights(object, *maker.object));
-    const bool isFigure = value.role == Role::figure;
+    const bool isFigure = cell.role == Role::figure, areTogether = belongsTo(cell, other);
+    const std::int64_t lefts = std::abs(std::int64_t{object.left} - above.left);
+    const std::int64_t rights = std::abs(rightOf(object) - rightOf(above));
+    const std::int64_t nearest = std::min(lefts, rights);
     // Of several figures below a wide text, only one at its edge belongs to it.
-    constexpr std::int64_t sameEdge = 50;
-    if (isFigure && !isTotal && !(above && isNumber(above->valueType)) && nearest > sameEdge) return 0;
-    return sharedPlace + (isTotal ? sameField : 0) + (maker.role >= Role::value ? sameLine : 0) +
-           nearness(isFigure ? nearest : lefts);
+    if (isFigure && other.role != Role::figure && !areTogether && nearest > 50) return 0;
+    return samePlace + areTogether * together + (isAlignedRight(object) && isAlignedRight(above)) * atRight +
+           nearness(isFigure                 ? nearest
+                    : isAlignedRight(object) ? rights
+                                             : lefts);
 }
-
-using Cells = std::vector<Cell>;
 
 struct Column {
     Cell maker;
@@ -103,77 +124,48 @@ struct Column {
 };
 using Columns = std::vector<Column>;
 
-// How well the cell stands in the column; 0 for not at all.
-std::int64_t fitOf(const Cell& cell, const Column& column) {
-    if (cell.role >= Role::value) return fitOfValue(cell, column.maker);
-    std::int64_t best = fitOfWord(cell, column.maker);
-    for (const Cell& other : column.others) best = std::max(best, fitOfWord(cell, other));
+std::int64_t fitOfWord(const Cell& word, const Column& column) {
+    std::int64_t best = fitOf(word, column.maker);
+    for (const Cell& other : column.others) best = std::max(best, fitOf(word, other));
     return best;
 }
 
-using Places = std::vector<std::optional<std::size_t>>;
-
-// The columns of a row's cells, which keep their order. Figures choose first, then other values, then words.
-Places placesIn(const Columns& columns, const Cells& row) {
-    constexpr std::int64_t weights[] = {1, 1, 1'000, 1'000'000}, ofOwnColumn = 1'000'000'000'000;
-    const auto gainOf = [&](const Cell& cell, const Column& column) {
-        return cell.object == column.maker.object
-                   ? ofOwnColumn
-                   : fitOf(cell, column) * weights[static_cast<std::size_t>(cell.role)];
+// Whether the column has a value to which the word belongs.
+bool isNameOf(const Cell& word, const Column& column) {
+    const auto isBelow = [&](const Cell& value) {
+        return belongsTo(word, value) && standInOnePlace(*word.object, *value.object);
     };
-    const std::size_t width = columns.size() + 1;
-    Places places(row.size());
-    // Only damaged reports have so many. Their cells follow each other.
-    constexpr std::size_t mostSteps = std::size_t{1} << 24;
-    if (row.size() * width > mostSteps) {
-        for (std::size_t i = 0; i < std::min(row.size(), columns.size()); ++i) places[i] = i;
-        return places;
-    }
-    // Of the best way to place the cells up to each one in the columns up to each one.
-    std::vector<std::int64_t> before(width), fits(width);
-    enum class Step : char { leaveColumn, leaveCell, place };
-    std::vector<Step> steps(row.size() * width, Step::leaveCell);
-    for (std::size_t i = 0; i < row.size(); ++i) {
-        fits[0] = 0;
-        for (std::size_t j = 0; j < columns.size(); ++j) {
-            const std::int64_t gain = gainOf(row[i], columns[j]);
-            Step& step = steps[i * width + j + 1];
-            fits[j + 1] = before[j + 1];
-            if (fits[j] > fits[j + 1]) {
-                fits[j + 1] = fits[j];
-                step = Step::leaveColumn;
-            }
-            // Of columns in one place, a label takes the last, which is nearer to its value.
-            const std::int64_t least = fits[j + 1] + (row[i].role != Role::label);
-            if (gain > 0 && before[j] + gain >= least) {
-                fits[j + 1] = before[j] + gain;
-                step = Step::place;
-            }
-        }
-        std::swap(before, fits);
-    }
-    for (std::size_t i = row.size(), j = columns.size(); i > 0;) {
-        const Step step = steps[(i - 1) * width + j];
-        if (step == Step::place) places[i - 1] = j - 1;
-        if (step != Step::leaveColumn) --i;
-        if (step != Step::leaveCell) --j;
-    }
-    return places;
+    return word.role == Role::word && (isBelow(column.maker) || std::ranges::any_of(column.others, isBelow));
 }
 
-// None if a column suits the heading as well as any value does.
+// The columns of a row's cells, which keep their order. Figures outweigh the other values of a row, and these
+// its words.
+Places placesIn(const Columns& columns, const Cells& row) {
+    constexpr std::int64_t weights[] = {1, 1, 1'000, 1'000'000}, ofOwnColumn = 1'000'000'000'000;
+    return placesInOrder(row.size(), columns.size(), [&](std::size_t i, std::size_t j) {
+        const Cell& cell = row[i];
+        if (cell.object == columns[j].maker.object) return ofOwnColumn;
+        if (cell.role >= Role::value)
+            return fitOf(cell, columns[j].maker) * weights[static_cast<std::size_t>(cell.role)];
+        // Of labels in one place, the last is nearest to its value.
+        const bool areLabels = cell.role == Role::label && columns[j].maker.role == Role::label;
+        return fitOfWord(cell, columns[j]) + (areLabels ? static_cast<std::int64_t>(j) : 0);
+    });
+}
+
+// The value that the heading stands above, unless a column suits it as well.
 const Cell* valueBelow(const Cell& heading, const Columns& columns, const Cells& values) {
-    const auto fit = [&](const Cell& value) { return fitOfWord(heading, value); };
+    const auto fit = [&](const Cell& value) { return fitOf(heading, value); };
     const auto best = std::ranges::max_element(values, {}, fit);
     if (best == values.end() || !standInOnePlace(*heading.object, *best->object)) return nullptr;
-    const auto suits = [&](const Column& column) { return fitOf(heading, column) >= fit(*best); };
+    const auto suits = [&](const Column& column) { return fitOfWord(heading, column) >= fit(*best); };
     return std::ranges::any_of(columns, suits) ? nullptr : &*best;
 }
 
 // Makes a column for each cell that has none, between those of its neighbours. Where a heading has none, the
 // value below it gets one.
 bool insertMissing(Columns& columns, const Cells& row, const Cells& values) {
-    Places places = placesIn(columns, row);
+    const Places places = placesIn(columns, row);
     const std::size_t known = columns.size();
     std::size_t next = 0;  // the first column behind the cells before
     for (std::size_t i = 0; i < row.size(); ++i) {
@@ -186,12 +178,13 @@ bool insertMissing(Columns& columns, const Cells& row, const Cells& values) {
         const auto isMaker = [&](const Column& column) {
             return maker && column.maker.object == maker->object;
         };
-        if (!maker || std::ranges::any_of(columns, isMaker)) continue;
-        const auto placed = std::find_if(places.begin() + i, places.end(),
-                                         [](const auto& place) { return place.has_value(); });
-        const std::size_t end = placed == places.end() ? columns.size() : **placed + made;
-        while (next < end && columns[next].maker.object->left <= maker->object->left) ++next;
-        columns.insert(columns.begin() + next++, Column{*maker, {}});
+        if (maker && std::ranges::none_of(columns, isMaker)) {
+            const auto placed = std::find_if(places.begin() + i, places.end(),
+                                             [](const auto& place) { return place.has_value(); });
+            const std::size_t end = placed == places.end() ? columns.size() : **placed + made;
+            while (next < end && columns[next].maker.object->left <= maker->object->left) ++next;
+            columns.insert(columns.begin() + next++, Column{*maker, {}});
+        }
     }
     return columns.size() > known;
 }
@@ -203,26 +196,6 @@ struct PlacedRow {
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
 };
 
-// That of a text's first words; null if a field makes them.
-const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
-    if (object.kind != exportTextObject) return nullptr;
-    const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
-    if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) return nullptr;
-    const ExportTextElementRecord& first = *text.paragraphs[0]->elements[0];
-    return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element)->font;
-}
-
-const ExportFontRecord* firstFontIn(const ObjectRow& line) {
-    const auto text = std::ranges::find(line, exportTextObject, &ExportObjectRecord::kind);
-    return text == line.end() ? nullptr : fontOf(**text);
-}
-
-std::int64_t gapBetween(const ObjectRow& upper, const ObjectRow& lower) {
-    const auto bottomOf = [](const auto* one) { return std::int64_t{one->top} + one->height; };
-    return (*std::ranges::min_element(lower, {}, &ExportObjectRecord::top))->top -
-           std::ranges::max(upper | std::views::transform(bottomOf));
-}
-
 // How many objects of the row have one of the others above or below.
 std::ptrdiff_t countPlaced(const ObjectRow& row, const ObjectRow& others) {
     return std::ranges::count_if(row, [&](const auto* one) {
@@ -230,75 +203,108 @@ std::ptrdiff_t countPlaced(const ObjectRow& row, const ObjectRow& others) {
     });
 }
 
-// How many of them have one of the others for themselves above or below.
+// How many of them have one of the others for themselves.
 std::ptrdiff_t countPairs(const ObjectRow& headings, const ObjectRow& values) {
     return std::min(countPlaced(headings, values), countPlaced(values, headings));
 }
 
-// For which of the record's lines each row of the section has the headings: the one that it suits best. Of
-// several, the first headings have the first, and what stands below them the next ones.
-std::vector<std::ptrdiff_t> linesNamedIn(const TableDesign::Section& section,
-                                         const std::vector<ObjectRow>& lines) {
-    std::vector<std::ptrdiff_t> named(section.rows.size());
-    if (lines.size() == 1) return named;
-    // How many values it names in the line that it suits best.
-    const auto countNamed = [&](const TableDesign::Row& row) {
-        const auto countIn = [&](const ObjectRow& line) { return countPairs(row.objects, line); };
-        return std::ranges::max(lines | std::views::transform(countIn));
+// The values in each line of a record: those of the fullest section, as further ones have remarks or totals,
+// and where nobody sees any details, those of the fullest row.
+std::vector<ObjectRow> linesOfRecord(const std::vector<TableDesign::Section>& sections) {
+    std::vector<ObjectRow> record(1);
+    std::pair<bool, std::size_t> most;
+    for (const TableDesign::Section& section : sections) {
+        const bool areDetails = section.area->code == exportDetails;
+        std::vector<ObjectRow> lines = section.valuesByLine();
+        if (!areDetails && !lines.empty())
+            lines = {*std::ranges::max_element(lines, {}, [](const ObjectRow& line) { return line.size(); })};
+        std::pair found(areDetails, std::size_t{0});
+        for (const ObjectRow& line : lines) found.second += line.size();
+        if (found.second == 0 || found <= most) continue;
+        most = found;
+        record = std::move(lines);
+    }
+    return record;
+}
+
+using LinesNamed = std::map<const TableDesign::Row*, std::size_t>;
+
+// Which of the record's lines each row of the section has the headings for, and how many values they name.
+// The fullest row is for the line that it suits best, and those around it for those around that.
+std::pair<std::ptrdiff_t, LinesNamed> linesNamedIn(const TableDesign::Section& section,
+                                                   const std::vector<ObjectRow>& lines) {
+    std::pair<std::ptrdiff_t, LinesNamed> named;
+    std::vector<const TableDesign::Row*> rows;
+    const auto mostPairs = [&](const TableDesign::Row* row) {
+        const auto pairsWith = [&](const ObjectRow& line) { return countPairs(row->objects, line); };
+        return std::ranges::max(lines | std::views::transform(pairsWith));
     };
-    // What stands above a title is one, too.
-    std::ptrdiff_t titles = std::max(std::ssize(section.rows) - std::ssize(lines), std::ptrdiff_t{0});
-    for (std::ptrdiff_t row = titles + 1; row < std::ssize(section.rows); ++row)
-        if (isTitleAbove(section.rows[row - 1].objects, section.rows[row].objects)) titles = row;
-    const auto fullest =
-        std::ranges::max_element(section.rows.begin() + titles, section.rows.end(), {}, countNamed);
-    // What stands above the fullest is a title, unless it names all of the line and is nearly as full.
-    const auto first = std::find_if(section.rows.begin() + titles, fullest, [&](const TableDesign::Row& row) {
-        return countPlaced(lines.front(), row.objects) == std::ssize(lines.front()) &&
-               countPairs(row.objects, lines.front()) * 2 > countNamed(*fullest);
+    for (std::size_t row = 0; row < section.rows.size(); ++row) {
+        const TableDesign::Row* const own = &section.rows[row];
+        // What stands above a title is one, too, but headings above a remark name more values.
+        if (row > 0 && isTitleAbove(own[-1].objects, own->objects))
+            std::erase_if(rows, [&](const auto* above) { return mostPairs(above) <= mostPairs(own); });
+        if (!areLabels(section, row)) rows.push_back(own);
+    }
+    // So is what is left above a row for each line.
+    while (rows.size() > lines.size())
+        rows.erase(mostPairs(rows.front()) > mostPairs(rows.back()) ? rows.end() - 1 : rows.begin());
+    if (rows.empty() || !isAboveTable(*section.area)) return named;
+    std::vector<std::ptrdiff_t> pairs;  // of each row and line
+    for (const TableDesign::Row* row : rows)
+        for (const ObjectRow& line : lines) pairs.push_back(countPairs(row->objects, line));
+    const std::size_t best = std::ranges::max_element(pairs) - pairs.begin();
+    const Places places = placesInOrder(rows.size(), lines.size(), [&](std::size_t row, std::size_t line) {
+        const bool isInOrder = (row <=> best / lines.size()) == (line <=> best % lines.size());
+        return isInOrder ? pairs[row * lines.size() + line] : 0;
     });
-    for (auto row = section.rows.begin(); row != section.rows.end(); ++row) {
-        const auto fit = [&](const ObjectRow& line) {
-            return std::pair(countPairs(row->objects, line), &line - lines.data() == row - first);
-        };
-        named[row - section.rows.begin()] = std::ranges::max_element(lines, {}, fit) - lines.begin();
+    for (std::size_t row = 0; row < rows.size(); ++row) {
+        if (!places[row]) continue;
+        named.first += pairs[row * lines.size() + *places[row]];
+        named.second[rows[row]] = *places[row];
+    }
+    // Two rows may be read as one.
+    for (std::size_t row = section.rows.size(); row-- > 1;) {
+        const auto lower = named.second.find(&section.rows[row]);
+        const ObjectRow& upper = section.rows[row - 1].objects;
+        if (lower != named.second.end() && goesOn(upper, section.rows[row].objects) &&
+            countPlaced(upper, lines[lower->second]) == std::ssize(upper))
+            named.second.try_emplace(&section.rows[row - 1], lower->second);
     }
     return named;
 }
 
 // First the fullest row of details, or that of values where nobody sees any details.
-std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
-    const auto lineOf = [](const TableDesign::Section& section, std::size_t row, std::size_t object) {
-        return section.lines.empty() ? static_cast<std::ptrdiff_t>(row) : section.lines[object];
-    };
-    std::vector<ObjectRow> linesOfRecord(1);
+std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, bool hasLists) {
+    const std::vector<ObjectRow> lines = linesOfRecord(sections);
+    std::map<const ExportObjectRecord*, std::size_t> lineOf;
+    for (const ObjectRow& line : lines)
+        for (const ExportObjectRecord* value : line) lineOf[value] = &line - lines.data();
+    // All headings stand in one section.
+    std::pair<std::ptrdiff_t, LinesNamed> named;
     for (const TableDesign::Section& section : sections) {
-        for (std::size_t row = 0; section.area->code == exportDetails && row < section.rows.size(); ++row) {
-            const ObjectRow& objects = section.rows[row].objects;
-            for (std::size_t i = 0; i < objects.size(); ++i) {
-                const auto line = static_cast<std::size_t>(lineOf(section, row, i));
-                linesOfRecord.resize(std::max(linesOfRecord.size(), line + 1));
-                linesOfRecord[line].push_back(objects[i]);
-            }
-        }
+        auto found = linesNamedIn(section, lines);
+        if (found.first >= named.first) named = std::move(found);
     }
     std::vector<PlacedRow> rows;
     for (TableDesign::Section& section : sections) {
-        const std::vector<std::ptrdiff_t> named = linesNamedIn(section, linesOfRecord);
         for (TableDesign::Row& row : section.rows) {
             PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
             for (std::size_t i = 0; i < row.objects.size(); ++i) {
                 const ExportObjectRecord* const object = row.objects[i];
+                if (!hasLists && isListInPlace(*object)) continue;
                 const auto before = std::ranges::find_if(
                     made.cells, [&](const Cell& cell) { return takeTurns(*cell.object, *object); });
                 if (before != made.cells.end()) {
                     made.others.emplace_back(object, before - made.cells.begin());
                     continue;
                 }
-                const std::size_t place = &row - section.rows.data();
-                const std::ptrdiff_t line = made.areDetails ? lineOf(section, place, i) : named[place];
-                made.cells.emplace_back(object, roleOf(*object, *section.area), line, made.areDetails);
-                made.haveValues |= made.cells.back().role != Role::word;
+                Cell& cell = made.cells.emplace_back(object, roleOf(*object, *section.area));
+                if (const auto own = lineOf.find(object); own != lineOf.end()) cell.line = own->second;
+                if (const auto line = named.second.find(&row);
+                    line != named.second.end() && !isOfPage(*object))
+                    cell.line = line->second;
+                made.haveValues |= cell.role != Role::word;
             }
         }
     }
@@ -326,7 +332,7 @@ void addValuesOfRecord(Columns& columns, const std::vector<PlacedRow>& rows) {
 }
 
 // Those of the first row, and what the others need beside them. Labels take what room the values of all rows
-// leave them, and headings what the labels leave.
+// leave them.
 Columns columnsFor(const std::vector<PlacedRow>& rows) {
     Columns columns;
     Cells values;
@@ -355,66 +361,8 @@ Columns columnsFor(const std::vector<PlacedRow>& rows) {
 
 }  // namespace
 
-const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
-    return object.kind == exportFieldObject
-               ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field
-               : nullptr;
-}
-
-bool hasFields(const ExportObjectRecord& object) {
-    const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
-    return std::ranges::any_of(std::span(text.paragraphs, text.paragraphCount), [](const auto* paragraph) {
-        return std::ranges::any_of(std::span(paragraph->elements, paragraph->elementCount),
-                                   [](const auto* element) { return element->isField; });
-    });
-}
-
-bool isOfPage(const ExportObjectRecord& object) {
-    const ExportDescriptorRecord* const field = fieldOf(object);
-    return field && field->kind == exportSpecialVariable;
-}
-
-bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area) {
-    const ExportDescriptorRecord* const field = fieldOf(object);
-    if (!field) return object.kind != exportBlobObject;
-    const bool isAroundPages =
-        area.code == exportReportHeader || area.code == exportPageHeader || area.code == exportPageFooter;
-    return isOfPage(object) || (isText(field->valueType) && isAroundPages);
-}
-
-bool isAlignedRight(const ExportObjectRecord& object) {
-    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
-    const ExportDescriptorRecord* field = fieldOf(object);
-    return field && isNumber(field->valueType);
-}
-
-bool isTitleAbove(const ObjectRow& upper, const ObjectRow& lower) {
-    const ExportFontRecord* const font = firstFontIn(lower);
-    const auto standsOut = [&](const ExportObjectRecord* one) {
-        const ExportFontRecord* const own = fontOf(*one);
-        return isOfPage(*one) || (own && font &&
-                                  (own->font.weight < font->font.weight ||
-                                   own->sizeInTwips > std::int64_t{font->sizeInTwips} * 5 / 4));
-    };
-    return gapBetween(upper, lower) > lower[0]->height || std::ranges::any_of(upper, standsOut);
-}
-
-bool goesOn(const ObjectRow& upper, const ObjectRow& lower) {
-    const ExportFontRecord* const font = firstFontIn(lower);
-    return font && gapBetween(upper, lower) <= lower[0]->height / 4 &&
-           std::ranges::all_of(upper, [&](const auto* one) {
-               const ExportFontRecord* const own = fontOf(*one);
-               return own && !hasFields(*one) && own->sizeInTwips == font->sizeInTwips &&
-                      own->font.weight == font->font.weight;
-           });
-}
-
-bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other) {
-    return sharedWidth(one, other) > std::min(one.width, other.width) / 2;
-}
-
-void TableDesign::placeCells() {
-    const std::vector<PlacedRow> rows = rowsOf(sections_);
+void TableDesign::placeCells(bool hasLists) {
+    const std::vector<PlacedRow> rows = rowsOf(sections_, hasLists);
     const Columns columns = columnsFor(rows);
     for (const Column& column : columns) columns_.push_back(column.maker.object);
     width_ = columns.size();
@@ -434,7 +382,13 @@ void TableDesign::placeCells() {
             one.row->objects.push_back(object);
             one.row->columns.push_back(column);
         }
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            if (places[i] && isNameOf(one.cells[i], columns[*places[i]]))
+                one.row->names.push_back(one.cells[i].object);
+        }
     }
+    for (Section& section : sections_)
+        std::erase_if(section.rows, [](const Row& row) { return row.objects.empty(); });
 }
 
 }  // namespace varnock::kit

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -15,8 +16,8 @@ using ObjectRow = std::vector<const ExportObjectRecord*>;
 
 // None for whatever isn't a field.
 const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object);
-// Whether a text object has any among its words.
-bool hasFields(const ExportObjectRecord& text);
+// A subreport that isn't only a link.
+bool isListInPlace(const ExportObjectRecord& object);
 // Such as the number of a page, which has nothing to do with what stands above it.
 bool isOfPage(const ExportObjectRecord& object);
 // What is read as a title, a label or the name of a column, and not as a value. Formulas make such words
@@ -28,6 +29,9 @@ bool isAlignedRight(const ExportObjectRecord& object);
 bool isTitleAbove(const ObjectRow& upper, const ObjectRow& lower);
 // Whether the two lines are read as one, as in "Unit" above "price".
 bool goesOn(const ObjectRow& upper, const ObjectRow& lower);
+std::int64_t rightOf(const ExportObjectRecord& object);
+// Below 0 for the gap between them.
+std::int64_t sharedWidth(const ExportObjectRecord& one, const ExportObjectRecord& other);
 // By half of the narrower one at least, as neighbours may overlap a little.
 bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other);
 
@@ -36,14 +40,22 @@ public:
     struct Row {
         ObjectRow objects;                 // from left to right
         std::vector<std::size_t> columns;  // of each
+        ObjectRow names;                   // those that are headings of the record's values
     };
     struct Section {
         const ExportAreaRecord* area;
         const ExportSectionRecord* record;
         std::vector<Row> rows;  // of fields and texts
         // Where the lines of a record are one row: in which each of its objects stands.
-        std::vector<std::ptrdiff_t> lines;
+        std::vector<std::size_t> lines;
         ObjectRow blocks;  // grids and subreports, from top to bottom
+        // Keep the columns of subreports beside other cells free, as cells without a value.
+        std::vector<std::unique_ptr<const ExportObjectRecord>> columnsOfLists;
+
+        // The values in each line of the record.
+        std::vector<ObjectRow> valuesByLine() const;
+        // Where the rows of a subreport begin.
+        std::size_t firstColumnOf(const ExportObjectRecord& list) const;
     };
     // Each record is one row, however its details are laid out, or has a row for each of their lines.
     enum class Details { areOneRow, haveLines };
@@ -57,7 +69,8 @@ public:
     // From now on, rows have their columns. These are those of the fullest row of details, and between them
     // one for each value that stands beside all of these or has a heading of its own, and for each label that
     // finds no room beside the figures of its row. Words for which there is no room stand behind them.
-    void placeCells();
+    // Without lists, those beside the details have no column.
+    void placeCells(bool hasLists = true);
     // The objects that gave the columns their place and width.
     const ObjectRow& columns() const noexcept { return columns_; }
     // With what stands behind the columns.
@@ -71,5 +84,10 @@ private:
     ObjectRow columns_;
     std::size_t width_ = 0;
 };
+
+// Whether headings may stand there.
+bool isAboveTable(const ExportAreaRecord& area);
+// Beside or above values of their own section, texts are mostly the names of these.
+bool areLabels(const TableDesign::Section& section, std::size_t row);
 
 }  // namespace varnock::kit

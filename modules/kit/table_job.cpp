@@ -197,9 +197,10 @@ const TableDesign& TableJob::designOf(const ExportReportRecord& report) {
 }
 
 std::optional<TableCell> TableJob::cellOf(const Services& services, const ExportObjectRecord& object) {
-    if (!services.formatOf(object).shown) return std::nullopt;
     TableCell cell;
     cell.object = &object;
+    if (isListInPlace(object)) return cell;
+    if (!services.formatOf(object).shown) return std::nullopt;
     if (object.kind == exportBlobObject) return cell;
     text_.clear();
     if (object.kind == exportFieldObject) {
@@ -241,15 +242,15 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
         return std::ranges::all_of(row.objects, isBlank);
     };
     const bool isSuppressed = sectionOptions.suppressIfBlank && std::ranges::all_of(plan->rows, isBlankRow);
-    for (const auto& [objects, columns] :
+    for (const auto& [objects, columns, names] :
          isSuppressed ? std::span<const TableDesign::Row>() : std::span(plan->rows)) {
         origin.cellCount = columns.size();
-        origin.width = columns.back() + 1;
+        origin.width = firstColumn_ + columns.back() + 1;
         beginRow(origin);
         for (std::size_t i = 0; i < objects.size(); ++i) {
             std::optional<TableCell> cell = cellOf(services, *objects[i]);
             if (!cell) continue;
-            cell->column = columns[i];
+            cell->column = firstColumn_ + columns[i];
             writeCell(services, *cell);
         }
         endRow();
@@ -258,7 +259,10 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
     for (const ExportObjectRecord* object : plan->blocks) {
         if (!services.formatOf(*object).shown) continue;
         if (object->kind == exportSubreportObject) {
+            const std::size_t outer = firstColumn_;
+            firstColumn_ += plan->firstColumnOf(*object);
             walker.walkSubreport(*static_cast<const ExportSubreportRecord*>(object->kindRecord));
+            firstColumn_ = outer;
             continue;
         }
         const auto& grid = *static_cast<const ExportGridRecord*>(object->kindRecord);

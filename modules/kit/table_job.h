@@ -59,6 +59,8 @@ protected:
     // Jobs may have only some rows of the report, or of a subreport.
     virtual void layOut(const ExportReportRecord&, TableDesign& design) { design.placeCells(); }
     const TableDesign& designOf(const ExportReportRecord& report);
+    // Of the present report: where it stands among the columns of the one around it.
+    std::size_t firstColumn() const noexcept { return firstColumn_; }
 
 private:
     // Lasts until the next one is asked for. None for an object that the present record hides: another may
@@ -67,6 +69,7 @@ private:
 
     std::unordered_map<const ExportReportRecord*, TableDesign> designs_;
     std::u16string text_;
+    std::size_t firstColumn_ = 0;
 };
 
 }  // namespace varnock::kit

@@ -170,7 +170,7 @@ public:
                            wanted.charactersPerInch <= twipsPerInch;
         charactersPerInch_ = isOwn ? wanted.charactersPerInch : usualCharactersPerInch;
         linesPerPage_ = index == paginated ? wanted.linesPerPage : 0;
-        if (index == withTabs) findColumns(report, {});
+        if (index == withTabs) findColumns(report, {}, 0);
     }
 
 private:
@@ -205,10 +205,9 @@ private:
                 const PageItem& item = *fragment.item;
                 fragment.column = columnOf(item);
                 if (item.grid || item.subreport.empty()) continue;
-                auto list = lists_.find(item.subreport);
-                if (list == lists_.end())
-                    list = lists_.emplace(item.subreport, BlockPlace{fragment.left}).first;
-                list->second.left = std::min(list->second.left, fragment.left);
+                BlockPlace* const list = placeOf(item);
+                if (!list) continue;
+                list->left = std::min(list->left, fragment.left);
                 hasLists = true;
             }
         }
@@ -254,7 +253,7 @@ private:
             return column + std::max<std::int64_t>(item.gridColumn - before->gridColumn, 1);
         if (before) column += before->grid ? before->grid->columnCount - before->gridColumn : 1;
         BlockPlace* const place = placeOf(item);
-        if (!place) return column;
+        if (!place) return std::max(column, next.column);
         // Blocks that reach into each other's room don't push each other on and on.
         if (column > place->start && last != place && (!last || last->left < place->left)) {
             place->start = column;
@@ -299,19 +298,23 @@ private:
     }
 
     // By the names of subreports' objects; the main report has none.
-    void findColumns(const ExportReportRecord& report, TextView name) {
+    void findColumns(const ExportReportRecord& report, TextView name, std::int64_t start) {
         TableDesign design(report, TableDesign::Details::haveLines);
         design.placeCells();
         auto& columns = columns_[std::u16string(name)];
         for (const TableDesign::Section& section : design.sections()) {
-            for (const auto& [objects, places] : section.rows) {
+            for (const auto& [objects, places, names] : section.rows) {
                 for (std::size_t i = 0; i < objects.size(); ++i)
                     columns.try_emplace(objects[i]->name, places[i]);
             }
             for (const ExportObjectRecord* block : section.blocks) {
                 if (block->kind != exportSubreportObject) continue;
                 const auto* inner = static_cast<const ExportSubreportRecord*>(block->kindRecord)->report;
-                if (inner) findColumns(*inner, block->name);
+                if (!inner) continue;
+                const BlockPlace place{std::numeric_limits<LONG>::max(),
+                                       start + static_cast<std::int64_t>(section.firstColumnOf(*block))};
+                lists_.emplace(block->name, place);
+                findColumns(*inner, block->name, place.start);
             }
         }
     }

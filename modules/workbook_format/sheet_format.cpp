@@ -109,20 +109,29 @@ private:
         for (const TableDesign::Section& section : design.sections()) {
             // Texts of details take one column each, so that their rows can be sorted.
             const bool mayGrow = section.area->code != exportDetails;
-            for (const auto& [objects, columns] : section.rows) {
+            for (const auto& [objects, columns, names] : section.rows) {
                 // Where nothing stands beside it, a text may reach beyond the table.
                 std::size_t next = Workbook::columnsInSheet;
                 for (std::size_t i = objects.size(); i-- > 0;) {
                     // Those that take turns in a column have the same room.
-                    if (i + 1 < objects.size() && columns[i] < columns[i + 1]) next = columns[i + 1];
+                    if (i + 1 < objects.size() && columns[i] < columns[i + 1])
+                        next = firstColumn() + columns[i + 1];
                     const bool growsLeft = mayGrow && isAlignedRight(*objects[i]);
-                    places_[objects[i]] = {columns[i], mayGrow && !growsLeft ? next : columns[i] + 1,
+                    places_[objects[i]] = {firstColumn() + columns[i],
+                                           mayGrow && !growsLeft ? next : firstColumn() + columns[i] + 1,
                                            growsLeft};
                 }
             }
         }
-        for (const ExportObjectRecord* column : design.columns())
+        // What stands at its left is outside all boxes.
+        middlesOf_[&ofReport].assign(firstColumn(), -1);
+        for (const ExportObjectRecord* column : design.columns()) {
+            // Columns that only subreports have are as wide as there.
+            const std::size_t place = middlesOf_[&ofReport].size();
+            if (!wanted_.useConstantColumnWidth && place + 1 >= columnWidths_.size())
+                workbook_->widen(place, column->width);
             middlesOf_[&ofReport].push_back(std::int64_t{column->left} + column->width / 2);
+        }
     }
 
     // The objects that give the columns their widths: those of the area that the options name, else of the

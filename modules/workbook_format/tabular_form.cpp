@@ -40,33 +40,6 @@ std::uint32_t levelNamedBy(const ExportObjectRecord* object, const TableDesign& 
     return section == design.sections().end() ? 0 : levelOf(*section->area);
 }
 
-// Beside or above values of their own section, texts are mostly the names of these.
-bool areLabels(const TableDesign::Section& section, std::size_t row) {
-    const auto isValue = [&](const auto* one) { return !mayBeName(*one, *section.area); };
-    const auto hasValueBelow = [&](const auto* text) {
-        return row + 1 < section.rows.size() &&
-               std::ranges::any_of(section.rows[row + 1].objects, [&](const auto* below) {
-                   return isValue(below) && standInOnePlace(*text, *below);
-               });
-    };
-    const ObjectRow& objects = section.rows[row].objects;
-    return std::max(std::ranges::count_if(objects, isValue), std::ranges::count_if(objects, hasValueBelow)) *
-               2 >=
-           std::ssize(objects);
-}
-
-std::size_t valuesInLineOf(const TableDesign::Section& table) {
-    std::vector<std::size_t> counts(1);
-    for (const TableDesign::Row& row : table.rows) {
-        for (std::size_t i = 0; i < row.objects.size(); ++i) {
-            const std::ptrdiff_t line = table.lines.empty() ? &row - table.rows.data() : table.lines[i];
-            counts.resize(std::max<std::size_t>(counts.size(), line + 1));
-            counts[line] += row.objects[i]->kind != exportTextObject;
-        }
-    }
-    return std::ranges::max(counts);
-}
-
 // The names of columns by their places, each from top to bottom.
 using Names = std::map<std::size_t, ObjectRow>;
 
@@ -74,55 +47,18 @@ bool standsAbove(const ExportObjectRecord& text, const ObjectRow& values) {
     return std::ranges::any_of(values, [&](const auto* value) { return standInOnePlace(text, *value); });
 }
 
-bool sharesWidth(const ExportObjectRecord& one, const ExportObjectRecord& other) {
-    return one.left < std::int64_t{other.left} + other.width &&
-           other.left < std::int64_t{one.left} + one.width;
-}
-
-// A title or a note is alone, and goes on above what stands beside its own value.
-bool isTitle(const ObjectRow& line, const ObjectRow& own, const std::vector<ObjectRow>& values) {
-    const auto standsBeside = [&](const auto* value) {
-        return standInOnePlace(*line[0], *value) &&
-               std::ranges::none_of(own, [&](const auto* one) { return sharesWidth(*value, *one); });
-    };
-    return line.size() == 1 && std::ranges::any_of(values | std::views::join, standsBeside);
-}
-
-// Those of the line that names most, with what is read together with it.
-Names namesIn(const TableDesign::Section& section, const std::vector<ObjectRow>& values) {
-    Names best, names;
-    bool isBest = false;
-    const ObjectRow* lower = nullptr;
-    for (const auto& [texts, columns] : section.rows | std::views::reverse) {
-        const auto namesNothing = [&](const auto& text) {
-            return !standsAbove(*text, values[columns[&text - texts.data()]]);
-        };
-        const bool isOther = !names.empty() && (std::ranges::any_of(texts, namesNothing) ||
-                                                (texts.size() == 1 && names.contains(columns[0])));
-        // Each line of a record may have headings in a type of its own.
-        const auto topOf = [&](std::size_t column) { return values[column].front()->top; };
-        const auto nameOtherLine = [&] {
-            return std::ranges::none_of(names | std::views::keys,
-                                        [&](std::size_t named) { return topOf(named) == topOf(columns[0]); });
-        };
-        if (isOther || !lower || !(nameOtherLine() ? !isTitleAbove(texts, *lower) : goesOn(texts, *lower))) {
-            names.clear();
-            isBest = false;
-        }
-        lower = &texts;
-        if (isTitle(texts, values[columns[0]], values)) continue;
-        for (const auto& text : texts) {
-            if (namesNothing(text) || isOfPage(*text)) continue;
-            if (names.try_emplace(columns[&text - texts.data()], ObjectRow{text}).second) continue;
+Names namesIn(const TableDesign::Section& section) {
+    Names names;
+    for (const auto& [texts, columns, own] : section.rows | std::views::reverse) {
+        for (const ExportObjectRecord* text : own) {
+            const std::size_t column = columns[std::ranges::find(texts, text) - texts.begin()];
+            if (names.try_emplace(column, ObjectRow{text}).second) continue;
             // Above several names, it is part of each.
             for (ObjectRow& lines : names | std::views::values)
                 if (standInOnePlace(*text, *lines.front())) lines.insert(lines.begin(), text);
         }
-        if (names.size() < best.size() + !isBest) continue;
-        best = names;
-        isBest = true;
     }
-    return best;
+    return names;
 }
 
 // Where a group's name stands in one place with names or values of the groups in it, as in lines below each
@@ -150,11 +86,20 @@ void moveToInnermost(Names& names, const std::vector<ObjectRow>& values, const T
 TabularForm::TabularForm(TableDesign& design) {
     prepareTable(design);
     clearOthers(design);
-    std::size_t mostValues = 0;
-    for (const TableDesign::Section& section : design.sections())
-        if (isTable(*section.area)) mostValues = std::max(mostValues, valuesInLineOf(section));
-    design.placeCells();
-    if (!hasOnlyBlocks_) keepHeadings(design, mostValues);
+    std::ptrdiff_t valuesInLine = 0;
+    for (const TableDesign::Section& section : design.sections()) {
+        if (!isTable(*section.area)) continue;
+        for (const ObjectRow& line : section.valuesByLine())
+            valuesInLine = std::max(valuesInLine, countValues(line, design));
+    }
+    design.placeCells(false);
+    if (!hasOnlyBlocks_) keepHeadings(design, valuesInLine);
+}
+
+std::ptrdiff_t TabularForm::countValues(const ObjectRow& row, const TableDesign& design) const {
+    return std::ranges::count_if(row, [&](const auto* one) {
+        return !isListInPlace(*one) && !(groups_ && levelNamedBy(one, design) > 0);
+    });
 }
 
 void TabularForm::clearOthers(TableDesign& design) const {
@@ -167,7 +112,6 @@ void TabularForm::clearOthers(TableDesign& design) const {
             if (!isOfGroup(section)) section.rows.clear();
             continue;
         }
-        const std::uint16_t area = section.area->code;
         if (isTable(*section.area)) {
             // Where the details have nothing else, the subreports are the table.
             if (hasValues) section.blocks.clear();
@@ -176,9 +120,7 @@ void TabularForm::clearOthers(TableDesign& design) const {
         section.blocks.clear();
         std::vector<TableDesign::Row> words;
         for (std::size_t i = 0; i < section.rows.size(); ++i) {
-            const bool isAbove =
-                area == exportReportHeader || area == exportPageHeader || area == exportGroupHeader;
-            if (!isAbove || areLabels(section, i)) continue;
+            if (!isAboveTable(*section.area) || areLabels(section, i)) continue;
             words.push_back(section.rows[i]);
             std::erase_if(words.back().objects,
                           [&](const auto* one) { return !mayBeName(*one, *section.area); });
@@ -187,38 +129,38 @@ void TabularForm::clearOthers(TableDesign& design) const {
     }
 }
 
-void TabularForm::keepHeadings(TableDesign& design, std::size_t valuesInLine) {
+void TabularForm::keepHeadings(TableDesign& design, std::ptrdiff_t valuesInLine) {
     std::vector<ObjectRow> values(design.width());
-    for (const TableDesign::Section& section : design.sections()) {
-        if (!isTable(*section.area)) continue;
-        for (const auto& [objects, columns] : section.rows) {
-            for (std::size_t i = 0; i < objects.size(); ++i)
-                if (objects[i]->kind != exportTextObject) values[columns[i]].push_back(objects[i]);
-        }
-    }
-    const auto columnCount = std::ranges::count_if(values, [](const ObjectRow& one) { return !one.empty(); });
-    std::pair<std::ptrdiff_t, bool> most;
     Names best;
     TableDesign::Section* headings = nullptr;
     for (TableDesign::Section& section : design.sections()) {
-        if (isTable(*section.area)) continue;
-        Names names = namesIn(section, values);
+        if (isTable(*section.area)) {
+            for (const auto& [objects, columns, names] : section.rows) {
+                for (std::size_t i = 0; i < objects.size(); ++i)
+                    if (!isWord(*objects[i], *section.area)) values[columns[i]].push_back(objects[i]);
+            }
+            continue;
+        }
+        Names names = namesIn(section);
         section.rows.clear();
-        const std::pair found(std::ssize(names), section.area->code == exportPageHeader);
-        if (names.empty() || found < most) continue;
-        most = found;
+        if (names.empty()) continue;
         best = std::move(names);
         headings = &section;
     }
+    if (!headings) return;
+    const auto hasValues = [&](const ObjectRow& column) { return countValues(column, design) > 0; };
+    const auto count = std::ranges::count_if(best | std::views::keys,
+                                             [&](std::size_t column) { return hasValues(values[column]); });
     // A few texts are rather a title or the name of a group. In the page header, only a single one is.
-    const auto& [count, areOfPage] = most;
     const bool areFew =
-        areOfPage ? count == 1 && columnCount > 2 : count * 2 <= static_cast<std::ptrdiff_t>(valuesInLine);
-    if (!headings || areFew) return;
+        headings->area->code != exportPageHeader
+            ? count * 2 <= valuesInLine
+            : best.size() == 1 && (count == 0 || std::ranges::count_if(values, hasValues) > 2);
+    if (areFew) return;
     if (groups_) moveToInnermost(best, values, design);
     headingArea_ = headings->area;
     headingSection_ = headings->record;
-    auto& [objects, columns] = headings->rows.emplace_back();
+    auto& [objects, columns, names] = headings->rows.emplace_back();
     for (auto& [column, lines] : best) {
         objects.push_back(lines.back());
         columns.push_back(column);

@@ -32,7 +32,9 @@ private:
     void addNames(const TableDesign& design, ObjectRow& row) const;
     // Leaves the table, and what may be its headings.
     void clearOthers(TableDesign& design) const;
-    void keepHeadings(TableDesign& design, std::size_t valuesInLine);
+    // Without names of groups, which need no headings beside totals.
+    std::ptrdiff_t countValues(const ObjectRow& row, const TableDesign& design) const;
+    void keepHeadings(TableDesign& design, std::ptrdiff_t valuesInLine);
 
     const ExportAreaRecord* groups_ = nullptr;
     bool hasOnlyBlocks_ = false;

@@ -374,6 +374,42 @@ TEST(TextExport, HasAllLinesOfASubreportBehindWhatStandsBesideIt) {
               "1.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n2.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n");
 }
 
+TEST(TextExport, HasASubreportBesideOtherValuesBelowItsOwnHeading) {
+    for (const bool isInFooter : {false, true}) {
+        ExportedSales sales(1, 1);
+        sales.query("UPDATE Orders SET Region = 'North'");
+        for (const int column : {0, 1, 2})
+            sales.addText(CString(std::u16string(1, u'A' + column)), sales.pageHeader(),
+                          designs::column(column));
+        RDSection& section = isInFooter ? sales.footer(1) : sales.details();
+        sales.addField(sales.field(u"Orders.Id"), section, designs::column(0));
+        sales.addField(sales.field(u"Orders.Region"), section, designs::column(2));
+        const PageDesigner inner = sales.addSubreportOfOrders(section, designs::column(1));
+        inner.addField(inner.total(0, u"Orders.Id"), inner.footer(0), designs::column(0));
+        EXPECT_EQ(sales.textAs(tabSeparatedText), "A\tB\tC\r\n1.00\t1.00\tNorth\r\n");
+        EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"A\",\"B\",\"C\"\r\n1,,\"North\"\r\n,1\r\n");
+    }
+}
+
+TEST(TextExport, KeepsTheColumnsOfASubreportThatIsEmpty) {
+    ExportedSales sales(1);
+    sales.query("UPDATE Orders SET Region = 'North'");
+    for (const int column : {0, 1, 2, 3})
+        sales.addText(CString(std::u16string(1, u'A' + column)), sales.pageHeader(), designs::column(column));
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
+    sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(3));
+    RECT place = designs::column(1);
+    place.right = designs::column(2).right;
+    const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), place);
+    inner.addField(inner.field(u"Orders.Id"), inner.details(), designs::column(0));
+    inner.addField(inner.field(u"Orders.Region"), inner.details(), designs::column(1));
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "A\tB\tC\tD\r\n1.00\t1.00\tNorth\tNorth\r\n");
+    EXPECT_EQ(sales.textAs(commaSeparatedValues),
+              "\"A\",\"B\",\"C\",\"D\"\r\n1,,,\"North\"\r\n,1,\"North\"\r\n");
+    inner.select(u"{Orders.Id} > 1");
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "A\tB\tC\tD\r\n1.00\t\t\tNorth\r\n");
+}
+
 // In any run, whichever comes first on the page.
 TEST(TextExport, HasSubreportsInOnePlaceInTheOrderOfTheirNames) {
     for (const LONG first : {0, 100}) {

@@ -115,17 +115,18 @@ struct Sorting {
     using Members = List<&Sorting::by, &Sorting::descends>;
 };
 
-// A text, a value or a total in a list as people lay it out.
+// A text, a value or a total in a list as people lay it out, or a value behind a text.
 struct Mark {
-    std::string section = "D";
+    std::string section = "D";  // "D2" is the second one of the details
     std::string text = "";
     std::string of = "";  // a column of the list's own table: "N" and "T" with a digit are numbers and texts
     std::string total = "";
     int left = 0, top = 0, width = 1000;
     bool isRight = false, isTitle = false;
+    bool isInList = false;  // in a subreport
 
     using Members = List<&Mark::section, &Mark::text, &Mark::of, &Mark::total, &Mark::left, &Mark::top,
-                         &Mark::width, &Mark::isRight, &Mark::isTitle>;
+                         &Mark::width, &Mark::isRight, &Mark::isTitle, &Mark::isInList>;
 };
 
 struct Design {

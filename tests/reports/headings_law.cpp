@@ -1,5 +1,6 @@
 // Whoever sorts, filters or imports a table takes the name above a column for that of its values.
 #include <map>
+#include <ranges>
 #include <set>
 
 #include "reports/laws.h"
@@ -11,42 +12,81 @@ using namespace host;
 
 namespace {
 
-Report listOf(const Trial& trial) {
-    const std::string file = trial.folder.path("list.db");
-    std::string columns, values;
-    for (int i = 0; i < 20; ++i) {
-        const std::string number = std::to_string(i);
-        columns += ", N" + number + " REAL, T" + number + " TEXT";
-        values += ", " + std::to_string(100 + i) + ", 'value" + number + "'";
+bool hasDetails(const std::vector<Mark>& marks) {
+    return std::ranges::find(marks, "D", &Mark::section) != marks.end();
+}
+
+// Those of a record, or of a group where nobody sees records.
+std::vector<const Mark*> valuesIn(const std::vector<Mark>& marks) {
+    std::vector<const Mark*> values;
+    for (const Mark& mark : marks) {
+        const bool isInTable = mark.section == (hasDetails(marks) ? "D" : "GF2");
+        if (isInTable && !mark.of.empty() && mark.of != "Unit") values.push_back(&mark);
     }
-    std::filesystem::remove(file);
-    runSqlite(file, "CREATE TABLE List (Kind INT, Unit TEXT" + columns +
-                        "); INSERT INTO List SELECT column1 / 3, 'EUR'" + values +
-                        " FROM (VALUES (1), (2), (3), (4), (5))");
-    const Report report = Application().NewReport().DisplayProgressDialog(false);
-    report.Database().Tables().Add(file, "List");
-    report.AddGroup(0, "{List.Kind}", qvGCAnyValue, qvAscendingOrder);
-    for (const Mark& mark : trial.design.list) {
-        const Section section = report.Sections().Item(mark.section);
-        if (!mark.text.empty()) {
-            const TextObject text = section.AddTextObject(mark.text, mark.left, mark.top);
-            text.Width(mark.width).Height(220);
-            if (mark.isRight) text.HorAlignment(qvRightAlign);
-            if (mark.isTitle) text.Font().Size(14).Bold(true);
-            continue;
-        }
-        const std::string field = "{List." + mark.of + "}";
+    return values;
+}
+
+// As files have it in the first row of the table.
+std::string shownBy(const Mark& mark) {
+    const int number = std::stoi(mark.of.substr(1));
+    if (mark.of.front() == 'T') return mark.text + "value" + std::to_string(number);
+    return std::to_string((100 + number) * (mark.total.empty() ? 1 : 2));
+}
+
+// The section of that name, made where it is a second one.
+Section sectionOf(const Report& report, const std::string& name) {
+    if (name != "D2") return report.Sections().Item(name);
+    const auto details = report.Areas().Item("D").Sections();
+    return details.Count() > 1 ? details.Item(2) : details.Add();
+}
+
+void show(const Mark& mark, const Report& report) {
+    const Section section = sectionOf(report, mark.section);
+    const std::string field = "{List." + mark.of + "}";
+    if (mark.isInList) {
+        const SubreportObject list = section.AddSubreportObject(mark.of, mark.left, mark.top);
+        list.Width(mark.width).Height(220);
+        const Report inner = list.OpenSubreport();
+        inner.Database().Tables().Add(report.Database().Tables()[1].Location(), "List");
+        inner.RecordSelectionFormula("{List.Id} = 1");
+        inner.Sections().Item("D").AddFieldObject(field, 0, 0).Width(mark.width).DecimalPlaces(0);
+    } else if (!mark.text.empty()) {
+        const TextObject text = section.AddTextObject(mark.text, mark.left, mark.top);
+        text.Width(mark.width).Height(220);
+        if (!mark.of.empty()) text.FieldElements().Add(static_cast<int>(mark.text.size()) + 1, field);
+        if (mark.isRight) text.HorAlignment(qvRightAlign);
+        if (mark.isTitle) text.Font().Size(14).Bold(true);
+    } else {
         const FieldObject value =
             mark.total.empty()
                 ? section.AddFieldObject(field, mark.left, mark.top)
                 : section.AddSummaryFieldObject(field, named(totals, mark.total).type, mark.left, mark.top);
         value.Width(mark.width).Height(220).DecimalPlaces(0);
     }
-    return report;
 }
 
-bool isValueOfRecord(const Mark& mark) {
-    return mark.section == "D" && !mark.of.empty() && mark.of != "Unit";
+Report listOf(const Trial& trial) {
+    const std::string file = trial.folder.path("list.db");
+    std::string columns, values;
+    for (int i = 0; i < 30; ++i) {
+        const std::string number = std::to_string(i);
+        columns += ", N" + number + " REAL, T" + number + " TEXT";
+        values += ", " + std::to_string(100 + i) + ", 'value" + number + "'";
+    }
+    std::filesystem::remove(file);
+    runSqlite(file, "CREATE TABLE List (Id INT, Kind TEXT, Town TEXT, Unit TEXT" + columns +
+                        "); INSERT INTO List SELECT column1, 'kind' || (column1 / 3), 'Rome', 'EUR'" +
+                        values + " FROM (VALUES (1), (2), (3), (4), (5))");
+    const Report report = Application().NewReport().DisplayProgressDialog(false);
+    report.Database().Tables().Add(file, "List");
+    const std::vector<Mark>& marks = trial.design.list;
+    report.AddGroup(0, "{List.Kind}", qvGCAnyValue, qvAscendingOrder);
+    if (!hasDetails(marks)) {
+        report.AddGroup(1, "{List.Town}", qvGCAnyValue, qvAscendingOrder);
+        report.Areas().Item("D").Suppress(true);
+    }
+    for (const Mark& mark : marks) show(mark, report);
+    return report;
 }
 
 // Texts that may be names of columns.
@@ -68,9 +108,9 @@ bool standSideBySide(const Mark& one, const Mark& other) {
     return one.left >= other.left + other.width || other.left >= one.left + one.width;
 }
 
-// Nobody can tell what stands above what where two things lie on each other, or where records have two lines
-// and only the second has headings, or what could be those of the first is a title: above fuller headings, or
-// above a single one.
+// Nobody can tell what stands above what where two things lie on each other, or where a line of the record
+// has no headings above one that has some, or what could be those of the first line is a title: above fuller
+// headings, or above a single one.
 bool isReadable(const std::vector<Mark>& marks) {
     const auto areOnEachOther = [&](const Mark& one) {
         return std::ranges::any_of(marks, [&](const Mark& other) {
@@ -78,25 +118,28 @@ bool isReadable(const std::vector<Mark>& marks) {
                    !standSideBySide(one, other);
         });
     };
-    std::map<int, int> headings, values;  // in each line
     const std::vector<const Mark*> named = headingsIn(marks);
+    std::map<int, int> headings, values;  // in each line
+    std::set<int> namedLines;
     for (const Mark* heading : named) ++headings[heading->top];
-    for (const Mark& mark : marks) values[mark.top] += isValueOfRecord(mark);
-    const bool mayBeTitle = headings.size() > 1 && headings.begin()->second < headings.rbegin()->second &&
-                            headings.begin()->second < values.begin()->second;
-    const bool hasTwoLines =
-        std::ranges::count_if(values, [](const auto& line) { return line.second > 0; }) > 1;
-    const auto isOfLaterLine = [&](const Mark* heading) {
-        return std::ranges::any_of(marks, [&](const Mark& mark) {
-            return isValueOfRecord(mark) && mark.top > 0 && heading->text == "#" + mark.of;
-        });
-    };
-    const bool isFirstUnnamed = !named.empty() && std::ranges::all_of(named, isOfLaterLine);
+    for (const Mark* value : valuesIn(marks)) {
+        ++values[value->top];
+        if (std::ranges::find(named, "#" + value->of, &Mark::text) != named.end())
+            namedLines.insert(value->top);
+    }
+    if (headings.empty() || values.empty()) return false;
+    const int fullest = std::ranges::max(headings | std::views::values);
+    const bool mayBeTitle =
+        headings.begin()->second < fullest && headings.begin()->second < values.begin()->second;
+    const bool isLineMissed =
+        !namedLines.empty() &&
+        std::distance(values.begin(), values.find(*namedLines.rbegin())) >= std::ssize(namedLines);
     const auto isAboveSingle = [&](const Mark& text) {
         return text.of.empty() && text.section == named[0]->section && text.top < named[0]->top;
     };
-    const bool isBelowTitle = hasTwoLines && named.size() == 1 && std::ranges::any_of(marks, isAboveSingle);
-    return !mayBeTitle && !isBelowTitle && !isFirstUnnamed && std::ranges::none_of(marks, areOnEachOther);
+    const bool isBelowTitle =
+        values.size() > 1 && named.size() == 1 && std::ranges::any_of(marks, isAboveSingle);
+    return !mayBeTitle && !isBelowTitle && !isLineMissed && std::ranges::none_of(marks, areOnEachOther);
 }
 
 // What a reader of the page takes for the name of each value: what is written above its room.
@@ -104,13 +147,13 @@ std::map<std::string, std::string> namesOnPaper(const std::vector<Mark>& marks) 
     std::set<int> linesOfHeadings, linesOfRecord;
     const std::vector<const Mark*> headings = headingsIn(marks);
     for (const Mark* heading : headings) linesOfHeadings.insert(heading->top);
-    for (const Mark& mark : marks)
-        if (mark.section == "D") linesOfRecord.insert(mark.top);
+    const std::vector<const Mark*> values = valuesIn(marks);
+    for (const Mark* value : values) linesOfRecord.insert(value->top);
     const auto standsAbove = [&](const Mark& heading, const Mark& value) {
         int end = value.left + value.width;
         for (const Mark& unit : marks) {
-            if (unit.section == "D" && !isValueOfRecord(unit) && unit.top == value.top && unit.left == end)
-                end += unit.width;
+            const bool isUnit = unit.text == "EUR" || unit.of == "Unit";
+            if (isUnit && unit.top == value.top && unit.left == end) end += unit.width;
         }
         constexpr int letter = 110;
         const int written = std::min(letter * static_cast<int>(heading.text.size()), heading.width);
@@ -125,11 +168,10 @@ std::map<std::string, std::string> namesOnPaper(const std::vector<Mark>& marks) 
             std::max(std::ssize(linesOfHeadings) - std::ssize(linesOfRecord), std::ptrdiff_t{0});
         for (auto top = linesOfRecord.begin(); line >= 0 && top != linesOfRecord.end(); ++top) {
             if (std::distance(linesOfRecord.begin(), top) < line) continue;
-            const auto value = std::ranges::find_if(marks, [&](const Mark& mark) {
-                return mark.top == *top && isValueOfRecord(mark) && standsAbove(*heading, mark);
-            });
-            if (value == marks.end()) continue;
-            names.emplace(value->of, heading->text);
+            const auto value = std::ranges::find_if(
+                values, [&](const Mark* one) { return one->top == *top && standsAbove(*heading, *one); });
+            if (value == values.end()) continue;
+            names.emplace((*value)->of, heading->text);
             break;
         }
     }
@@ -180,12 +222,18 @@ void columnsHaveTheirNames(Trial& trial) {
     const Report report = listOf(trial);
     const auto names = namesOnPaper(marks);
     const std::vector<const Mark*> headings = headingsIn(marks);
-    const auto valueCount = std::ranges::count_if(
-        marks, [](const Mark& mark) { return mark.section == "D" && !mark.of.empty(); });
+    // Tabular workbooks leave subreports out.
+    std::vector<const Mark*> values = valuesIn(marks);
+    const auto isInTable = [](const Mark* value) { return !value->isInList; };
+    const auto unitCount = std::ranges::count(marks, "Unit", &Mark::of);
+    const auto valueCount = std::ranges::count_if(values, isInTable) + unitCount;
+    const auto nameCount = std::ranges::count_if(
+        values, [&](const Mark* value) { return isInTable(value) && names.contains(value->of); });
     // A few for many values, and one that is alone in its line.
     const auto mayBeTitle = [&](const std::string& name) {
         const int top = (*std::ranges::find(headings, name, &Mark::text))->top;
-        return std::ssize(names) * 2 <= valueCount || std::ranges::count(headings, top, &Mark::top) == 1;
+        return nameCount * 2 <= valueCount ||
+               (nameCount < valueCount && std::ranges::count(headings, top, &Mark::top) == 1);
     };
     // Where nobody can tell, any text above the value will do that isn't the name of another one.
     const auto mayName = [&](const std::string& text, const Mark& value) {
@@ -214,30 +262,38 @@ void columnsHaveTheirNames(Trial& trial) {
                                          {qvEFTTabSeparatedValues, "separated values"},
                                          {qvEFTTabSeparatedText, "tab-separated text"}}) {
         const Rows rows = rowsOf(trial, report, format);
-        for (const Mark& mark : marks) {
-            if (!isValueOfRecord(mark)) continue;
-            const std::string number = mark.of.substr(1);
-            const std::string value =
-                mark.of.front() == 'N' ? std::to_string(100 + std::stoi(number)) : "value" + number;
-            const auto expect = [&](bool holds, const std::string& found) {
-                if (!holds)
-                    throw std::runtime_error(called + std::string(" has another name above a column\n") +
-                                             value + " has " + found + "\n" + written(rows));
-            };
+        const auto expect = [&](bool holds, const std::string& what, const std::string& found) {
+            if (!holds)
+                throw std::runtime_error(called + std::string(" has ") + what + "\n" + found + "\n" +
+                                         written(rows));
+        };
+        for (const Mark* mark : values) {
+            if (format == qvEFTExcel80Tabular && !isInTable(mark)) continue;
+            const std::string value = shownBy(*mark);
             const auto column = columnOf(value, rows);
-            const auto known = names.find(mark.of);
-            expect(column.has_value(), "no column");
+            const auto known = names.find(mark->of);
+            expect(column.has_value(), "no column for a value", value);
             if (format != qvEFTExcel80Tabular) {
-                expect(known == names.end() || columnOf(known->second, rows) == column, "its name elsewhere");
+                expect(known == names.end() || columnOf(known->second, rows) == column,
+                       "another name above a column", value);
                 continue;
             }
             const std::string& name = rows.front()[*column];
             if (known != names.end() && name == known->second) continue;
             const bool hasNone = name.empty() || name == value;
             expect((known == names.end() || mayBeTitle(known->second)) &&
-                       (hasNone || mayName(name, mark) || isTitleLikeName(name)),
-                   name);
+                       (hasNone || mayName(name, *mark) || isTitleLikeName(name)),
+                   "another name above a column", value + " has " + name);
         }
+        if (format == qvEFTExcel80Tabular) continue;
+        // Titles, names of groups and labels of totals at the edge of the page begin in one column.
+        std::set<std::optional<std::size_t>> edges;
+        for (const Mark& mark : marks) {
+            const bool isLabel = mark.isTitle || mark.text == "Total" || mark.of == "Kind";
+            if (mark.left > 0 || !isLabel) continue;
+            edges.insert(columnOf(mark.of.empty() ? mark.text : "kind0", rows));
+        }
+        expect(edges.size() < 2, "several columns for one edge", "");
     }
 }
 

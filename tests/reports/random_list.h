@@ -13,20 +13,28 @@ public:
     explicit RandomList(unsigned seed) : random_(seed) {}
 
     std::vector<Mark> marks() {
-        headings_ = oneIn(5) ? "GH1" : "PH";
-        const int above = addTitles();
-        headingTop_ = above;
-        const int lines = oneIn(3) ? 2 : 1;
+        const bool hasDetails = !oneIn(6);
+        headings_ = !oneIn(5) ? "PH" : hasDetails ? "GH1" : "RH";
+        headingTop_ = addTitles();
+        // In some, words stand at the left edge of the page, and the columns further in.
+        indent_ = oneIn(5) ? 600 : 0;
+        if (!hasDetails) {
+            addTotalsAlone();
+            return std::move(marks_);
+        }
+        const int lines = oneIn(3) ? 2 + below(2) : 1;
         const bool namesAllLines = lines == 1 || !oneIn(4);
         rooms_ = makeRooms();
         for (int line = 0; line < lines; ++line) {
-            // The second line often has the places of the first, and not all of them.
+            // Further lines often have the places of the first, and not all of them.
             if (line > 0 && oneIn(2)) rooms_ = makeRooms();
-            for (const Room& room : rooms_) {
-                if (line > 0 && oneIn(3)) continue;
-                addColumn(room, line, line == 0 || namesAllLines);
+            const auto last = rooms_.size() - 1;
+            for (std::size_t room = 0; room <= last; ++room) {
+                if (line == 0 || room == last || !oneIn(3))
+                    addColumn(rooms_[room], line, line == 0 || namesAllLines);
             }
         }
+        if (oneIn(6)) addSecondSection();
         if (oneIn(2)) addKeyFigures();
         if (headings_ == "PH" && oneIn(2)) addNamesOfGroups();
         for (const char* section : {"GF1", "RF"})
@@ -44,7 +52,7 @@ private:
 
     std::vector<Room> makeRooms() {
         std::vector<Room> rooms;
-        for (int left = 0, count = 2 + below(4); count > 0; --count) {
+        for (int left = indent_, count = 1 + below(5) + oneIn(2); count > 0; --count) {
             const int width = 900 + 100 * below(16);
             rooms.push_back({left, width});
             left += width + 50 * below(6);
@@ -56,7 +64,7 @@ private:
     int addTitles() {
         int top = 0;
         if (oneIn(2)) {
-            const std::string section = oneIn(2) ? "RH" : "PH";
+            const std::string section = headings_ == "RH" || oneIn(2) ? "RH" : "PH";
             marks_.push_back({.section = section, .text = "Sales", .width = 4000, .isTitle = true});
             if (oneIn(2))
                 marks_.push_back({.section = section, .text = "Leeds", .left = 7000, .isTitle = true});
@@ -77,23 +85,63 @@ private:
         const std::string column = (isNumber ? "N" : "T") + std::to_string(count_++);
         const int unit = isNumber && room.width > 1300 && oneIn(4) ? 450 : 0;
         const int top = 240 * line;
-        marks_.push_back({.of = column, .left = room.left, .top = top, .width = room.width - unit});
+        Mark value{.of = column, .left = room.left, .top = top, .width = room.width - unit};
+        if (!isNumber && room.width > 1800 && oneIn(4)) value.text = "~";
+        // A subreport that stands alone in its line is a list of its own.
+        const bool isBeside = std::ranges::any_of(marks_, [&](const Mark& other) {
+            return other.section == "D" && other.top == top && !other.isInList;
+        });
+        value.isInList = isBeside && unit == 0 && value.text.empty() && oneIn(10);
+        marks_.push_back(value);
         if (unit > 0) {
             Mark mark{.left = room.left + room.width - unit, .top = top, .width = unit};
             (oneIn(2) ? mark.text = "EUR" : mark.of = "Unit");
             marks_.push_back(mark);
         }
-        if (!isNamed || oneIn(12)) return;
-        // Set in a little, and not wider than needed, or as wide as the column.
+        if (isNamed && !oneIn(12)) addHeading(room, column, unit, top);
+    }
+
+    // Set in a little, and not wider than needed, or as wide as the column.
+    void addHeading(const Room& room, const std::string& column, int unit, int top) {
         const int in = oneIn(3) ? 50 * below(5) : 0;
         const int width = unit == 0 && oneIn(3) ? 600 : room.width - in;
-        const bool isRight = isNumber && oneIn(2);
+        const bool isRight = column.front() == 'N' && oneIn(2);
         marks_.push_back({.section = headings_,
                           .text = "#" + column,
                           .left = isRight ? room.left + room.width - in - width : room.left + in,
                           .top = headingTop_ + top,
                           .width = width,
                           .isRight = isRight});
+    }
+
+    // A remark, or a total below its column.
+    void addSecondSection() {
+        const Room& room = rooms_[below(static_cast<int>(rooms_.size()))];
+        if (oneIn(2) || room.left < 600) {
+            marks_.push_back({.section = "D2", .of = "T" + std::to_string(count_++), .width = 4000});
+            return;
+        }
+        marks_.push_back({.section = "D2", .text = "Sum", .width = 600});
+        marks_.push_back(
+            {.section = "D2", .of = "N" + std::to_string(count_++), .left = room.left, .width = room.width});
+    }
+
+    // Of two groups, whose names stand before them.
+    void addTotalsAlone() {
+        int left = 0;
+        for (const char* name : {"Kind", "Town"}) {
+            const std::string section = left == 0 ? "GH1" : "GH2";
+            marks_.push_back({.section = section, .of = name, .left = left});
+            left += oneIn(2) ? 1000 : 200;
+        }
+        for (int count = 1 + below(4), start = left + 1000; count > 0; --count) {
+            const Room room{start, 900 + 100 * below(10)};
+            const std::string column = "N" + std::to_string(count_++);
+            marks_.push_back(
+                {.section = "GF2", .of = column, .total = "sum", .left = room.left, .width = room.width});
+            addHeading(room, column, 0, 0);
+            start += room.width + 50 * below(6);
+        }
     }
 
     void addKeyFigures() {
@@ -125,15 +173,13 @@ private:
         int number = 0;
         for (const Room& room : rooms_) {
             ++number;
-            if (!std::exchange(hasLabel, true)) {
-                marks_.push_back({.section = section, .text = "Total", .left = room.left, .width = 600});
-            } else if (oneIn(2)) {
-                marks_.push_back({.section = section,
-                                  .of = "N" + std::to_string(number),
-                                  .total = oneIn(2) ? "sum" : "count",
-                                  .left = room.left + 50 * below(8),
-                                  .width = room.width - 400});
-            }
+            if (!hasLabel) marks_.push_back({.section = section, .text = "Total", .width = 600});
+            if ((!std::exchange(hasLabel, true) && room.left < 600) || oneIn(2)) continue;
+            marks_.push_back({.section = section,
+                              .of = "N" + std::to_string(number),
+                              .total = oneIn(2) ? "sum" : "count",
+                              .left = room.left + 50 * below(8),
+                              .width = room.width - 400});
         }
     }
 
@@ -141,7 +187,7 @@ private:
     std::vector<Mark> marks_;
     std::vector<Room> rooms_;
     std::string headings_;
-    int headingTop_ = 0;
+    int headingTop_ = 0, indent_ = 0;
     int count_ = 0;  // of columns
 };
 

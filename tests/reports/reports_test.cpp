@@ -385,6 +385,53 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N0", .left = 5000, .width = 1500},
                          {.text = "EUR", .left = 6550, .width = 500},
                          {.section = "RF", .of = "N1", .total = "count", .left = 2800, .width = 1500}}});
+    // A subreport above a value of the next line.
+    expectLaws({.list = {{.section = "PH", .text = "#T0"},
+                         {.section = "PH", .text = "#N1", .left = 2600},
+                         {.section = "PH", .text = "#N2", .left = 2600, .top = 240},
+                         {.of = "T0"},
+                         {.of = "N1", .left = 2600, .isInList = true},
+                         {.of = "N2", .left = 2600, .top = 240}}});
+    // The total of two groups.
+    expectLaws({.list = {{.section = "RH", .text = "#N0", .left = 2200},
+                         {.section = "GH1", .of = "Kind"},
+                         {.section = "GH2", .of = "Town", .left = 1000},
+                         {.section = "GF2", .of = "N0", .total = "sum", .left = 2200}}});
+    // A title, the name of a group and the label of a total stand at the left of the first column.
+    expectLaws({.list = {{.section = "RH", .text = "Sales", .width = 4000, .isTitle = true},
+                         {.section = "PH", .text = "#N0", .left = 600},
+                         {.section = "PH", .text = "#T1", .left = 2600},
+                         {.section = "GH1", .of = "Kind"},
+                         {.of = "N0", .left = 600},
+                         {.of = "T1", .left = 2600},
+                         {.section = "GF1", .text = "Total", .width = 600},
+                         {.section = "GF1", .of = "N0", .total = "sum", .left = 600}}});
+    // The name of a group and its label stand above one column.
+    expectLaws({.list = {{.section = "PH", .text = "#N0", .width = 2300},
+                         {.section = "PH", .text = "#T1", .left = 2550},
+                         {.section = "GH1", .text = "Kind:", .width = 700},
+                         {.section = "GH1", .of = "Kind", .left = 700},
+                         {.of = "N0", .width = 2300},
+                         {.of = "T1", .left = 2550}}});
+    // A value behind a word.
+    expectLaws({.list = {{.section = "PH", .text = "#T0", .width = 600},
+                         {.section = "PH", .text = "#N1", .left = 1950},
+                         {.section = "GH1", .text = "Kind:", .width = 700},
+                         {.section = "GH1", .of = "Kind", .left = 700},
+                         {.text = "~", .of = "T0", .width = 1800},
+                         {.of = "N1", .left = 1950}}});
+    // A further section of the details, with a total that is as wide as the amount and its unit.
+    expectLaws({.list = {{.section = "PH", .text = "#N0", .left = 600, .width = 1800, .isRight = true},
+                         {.section = "PH", .text = "#N1", .left = 2850},
+                         {.of = "N0", .left = 600, .width = 1550},
+                         {.text = "EUR", .left = 2150, .width = 450},
+                         {.of = "N1", .left = 2850},
+                         {.section = "D2", .text = "Sum", .width = 600},
+                         {.section = "D2", .of = "N2", .left = 600, .width = 2000}}});
+    // A heading that ends with the unit names the amount.
+    expectLaws({.list = {{.section = "PH", .text = "#N1", .left = 1200, .width = 2300, .isRight = true},
+                         {.of = "N1", .left = 1200, .width = 1850},
+                         {.of = "Unit", .left = 3050, .width = 450}}});
 }
 
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries

@@ -54,6 +54,7 @@ TEST_F(HostSheets, HaveARowForEachLineOfTheirHeaders) {
 
 TEST_F(HostSheets, HaveOnlyHeadingsAboveTheirDetailsInTheTabularForm) {
     sectionOf(report, "PH").AddSpecialVarFieldObject(host::qvSVTPrintDate, 7800, 0);
+    sectionOf(report, "PH").AddTextObject("Prices in pounds", 0, 1000);
     exportTo(report, folder.path("out"), host::qvEFTExcel80Tabular);
     folder.write("reader.py", "import xlrd\nfor row in xlrd.open_workbook('" + folder.path("out") +
                                   "').sheet_by_index(0).get_rows(): print(row[0].value, row[3].value)");
@@ -386,6 +387,15 @@ TEST_F(SheetCells, AreAsWideAsTheNamesOfGroupsWhereNobodySeesAnyDetails) {
     for (const char* footer : {"GF1", "RF"})
         sectionOf(report, footer).AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 4500, 0);
     EXPECT_EQ(read("print(sheet.colinfo_map[0].width * 105 // 256)"), "3999\n");
+}
+
+TEST_F(SheetCells, AreAsWideAsInTheSubreportThatAloneHasTheirColumn) {
+    sectionOf(report, "RF").AddSubreportObject("Inside", 0, 0);
+    const auto inside = report.OpenSubreport("Inside");
+    tablesOf(inside).Add(database, "Orders");
+    sectionOf(inside, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    sectionOf(inside, "D").AddFieldObject("{Orders.Product}", 2000, 0).Width(4000);
+    EXPECT_EQ(read("print(sheet.colinfo_map[1].width * 105 // 256)"), "3999\n");
 }
 
 TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseStand) {
