@@ -93,11 +93,12 @@ bool belongsTo(const Cell& cell, const Cell& value) {
            static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == fieldOf(*value.object);
 }
 
+constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, sameEdge = 1'000;
+
 // How well the cell stands below or above the other one; 0 for not at all. Each weight outweighs all that
 // follow it: to stand in one place, to belong together, to be aligned at the right, as a heading above an
 // amount and its unit is with the amount, and how near the edges are, of which 240 twips count half.
 std::int64_t fitOf(const Cell& cell, const Cell& other) {
-    constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, sameEdge = 1'000;
     const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     const ExportObjectRecord &object = *cell.object, &above = *other.object;
     if (!standInOnePlace(object, above)) {
@@ -106,49 +107,35 @@ std::int64_t fitOf(const Cell& cell, const Cell& other) {
         if (cell.role >= Role::value) return 0;
         return (sameEdge + nearness(std::max<std::int64_t>(-sharedWidth(object, above), 0))) / 4;
     }
-    const bool isFigure = cell.role == Role::figure, areTogether = belongsTo(cell, other);
+    const bool areTogether = belongsTo(cell, other), isRight = isAlignedRight(object);
     const std::int64_t lefts = std::abs(std::int64_t{object.left} - above.left);
     const std::int64_t rights = std::abs(rightOf(object) - rightOf(above));
-    const std::int64_t nearest = std::min(lefts, rights);
     // Of several figures below a wide text, only one at its edge belongs to it.
-    if (isFigure && other.role != Role::figure && !areTogether && nearest > 50) return 0;
-    return samePlace + areTogether * together + (isAlignedRight(object) && isAlignedRight(above)) * atRight +
-           nearness(isFigure                 ? nearest
-                    : isAlignedRight(object) ? rights
-                                             : lefts);
+    if (cell.role == Role::figure && other.role != Role::figure && !areTogether &&
+        std::min(lefts, rights) > 50)
+        return 0;
+    return samePlace + areTogether * together + (isRight && isAlignedRight(above)) * atRight +
+           nearness(isRight ? rights : lefts);
 }
 
-struct Column {
-    Cell maker;
-    Cells others;  // of the record's values
-};
+// The cell that made it, and the record's values, above which headings stand whatever else has made it.
+using Column = Cells;
 using Columns = std::vector<Column>;
 
 std::int64_t fitOfWord(const Cell& word, const Column& column) {
-    std::int64_t best = fitOf(word, column.maker);
-    for (const Cell& other : column.others) best = std::max(best, fitOf(word, other));
-    return best;
+    const auto fit = [&](const Cell& cell) { return fitOf(word, cell); };
+    return std::ranges::max(column | std::views::transform(fit));
 }
 
-// Whether the column has a value to which the word belongs.
-bool isNameOf(const Cell& word, const Column& column) {
-    const auto isBelow = [&](const Cell& value) {
-        return belongsTo(word, value) && standInOnePlace(*word.object, *value.object);
-    };
-    return word.role == Role::word && (isBelow(column.maker) || std::ranges::any_of(column.others, isBelow));
-}
-
-// The columns of a row's cells, which keep their order. Figures outweigh the other values of a row, and these
-// its words.
+// The columns of a row's cells, which keep their order. Values outweigh the words of a row.
 Places placesIn(const Columns& columns, const Cells& row) {
-    constexpr std::int64_t weights[] = {1, 1, 1'000, 1'000'000}, ofOwnColumn = 1'000'000'000'000;
+    constexpr std::int64_t ofValue = 1'000, ofOwnColumn = 1'000'000'000'000;
     return placesInOrder(row.size(), columns.size(), [&](std::size_t i, std::size_t j) {
         const Cell& cell = row[i];
-        if (cell.object == columns[j].maker.object) return ofOwnColumn;
-        if (cell.role >= Role::value)
-            return fitOf(cell, columns[j].maker) * weights[static_cast<std::size_t>(cell.role)];
+        if (cell.object == columns[j].front().object) return ofOwnColumn;
+        if (cell.role >= Role::value) return fitOf(cell, columns[j].front()) * ofValue;
         // Of labels in one place, the last is nearest to its value.
-        const bool areLabels = cell.role == Role::label && columns[j].maker.role == Role::label;
+        const bool areLabels = cell.role == Role::label && columns[j].front().role == Role::label;
         return fitOfWord(cell, columns[j]) + (areLabels ? static_cast<std::int64_t>(j) : 0);
     });
 }
@@ -176,14 +163,14 @@ bool insertMissing(Columns& columns, const Cells& row, const Cells& values) {
         }
         const Cell* maker = row[i].role == Role::word ? valueBelow(row[i], columns, values) : &row[i];
         const auto isMaker = [&](const Column& column) {
-            return maker && column.maker.object == maker->object;
+            return maker && column.front().object == maker->object;
         };
         if (maker && std::ranges::none_of(columns, isMaker)) {
             const auto placed = std::find_if(places.begin() + i, places.end(),
                                              [](const auto& place) { return place.has_value(); });
             const std::size_t end = placed == places.end() ? columns.size() : **placed + made;
-            while (next < end && columns[next].maker.object->left <= maker->object->left) ++next;
-            columns.insert(columns.begin() + next++, Column{*maker, {}});
+            while (next < end && columns[next].front().object->left <= maker->object->left) ++next;
+            columns.insert(columns.begin() + next++, Column{*maker});
         }
     }
     return columns.size() > known;
@@ -211,88 +198,96 @@ std::ptrdiff_t countPairs(const ObjectRow& headings, const ObjectRow& values) {
 // The values in each line of a record: those of the fullest section, as further ones have remarks or totals,
 // and where nobody sees any details, those of the fullest row.
 std::vector<ObjectRow> linesOfRecord(const std::vector<TableDesign::Section>& sections) {
-    std::vector<ObjectRow> record(1);
+    ObjectRow fullest;
+    const ExportAreaRecord* area = nullptr;
     std::pair<bool, std::size_t> most;
     for (const TableDesign::Section& section : sections) {
         const bool areDetails = section.area->code == exportDetails;
-        std::vector<ObjectRow> lines = section.valuesByLine();
-        if (!areDetails && !lines.empty())
-            lines = {*std::ranges::max_element(lines, {}, [](const ObjectRow& line) { return line.size(); })};
-        std::pair found(areDetails, std::size_t{0});
-        for (const ObjectRow& line : lines) found.second += line.size();
-        if (found.second == 0 || found <= most) continue;
-        most = found;
-        record = std::move(lines);
+        ObjectRow objects;
+        for (const TableDesign::Row& row : section.rows) {
+            if (!areDetails) objects.clear();
+            objects.insert(objects.end(), row.objects.begin(), row.objects.end());
+            const std::pair found(areDetails, valuesIn(objects, *section.area).size());
+            if (found.second == 0 || found <= most) continue;
+            most = found;
+            fullest = objects;
+            area = section.area;
+        }
     }
-    return record;
+    if (!area) return {};
+    std::vector<ObjectRow> lines{fullest};
+    if (most.first) lines = linesOf(fullest);
+    for (ObjectRow& line : lines) line = valuesIn(line, *area);
+    std::erase_if(lines, &ObjectRow::empty);
+    return lines;
 }
 
-using LinesNamed = std::map<const TableDesign::Row*, std::size_t>;
+// In which line of the record each value stands, or for which each heading does.
+using Lines = std::map<const ExportObjectRecord*, std::size_t>;
 
-// Which of the record's lines each row of the section has the headings for, and how many values they name.
-// The fullest row is for the line that it suits best, and those around it for those around that.
-std::pair<std::ptrdiff_t, LinesNamed> linesNamedIn(const TableDesign::Section& section,
-                                                   const std::vector<ObjectRow>& lines) {
-    std::pair<std::ptrdiff_t, LinesNamed> named;
-    std::vector<const TableDesign::Row*> rows;
-    const auto mostPairs = [&](const TableDesign::Row* row) {
-        const auto pairsWith = [&](const ObjectRow& line) { return countPairs(row->objects, line); };
-        return std::ranges::max(lines | std::views::transform(pairsWith));
-    };
+// Those of the headings in the section, and how many values they name. The fullest row is for the line that
+// it suits best, and those around it for those around that.
+std::pair<std::ptrdiff_t, Lines> linesNamedIn(const TableDesign::Section& section,
+                                              const std::vector<ObjectRow>& lines) {
+    std::pair<std::ptrdiff_t, Lines> named;
+    if (lines.empty() || !isAboveTable(*section.area)) return named;
+    std::vector<std::size_t> rows;
     for (std::size_t row = 0; row < section.rows.size(); ++row) {
-        const TableDesign::Row* const own = &section.rows[row];
-        // What stands above a title is one, too, but headings above a remark name more values.
-        if (row > 0 && isTitleAbove(own[-1].objects, own->objects))
-            std::erase_if(rows, [&](const auto* above) { return mostPairs(above) <= mostPairs(own); });
-        if (!areLabels(section, row)) rows.push_back(own);
+        // What stands above a title is one, too.
+        if (row > 0 && isTitleAbove(section.rows[row - 1].objects, section.rows[row].objects)) rows.clear();
+        if (!areLabels(section, row)) rows.push_back(row);
     }
-    // So is what is left above a row for each line.
+    const auto pairsOf = [&](std::size_t row, const ObjectRow& line) {
+        return countPairs(section.rows[row].objects, line);
+    };
+    const auto bestLineOf = [&](std::size_t row) {
+        return std::ranges::max_element(lines, {}, [&](const ObjectRow& line) { return pairsOf(row, line); });
+    };
+    const auto mostPairs = [&](std::size_t row) { return pairsOf(row, *bestLineOf(row)); };
+    // So is what is left above a row for each line, but a remark names less than the headings above it.
     while (rows.size() > lines.size())
         rows.erase(mostPairs(rows.front()) > mostPairs(rows.back()) ? rows.end() - 1 : rows.begin());
-    if (rows.empty() || !isAboveTable(*section.area)) return named;
-    std::vector<std::ptrdiff_t> pairs;  // of each row and line
-    for (const TableDesign::Row* row : rows)
-        for (const ObjectRow& line : lines) pairs.push_back(countPairs(row->objects, line));
-    const std::size_t best = std::ranges::max_element(pairs) - pairs.begin();
+    if (rows.empty()) return named;
+    const std::size_t fullest = std::ranges::max_element(rows, {}, mostPairs) - rows.begin();
+    const std::size_t best = bestLineOf(rows[fullest]) - lines.begin();
     const Places places = placesInOrder(rows.size(), lines.size(), [&](std::size_t row, std::size_t line) {
-        const bool isInOrder = (row <=> best / lines.size()) == (line <=> best % lines.size());
-        return isInOrder ? pairs[row * lines.size() + line] : 0;
+        return (row <=> fullest) == (line <=> best) ? pairsOf(rows[row], lines[line]) : 0;
     });
-    for (std::size_t row = 0; row < rows.size(); ++row) {
-        if (!places[row]) continue;
-        named.first += pairs[row * lines.size() + *places[row]];
-        named.second[rows[row]] = *places[row];
-    }
-    // Two rows may be read as one.
-    for (std::size_t row = section.rows.size(); row-- > 1;) {
-        const auto lower = named.second.find(&section.rows[row]);
-        const ObjectRow& upper = section.rows[row - 1].objects;
-        if (lower != named.second.end() && goesOn(upper, section.rows[row].objects) &&
-            countPlaced(upper, lines[lower->second]) == std::ssize(upper))
-            named.second.try_emplace(&section.rows[row - 1], lower->second);
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        if (!places[i]) continue;
+        named.first += pairsOf(rows[i], lines[*places[i]]);
+        // Two rows may be read as one.
+        for (std::size_t row = rows[i];; --row) {
+            const ObjectRow& objects = section.rows[row].objects;
+            for (const ExportObjectRecord* object : objects)
+                if (!isOfPage(*object)) named.second.try_emplace(object, *places[i]);
+            if (row == 0) break;
+            const ObjectRow& upper = section.rows[row - 1].objects;
+            if (!goesOn(upper, objects) || countPlaced(upper, lines[*places[i]]) < std::ssize(upper)) break;
+        }
     }
     return named;
 }
 
 // First the fullest row of details, or that of values where nobody sees any details.
-std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, bool hasLists) {
+std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
     const std::vector<ObjectRow> lines = linesOfRecord(sections);
-    std::map<const ExportObjectRecord*, std::size_t> lineOf;
-    for (const ObjectRow& line : lines)
-        for (const ExportObjectRecord* value : line) lineOf[value] = &line - lines.data();
     // All headings stand in one section.
-    std::pair<std::ptrdiff_t, LinesNamed> named;
+    std::pair<std::ptrdiff_t, Lines> named;
     for (const TableDesign::Section& section : sections) {
         auto found = linesNamedIn(section, lines);
         if (found.first >= named.first) named = std::move(found);
     }
+    for (const ObjectRow& line : lines)
+        for (const ExportObjectRecord* value : line) named.second[value] = &line - lines.data();
     std::vector<PlacedRow> rows;
     for (TableDesign::Section& section : sections) {
         for (TableDesign::Row& row : section.rows) {
             PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
             for (std::size_t i = 0; i < row.objects.size(); ++i) {
                 const ExportObjectRecord* const object = row.objects[i];
-                if (!hasLists && isListInPlace(*object)) continue;
+                // Tables without subreports have no columns for them.
+                if (isListInPlace(*object) && section.blocks.empty()) continue;
                 const auto before = std::ranges::find_if(
                     made.cells, [&](const Cell& cell) { return takeTurns(*cell.object, *object); });
                 if (before != made.cells.end()) {
@@ -300,9 +295,7 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, bool 
                     continue;
                 }
                 Cell& cell = made.cells.emplace_back(object, roleOf(*object, *section.area));
-                if (const auto own = lineOf.find(object); own != lineOf.end()) cell.line = own->second;
-                if (const auto line = named.second.find(&row);
-                    line != named.second.end() && !isOfPage(*object))
+                if (const auto line = named.second.find(object); line != named.second.end())
                     cell.line = line->second;
                 made.haveValues |= cell.role != Role::word;
             }
@@ -319,14 +312,12 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, bool 
     return rows;
 }
 
-// Headings stand above them, whatever else has made their column.
 void addValuesOfRecord(Columns& columns, const std::vector<PlacedRow>& rows) {
     for (const PlacedRow& one : rows) {
         if (!one.areDetails) continue;
         const Places places = placesIn(columns, one.cells);
         for (std::size_t i = 0; i < places.size(); ++i) {
-            if (places[i] && one.cells[i].role >= Role::value)
-                columns[*places[i]].others.push_back(one.cells[i]);
+            if (places[i] && one.cells[i].role >= Role::value) columns[*places[i]].push_back(one.cells[i]);
         }
     }
 }
@@ -343,7 +334,6 @@ Columns columnsFor(const std::vector<PlacedRow>& rows) {
             if (cell.role >= Role::value && values.size() < mostValues) values.push_back(cell);
         }
     }
-    if (!rows.empty()) insertMissing(columns, rows.front().cells, values);
     for (const Role least : {Role::value, Role::label, Role::word}) {
         if (least == Role::word) addValuesOfRecord(columns, rows);
         // A column that comes later may suit the cells of an earlier row better, and leave others without
@@ -361,10 +351,10 @@ Columns columnsFor(const std::vector<PlacedRow>& rows) {
 
 }  // namespace
 
-void TableDesign::placeCells(bool hasLists) {
-    const std::vector<PlacedRow> rows = rowsOf(sections_, hasLists);
+void TableDesign::placeCells() {
+    const std::vector<PlacedRow> rows = rowsOf(sections_);
     const Columns columns = columnsFor(rows);
-    for (const Column& column : columns) columns_.push_back(column.maker.object);
+    for (const Column& column : columns) columns_.push_back(column.front().object);
     width_ = columns.size();
     for (const PlacedRow& one : rows) {
         const Places places = placesIn(columns, one.cells);
@@ -383,8 +373,9 @@ void TableDesign::placeCells(bool hasLists) {
             one.row->columns.push_back(column);
         }
         for (std::size_t i = 0; i < places.size(); ++i) {
-            if (places[i] && isNameOf(one.cells[i], columns[*places[i]]))
-                one.row->names.push_back(one.cells[i].object);
+            const bool isWord = places[i] && one.cells[i].role == Role::word;
+            if (isWord && fitOfWord(one.cells[i], columns[*places[i]]) >= samePlace + together)
+                names_.insert(one.cells[i].object);
         }
     }
     for (Section& section : sections_)

@@ -1,7 +1,7 @@
 #include "kit/table_design.h"
 
 #include <algorithm>
-#include <functional>
+#include <map>
 #include <ranges>
 #include <tuple>
 
@@ -48,60 +48,21 @@ bool startsBelow(const ExportObjectRecord& object, const ExportObjectRecord& oth
     return object.top > other.top && shared <= std::min(object.height, other.height) / 4;
 }
 
-// A line goes on until something starts below what ends first in it, so a tall text stands in the first of
-// the lines beside it.
-std::vector<ObjectRow> linesOf(ObjectRow objects) {
-    std::ranges::stable_sort(objects, {}, &ExportObjectRecord::top);
-    const auto endOf = [](const ExportObjectRecord* object) {
-        return std::int64_t{object->top} + object->height;
-    };
-    std::vector<ObjectRow> lines;
-    const ExportObjectRecord* endsFirst = nullptr;
-    for (const ExportObjectRecord* object : objects) {
-        if (!endsFirst || startsBelow(*object, *endsFirst)) {
-            lines.emplace_back();
-            endsFirst = object;
-        }
-        lines.back().push_back(object);
-        endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
-    }
-    // A text that a formula makes where something else begins shows nothing, and only counts: the column is
-    // the other's.
-    const auto placeOf = [](const ExportObjectRecord* object) {
-        const ExportDescriptorRecord* const field = fieldOf(*object);
-        const bool mayCount = field ? field->kind == exportFormulaField && isText(field->valueType)
-                                    : object->kind == exportTextObject && hasFields(*object);
-        return std::tuple(object->left, object->top, mayCount);
-    };
-    for (ObjectRow& line : lines) std::ranges::stable_sort(line, {}, placeOf);
-    return lines;
-}
-
 // From left to right, with each label before the value that follows it in its line.
-void addAsOneRow(const std::vector<ObjectRow>& lines, TableDesign::Section& plan) {
-    struct Placed {
-        std::pair<std::int32_t, std::int32_t> place;
-        const ExportObjectRecord* object;
-        std::size_t line;
-    };
-    std::vector<Placed> all;
+ObjectRow asOneRow(const std::vector<ObjectRow>& lines) {
+    std::multimap<std::pair<std::int32_t, std::int32_t>, const ExportObjectRecord*> all;
     const auto isValue = [](const ExportObjectRecord* object) {
         return object->kind != exportTextObject || hasFields(*object);
     };
-    for (std::size_t line = 0; line < lines.size(); ++line) {
-        const ObjectRow& objects = lines[line];
-        for (auto object = objects.begin(); object != objects.end(); ++object) {
-            const auto value = std::find_if(object, objects.end(), isValue);
-            const ExportObjectRecord& placed = value == objects.end() ? **object : **value;
-            all.emplace_back(std::pair(placed.left, placed.top), *object, line);
+    for (const ObjectRow& line : lines) {
+        for (auto object = line.begin(); object != line.end(); ++object) {
+            const auto value = std::find_if(object, line.end(), isValue);
+            const ExportObjectRecord& placed = value == line.end() ? **object : **value;
+            all.emplace(std::pair(placed.left, placed.top), *object);
         }
     }
-    std::ranges::stable_sort(all, {}, &Placed::place);
-    TableDesign::Row& row = plan.rows.emplace_back();
-    for (const Placed& one : all) {
-        row.objects.push_back(one.object);
-        plan.lines.push_back(one.line);
-    }
+    const auto objects = all | std::views::values;
+    return {objects.begin(), objects.end()};
 }
 
 bool isCell(const ExportObjectRecord& object) {
@@ -131,7 +92,7 @@ std::vector<ExportObjectRecord> columnsOf(const ExportObjectRecord& list) {
 
 TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRecord& section,
                             TableDesign::Details details) {
-    TableDesign::Section plan{&area, &section, {}, {}, {}, {}};
+    TableDesign::Section plan{&area, &section, {}, {}, {}};
     ObjectRow cells, pictures, lists;
     for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
         if (object->kind == exportGridObject || (object->kind == exportSubreportObject && !isCell(*object))) {
@@ -165,7 +126,7 @@ TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRec
     }
     std::vector<ObjectRow> lines = linesOf(std::move(cells));
     if (area.code == exportDetails && details == TableDesign::Details::areOneRow) {
-        if (!lines.empty()) addAsOneRow(lines, plan);
+        if (!lines.empty()) plan.rows.push_back({asOneRow(lines), {}});
     } else {
         for (ObjectRow& line : lines) plan.rows.emplace_back(std::move(line));
     }
@@ -202,16 +163,15 @@ bool isAboveTable(const ExportAreaRecord& area) {
 }
 
 bool areLabels(const TableDesign::Section& section, std::size_t row) {
-    const auto isValue = [&](const auto* one) { return !isWord(*one, *section.area); };
-    ObjectRow below = row + 1 < section.rows.size() ? section.rows[row + 1].objects : ObjectRow();
-    std::erase_if(below, std::not_fn(isValue));
+    const ObjectRow below =
+        row + 1 < section.rows.size() ? valuesIn(section.rows[row + 1].objects, *section.area) : ObjectRow();
     const auto hasValueBelow = [&](const auto* text) {
         return std::ranges::any_of(below, [&](const auto* value) { return standInOnePlace(*text, *value); });
     };
     // A wide value is that of one text alone.
     const ObjectRow& objects = section.rows[row].objects;
     const std::ptrdiff_t named = std::min(std::ranges::count_if(objects, hasValueBelow), std::ssize(below));
-    return std::max(std::ranges::count_if(objects, isValue), named) * 2 >= std::ssize(objects);
+    return std::max(std::ssize(valuesIn(objects, *section.area)), named) * 2 >= std::ssize(objects);
 }
 
 bool isAlignedRight(const ExportObjectRecord& object) {
@@ -258,6 +218,38 @@ bool isListInPlace(const ExportObjectRecord& object) {
            !static_cast<const ExportSubreportRecord*>(object.kindRecord)->isOnDemand;
 }
 
+ObjectRow valuesIn(ObjectRow objects, const ExportAreaRecord& area) {
+    std::erase_if(objects, [&](const auto* object) { return isWord(*object, area); });
+    return objects;
+}
+
+std::vector<ObjectRow> linesOf(ObjectRow objects) {
+    std::ranges::stable_sort(objects, {}, &ExportObjectRecord::top);
+    const auto endOf = [](const ExportObjectRecord* object) {
+        return std::int64_t{object->top} + object->height;
+    };
+    std::vector<ObjectRow> lines;
+    const ExportObjectRecord* endsFirst = nullptr;
+    for (const ExportObjectRecord* object : objects) {
+        if (!endsFirst || startsBelow(*object, *endsFirst)) {
+            lines.emplace_back();
+            endsFirst = object;
+        }
+        lines.back().push_back(object);
+        endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
+    }
+    // A text that a formula makes where something else begins shows nothing, and only counts: the column is
+    // the other's.
+    const auto placeOf = [](const ExportObjectRecord* object) {
+        const ExportDescriptorRecord* const field = fieldOf(*object);
+        const bool mayCount = field ? field->kind == exportFormulaField && isText(field->valueType)
+                                    : object->kind == exportTextObject && hasFields(*object);
+        return std::tuple(object->left, object->top, mayCount);
+    };
+    for (ObjectRow& line : lines) std::ranges::stable_sort(line, {}, placeOf);
+    return lines;
+}
+
 TableDesign::TableDesign(const ExportReportRecord& report, Details details) {
     for (const ExportAreaRecord* area : std::span(report.areas, report.areaCount)) {
         const ExportSectionOptionsRecord& options = *area->options;
@@ -271,21 +263,8 @@ TableDesign::TableDesign(const ExportReportRecord& report, Details details) {
     }
 }
 
-std::vector<ObjectRow> TableDesign::Section::valuesByLine() const {
-    std::vector<ObjectRow> values;
-    for (const Row& row : rows) {
-        for (std::size_t i = 0; i < row.objects.size(); ++i) {
-            if (isWord(*row.objects[i], *area)) continue;
-            const std::size_t line = lines.empty() ? &row - rows.data() : lines[i];
-            values.resize(std::max(values.size(), line + 1));
-            values[line].push_back(row.objects[i]);
-        }
-    }
-    return values;
-}
-
 std::size_t TableDesign::Section::firstColumnOf(const ExportObjectRecord& list) const {
-    for (const auto& [objects, columns, names] : rows) {
+    for (const auto& [objects, columns] : rows) {
         const auto place = std::ranges::find(objects, list.kindRecord, &ExportObjectRecord::kindRecord);
         if (place != objects.end()) return columns[place - objects.begin()];
     }

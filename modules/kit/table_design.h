@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "export/protocol/report_records.h"
@@ -32,6 +33,11 @@ bool goesOn(const ObjectRow& upper, const ObjectRow& lower);
 std::int64_t rightOf(const ExportObjectRecord& object);
 // Below 0 for the gap between them.
 std::int64_t sharedWidth(const ExportObjectRecord& one, const ExportObjectRecord& other);
+// Without the words among them.
+ObjectRow valuesIn(ObjectRow objects, const ExportAreaRecord& area);
+// From top to bottom, each from left to right. A line goes on until something starts below what ends first in
+// it, so a tall text stands in the first of the lines beside it.
+std::vector<ObjectRow> linesOf(ObjectRow objects);
 // By half of the narrower one at least, as neighbours may overlap a little.
 bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other);
 
@@ -40,20 +46,15 @@ public:
     struct Row {
         ObjectRow objects;                 // from left to right
         std::vector<std::size_t> columns;  // of each
-        ObjectRow names;                   // those that are headings of the record's values
     };
     struct Section {
         const ExportAreaRecord* area;
         const ExportSectionRecord* record;
         std::vector<Row> rows;  // of fields and texts
-        // Where the lines of a record are one row: in which each of its objects stands.
-        std::vector<std::size_t> lines;
-        ObjectRow blocks;  // grids and subreports, from top to bottom
+        ObjectRow blocks;       // grids and subreports, from top to bottom
         // Keep the columns of subreports beside other cells free, as cells without a value.
         std::vector<std::unique_ptr<const ExportObjectRecord>> columnsOfLists;
 
-        // The values in each line of the record.
-        std::vector<ObjectRow> valuesByLine() const;
         // Where the rows of a subreport begin.
         std::size_t firstColumnOf(const ExportObjectRecord& list) const;
     };
@@ -69,10 +70,11 @@ public:
     // From now on, rows have their columns. These are those of the fullest row of details, and between them
     // one for each value that stands beside all of these or has a heading of its own, and for each label that
     // finds no room beside the figures of its row. Words for which there is no room stand behind them.
-    // Without lists, those beside the details have no column.
-    void placeCells(bool hasLists = true);
+    void placeCells();
     // The objects that gave the columns their place and width.
     const ObjectRow& columns() const noexcept { return columns_; }
+    // Whether the text is the heading of a column.
+    bool isName(const ExportObjectRecord& text) const { return names_.contains(&text); }
     // With what stands behind the columns.
     std::size_t width() const noexcept { return width_; }
     // None if it is never shown.
@@ -82,6 +84,7 @@ private:
     std::vector<Section> sections_;
     std::unordered_map<const ExportSectionRecord*, std::size_t> places_;  // among these
     ObjectRow columns_;
+    std::unordered_set<const ExportObjectRecord*> names_;
     std::size_t width_ = 0;
 };
 

@@ -242,7 +242,7 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
         return std::ranges::all_of(row.objects, isBlank);
     };
     const bool isSuppressed = sectionOptions.suppressIfBlank && std::ranges::all_of(plan->rows, isBlankRow);
-    for (const auto& [objects, columns, names] :
+    for (const auto& [objects, columns] :
          isSuppressed ? std::span<const TableDesign::Row>() : std::span(plan->rows)) {
         origin.cellCount = columns.size();
         origin.width = firstColumn_ + columns.back() + 1;

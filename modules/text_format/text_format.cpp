@@ -303,7 +303,7 @@ private:
         design.placeCells();
         auto& columns = columns_[std::u16string(name)];
         for (const TableDesign::Section& section : design.sections()) {
-            for (const auto& [objects, places, names] : section.rows) {
+            for (const auto& [objects, places] : section.rows) {
                 for (std::size_t i = 0; i < objects.size(); ++i)
                     columns.try_emplace(objects[i]->name, places[i]);
             }

@@ -109,7 +109,7 @@ private:
         for (const TableDesign::Section& section : design.sections()) {
             // Texts of details take one column each, so that their rows can be sorted.
             const bool mayGrow = section.area->code != exportDetails;
-            for (const auto& [objects, columns, names] : section.rows) {
+            for (const auto& [objects, columns] : section.rows) {
                 // Where nothing stands beside it, a text may reach beyond the table.
                 std::size_t next = Workbook::columnsInSheet;
                 for (std::size_t i = objects.size(); i-- > 0;) {

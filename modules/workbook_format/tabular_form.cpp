@@ -47,12 +47,12 @@ bool standsAbove(const ExportObjectRecord& text, const ObjectRow& values) {
     return std::ranges::any_of(values, [&](const auto* value) { return standInOnePlace(text, *value); });
 }
 
-Names namesIn(const TableDesign::Section& section) {
+Names namesIn(const TableDesign::Section& section, const TableDesign& design) {
     Names names;
-    for (const auto& [texts, columns, own] : section.rows | std::views::reverse) {
-        for (const ExportObjectRecord* text : own) {
-            const std::size_t column = columns[std::ranges::find(texts, text) - texts.begin()];
-            if (names.try_emplace(column, ObjectRow{text}).second) continue;
+    for (const auto& [texts, columns] : section.rows | std::views::reverse) {
+        for (std::size_t i = 0; i < texts.size(); ++i) {
+            const ExportObjectRecord* const text = texts[i];
+            if (!design.isName(*text) || names.try_emplace(columns[i], ObjectRow{text}).second) continue;
             // Above several names, it is part of each.
             for (ObjectRow& lines : names | std::views::values)
                 if (standInOnePlace(*text, *lines.front())) lines.insert(lines.begin(), text);
@@ -86,20 +86,8 @@ void moveToInnermost(Names& names, const std::vector<ObjectRow>& values, const T
 TabularForm::TabularForm(TableDesign& design) {
     prepareTable(design);
     clearOthers(design);
-    std::ptrdiff_t valuesInLine = 0;
-    for (const TableDesign::Section& section : design.sections()) {
-        if (!isTable(*section.area)) continue;
-        for (const ObjectRow& line : section.valuesByLine())
-            valuesInLine = std::max(valuesInLine, countValues(line, design));
-    }
-    design.placeCells(false);
-    if (!hasOnlyBlocks_) keepHeadings(design, valuesInLine);
-}
-
-std::ptrdiff_t TabularForm::countValues(const ObjectRow& row, const TableDesign& design) const {
-    return std::ranges::count_if(row, [&](const auto* one) {
-        return !isListInPlace(*one) && !(groups_ && levelNamedBy(one, design) > 0);
-    });
+    design.placeCells();
+    if (!hasOnlyBlocks_) keepHeadings(design);
 }
 
 void TabularForm::clearOthers(TableDesign& design) const {
@@ -129,26 +117,34 @@ void TabularForm::clearOthers(TableDesign& design) const {
     }
 }
 
-void TabularForm::keepHeadings(TableDesign& design, std::ptrdiff_t valuesInLine) {
+void TabularForm::keepHeadings(TableDesign& design) {
+    // Beside totals, the names of groups are no values.
+    const auto countValues = [&](const ObjectRow& row) {
+        return std::ranges::count_if(
+            row, [&](const auto* one) { return !groups_ || levelNamedBy(one, design) == 0; });
+    };
     std::vector<ObjectRow> values(design.width());
+    std::ptrdiff_t valuesInLine = 0;
     Names best;
     TableDesign::Section* headings = nullptr;
     for (TableDesign::Section& section : design.sections()) {
         if (isTable(*section.area)) {
-            for (const auto& [objects, columns, names] : section.rows) {
+            for (const auto& [objects, columns] : section.rows) {
                 for (std::size_t i = 0; i < objects.size(); ++i)
                     if (!isWord(*objects[i], *section.area)) values[columns[i]].push_back(objects[i]);
+                for (const ObjectRow& line : kit::linesOf(valuesIn(objects, *section.area)))
+                    valuesInLine = std::max(valuesInLine, countValues(line));
             }
             continue;
         }
-        Names names = namesIn(section);
+        Names names = namesIn(section, design);
         section.rows.clear();
         if (names.empty()) continue;
         best = std::move(names);
         headings = &section;
     }
     if (!headings) return;
-    const auto hasValues = [&](const ObjectRow& column) { return countValues(column, design) > 0; };
+    const auto hasValues = [&](const ObjectRow& column) { return countValues(column) > 0; };
     const auto count = std::ranges::count_if(best | std::views::keys,
                                              [&](std::size_t column) { return hasValues(values[column]); });
     // A few texts are rather a title or the name of a group. In the page header, only a single one is.
@@ -160,7 +156,7 @@ void TabularForm::keepHeadings(TableDesign& design, std::ptrdiff_t valuesInLine)
     if (groups_) moveToInnermost(best, values, design);
     headingArea_ = headings->area;
     headingSection_ = headings->record;
-    auto& [objects, columns, names] = headings->rows.emplace_back();
+    auto& [objects, columns] = headings->rows.emplace_back();
     for (auto& [column, lines] : best) {
         objects.push_back(lines.back());
         columns.push_back(column);

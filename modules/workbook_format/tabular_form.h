@@ -32,9 +32,7 @@ private:
     void addNames(const TableDesign& design, ObjectRow& row) const;
     // Leaves the table, and what may be its headings.
     void clearOthers(TableDesign& design) const;
-    // Without names of groups, which need no headings beside totals.
-    std::ptrdiff_t countValues(const ObjectRow& row, const TableDesign& design) const;
-    void keepHeadings(TableDesign& design, std::ptrdiff_t valuesInLine);
+    void keepHeadings(TableDesign& design);
 
     const ExportAreaRecord* groups_ = nullptr;
     bool hasOnlyBlocks_ = false;
