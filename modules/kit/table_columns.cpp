@@ -99,8 +99,8 @@ constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, 
 // follow it: to stand in one place, to belong together, to be aligned at the right, as a heading above an
 // amount and its unit is with the amount, and how near the edges are, of which 240 twips count half.
 std::int64_t fitOf(const Cell& cell, const Cell& other) {
-    const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     const ExportObjectRecord &object = *cell.object, &above = *other.object;
+    const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     if (!standInOnePlace(object, above)) {
         // Words stand wherever there is room for them. Two with some room are better than one with the
         // nearest.
@@ -272,11 +272,18 @@ std::pair<std::ptrdiff_t, Lines> linesNamedIn(const TableDesign::Section& sectio
 // First the fullest row of details, or that of values where nobody sees any details.
 std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
     const std::vector<ObjectRow> lines = linesOfRecord(sections);
-    // All headings stand in one section.
+    const bool haveDetails = std::ranges::any_of(sections, [](const TableDesign::Section& section) {
+        return section.area->code == exportDetails && !section.rows.empty();
+    });
+    std::size_t valueCount = 0;
+    for (const ObjectRow& line : lines) valueCount += line.size();
+    // All headings stand in one section. A single text above a record of several values is rather a title.
     std::pair<std::ptrdiff_t, Lines> named;
     for (const TableDesign::Section& section : sections) {
         auto found = linesNamedIn(section, lines);
-        if (found.first >= named.first) named = std::move(found);
+        const std::size_t most = section.area->code == exportPageHeader ? 2 : 1;
+        const bool isTitle = haveDetails && found.first == 1 && valueCount > most;
+        if (!isTitle && found.first >= named.first) named = std::move(found);
     }
     for (const ObjectRow& line : lines)
         for (const ExportObjectRecord* value : line) named.second[value] = &line - lines.data();

@@ -127,7 +127,8 @@ bool isReadable(const std::vector<Mark>& marks) {
         if (std::ranges::find(named, "#" + value->of, &Mark::text) != named.end())
             namedLines.insert(value->top);
     }
-    if (headings.empty() || values.empty()) return false;
+    if (values.empty()) return false;
+    if (headings.empty()) return std::ranges::none_of(marks, areOnEachOther);
     const int fullest = std::ranges::max(headings | std::views::values);
     const bool mayBeTitle =
         headings.begin()->second < fullest && headings.begin()->second < values.begin()->second;
@@ -261,6 +262,8 @@ void columnsHaveTheirNames(Trial& trial) {
                                          {qvEFTExcel80Tabular, "tabular workbook"},
                                          {qvEFTTabSeparatedValues, "separated values"},
                                          {qvEFTTabSeparatedText, "tab-separated text"}}) {
+        // Above a column or two, a title looks like a name.
+        if (format == qvEFTExcel80Tabular && headings.empty()) continue;
         const Rows rows = rowsOf(trial, report, format);
         const auto expect = [&](bool holds, const std::string& what, const std::string& found) {
             if (!holds)
@@ -290,7 +293,7 @@ void columnsHaveTheirNames(Trial& trial) {
         std::set<std::optional<std::size_t>> edges;
         for (const Mark& mark : marks) {
             const bool isLabel = mark.isTitle || mark.text == "Total" || mark.of == "Kind";
-            if (mark.left > 0 || !isLabel) continue;
+            if (mark.left > 0 || !isLabel || (mark.isTitle && isTitleLikeName(mark.text))) continue;
             edges.insert(columnOf(mark.of.empty() ? mark.text : "kind0", rows));
         }
         expect(edges.size() < 2, "several columns for one edge", "");

@@ -23,7 +23,7 @@ public:
             return std::move(marks_);
         }
         const int lines = oneIn(3) ? 2 + below(2) : 1;
-        const bool namesAllLines = lines == 1 || !oneIn(4);
+        const bool hasNames = !oneIn(12), namesAllLines = hasNames && (lines == 1 || !oneIn(4));
         rooms_ = makeRooms();
         for (int line = 0; line < lines; ++line) {
             // Further lines often have the places of the first, and not all of them.
@@ -31,7 +31,7 @@ public:
             const auto last = rooms_.size() - 1;
             for (std::size_t room = 0; room <= last; ++room) {
                 if (line == 0 || room == last || !oneIn(3))
-                    addColumn(rooms_[room], line, line == 0 || namesAllLines);
+                    addColumn(rooms_[room], line, line == 0 ? hasNames : namesAllLines);
             }
         }
         if (oneIn(6)) addSecondSection();
@@ -174,7 +174,14 @@ private:
         for (const Room& room : rooms_) {
             ++number;
             if (!hasLabel) marks_.push_back({.section = section, .text = "Total", .width = 600});
-            if ((!std::exchange(hasLabel, true) && room.left < 600) || oneIn(2)) continue;
+            if (!std::exchange(hasLabel, true) && room.left < 600) {
+                // Beside its label there may be room for a figure, but not at an edge of the column.
+                if (room.width > 1500 && oneIn(3))
+                    marks_.push_back(
+                        {.section = section, .of = "N29", .total = "count", .left = 700, .width = 700});
+                continue;
+            }
+            if (oneIn(2)) continue;
             marks_.push_back({.section = section,
                               .of = "N" + std::to_string(number),
                               .total = oneIn(2) ? "sum" : "count",

@@ -399,8 +399,6 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.section = "GF2", .of = "N0", .total = "sum", .left = 2200}}});
     // A title, the name of a group and the label of a total stand at the left of the first column.
     expectLaws({.list = {{.section = "RH", .text = "Sales", .width = 4000, .isTitle = true},
-                         {.section = "PH", .text = "#N0", .left = 600},
-                         {.section = "PH", .text = "#T1", .left = 2600},
                          {.section = "GH1", .of = "Kind"},
                          {.of = "N0", .left = 600},
                          {.of = "T1", .left = 2600},
