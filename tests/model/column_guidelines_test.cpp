@@ -92,13 +92,13 @@ TEST_F(Columns, TakeWhatIsNearest) {
     report().insertObject(std::move(box), details, addedBox->getRect());
 
     build(10000, ColumnAlignment::left);
-    // The last one found no column free.
-    EXPECT_THAT(places(headings), ElementsAre(2440, 480, 4400, 5000));
+    // The last one stands behind that before it.
+    EXPECT_THAT(places(headings), ElementsAre(2440, 480, 4400, 4720));
     EXPECT_EQ(addedLine->getPosition().x, 1960);
     EXPECT_EQ(addedLine->endPoint().x, 1960);
     EXPECT_EQ(addedBox->getPosition().x, 0);
-    EXPECT_EQ(addedBox->endPoint().x, 5880);
-    EXPECT_EQ(addedBox->getWidth(), 5880);
+    EXPECT_EQ(addedBox->endPoint().x, 5939);
+    EXPECT_EQ(addedBox->getWidth(), 5939);
 }
 
 TEST_F(Columns, AreAsWideAsTheValuesOfAField) {

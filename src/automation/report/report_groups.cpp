@@ -6,7 +6,6 @@
 #include "document/report_document/link_selection.h"
 #include "fields/definitions/formula_field.h"
 #include "foundation/objects/observed_ptr.h"
-#include "model/objects/field_object.h"
 #include "model/styles/report_style.h"
 #include "records/manager/data_source_manager.h"
 
@@ -15,64 +14,6 @@ namespace varnock {
 namespace {
 
 constexpr Outcome basicSyntaxInSelection = Outcome::message(31429);
-
-bool isWords(const RDReportObject& object) {
-    return object.isFieldObject() || object.isTextObject();
-}
-
-bool coversWords(const RECT& rect, const RDReportObject& other) {
-    const RECT found = other.getRect();
-    return isWords(other) && rect.left < found.right && found.left < rect.right && rect.top < found.bottom &&
-           found.top < rect.bottom;
-}
-
-// Totals and the names of groups stand under the details that they are made of. Words that are in their way
-// change places with them.
-void alignWithDetails(RDReportDefinition& report) {
-    const RDSection& details = existing(report.getSection(AreaPairKind::details, 0, 0, true));
-    for (const RDSection* section : report.sections()) {
-        const auto& place = section->code();
-        if (place.kind != AreaPairKind::group && (place.kind != AreaPairKind::report || place.isHeader))
-            continue;
-        // A copy, since moving objects changes their order.
-        std::vector<RDReportObject*> objects;
-        for (const auto& object : section->objects()) objects.insert(objects.begin(), object.get());
-        for (RDReportObject* object : objects) {
-            const RDFieldDefinition* shown =
-                objectCast<RDFieldObject>(object) ? object->getFieldDefinition() : nullptr;
-            const RDFieldDefinition* source = !shown ? nullptr
-                                              : shown->getKind() == FieldKind::summary
-                                                  ? shown->getSummarizedField()
-                                                  : shown->getGroupField();
-            const RDFieldObject* column = source ? details.findFieldObject(*source) : nullptr;
-            if (!column || isNameBesideItsColumn(*object)) continue;
-            const RECT before = object->getRect();
-            RECT rect = before;
-            rect.left = column->getRect().left;
-            rect.right = column->getRect().right;
-            // Names may be longer than the values above them, but end on the page.
-            if (shown->getKind() != FieldKind::summary)
-                rect.right = std::min(rect.left + before.width(), std::max(rect.right, before.right));
-            for (RDReportObject* other : objects) {
-                if (other == object || !coversWords(rect, *other)) continue;
-                RECT aside = other->getRect();
-                aside.left = before.left;
-                aside.right = before.right;
-                check(report.setObjectRect(*other, aside, 1));
-            }
-            check(report.setObjectRect(*object, rect, 1));
-        }
-        // Where there are more of them than columns, the others have lines of their own.
-        for (auto object = objects.begin(); object != objects.end(); ++object) {
-            const RECT rect = (*object)->getRect();
-            const auto covers = [&](const RDReportObject* other) { return coversWords(rect, *other); };
-            if (!isWords(**object) || std::none_of(objects.begin(), object, covers)) continue;
-            const LONG down = section->getHeight() - (*object)->getBorderRect().top;
-            check(report.setObjectRect(**object, {rect.left, rect.top + down, rect.right, rect.bottom + down},
-                                       1));
-        }
-    }
-}
 
 // The place, from 0, of a group that a host counts from 1.
 std::size_t placeOfGroup(std::int16_t number, std::size_t count, Outcome failure) {
@@ -153,7 +94,6 @@ void ReportGroupMembers::ReportFormatStyle(RDReportDefinition& report, host::QVR
         const RDReportDocument::Operation operation(*report.document());
         report.reportFormatStyle = style;
         applyReportStyle(report);
-        alignWithDetails(report);
     }
     report.changed(ReportChange::documentOptions);
 }

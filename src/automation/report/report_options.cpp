@@ -6,6 +6,7 @@
 #include "database/definition/database_definition.h"
 #include "database/engine/value_conversions.h"
 #include "foundation/dates/day_numbers.h"
+#include "model/styles/report_style.h"
 
 namespace varnock {
 
@@ -35,7 +36,10 @@ CString SummaryText::operator()(HostedReport& report) const {
 
 void SummaryText::operator()(HostedReport& report, TextView text) const {
     isSetInJobs ? requireNoOperation(report) : requireNoJob(report);
-    require(existing(report.rootReport().summaryInfo()).setProperty(id, text), E_OUTOFMEMORY);
+    CZSummaryInfo& summary = existing(report.rootReport().summaryInfo());
+    const CString before = summary.getStringProperty(id);
+    require(summary.setProperty(id, text), E_OUTOFMEMORY);
+    if (id == CZSummaryInfo::Id::title && report.subject()) followTitle(*report.subject(), before);
     announceDocumentOption(report);
 }
 

@@ -1,6 +1,8 @@
 #include "model/styles/column_guidelines.h"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
 
 #include "model/areas/ruler.h"
 #include "model/areas/shown_width.h"
@@ -21,16 +23,9 @@ constexpr LONG largestGap = 960;
 constexpr LONG smallestOffset = 60;
 constexpr LONG widePage = 17280;
 
-bool isIn(AreaPairKind kind, const RDReportObject& object) {
-    const RDSection* section = object.getSection();
-    return section && section->code().kind == kind;
-}
-
-// Words that begin at the left, and needn't be as narrow as the column they stand in: texts, and whatever
-// names a group.
+// Words that begin at the left, and needn't be as narrow as the column they stand in.
 bool isLabel(const RDReportObject& object) {
-    return (object.isTextObject() || (isIn(AreaPairKind::group, object) && showsWords(object))) &&
-           standsLeft(object) && object.getObjectFormat().rotation == 0;
+    return showsWords(object) && standsLeft(object) && object.getObjectFormat().rotation == 0;
 }
 
 // Of a total or the name of a group.
@@ -41,11 +36,13 @@ const RDFieldDefinition* sourceOf(const RDReportObject& object) {
                                                    : shown->getGroupField();
 }
 
-// Several texts side by side, and nothing else.
-bool isLineOfHeadings(const RDHorizontalGuideline& guideline) {
-    const std::vector<RDReportObject*> objects = attachedObjects(guideline);
-    return guideline.getSection()->code().isHeader && objects.size() > 1 &&
-           std::ranges::all_of(objects, &RDReportObject::isTextObject);
+// Of what has something behind it in its column: as somebody made it, but texts that stood in one line stay
+// whole. The letters of a look may be bold.
+LONG widthBeside(const RDReportObject& object) {
+    const LONG width = object.getWidth();
+    if (!object.isTextObject()) return std::min(width, needsOfValues(object).back());
+    const LONG ofWords = widthOfAllWords(object);
+    return width < ofWords / 5 * 4 ? width : ofWords;
 }
 
 // The groups of a hierarchy are printed further right the deeper they stand.
@@ -64,7 +61,7 @@ LONG usableWidthOf(const RDReportDefinition& report, const RDSection& details) {
 bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns) {
     collect();
     const RDSection* details = lastSection(report_.getDetailArea()->headerArea());
-    if (!reference_ || !details) return false;
+    if (!records_ || !details) return false;
     makeColumns();
     if (widthOfAll(ColumnNeeds().size()) == 0) return false;
     assignElements();
@@ -81,32 +78,8 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
     return true;
 }
 
-void ColumnGuidelineBuilder::collectGuideline(const RDHorizontalGuideline& guideline) {
-    for (RDReportObject* object : attachedObjects(guideline)) {
-        elements_.push_back({LayoutElement::Kind::object, object, &guideline,
-                             object->getPosition().x + object->getWidth() / 2});
-    }
-}
-
-// Pictures, charts and subreports that share the columns' section without standing over or under a column.
-void ColumnGuidelineBuilder::collectPicturesBeside() {
-    const RDSection* const section = reference_ ? reference_->getSection() : nullptr;
-    if (!section) return;
-    const auto standsBeside = [&](const RDReportObject& object) {
-        const RECT rect = object.getRect();
-        return std::ranges::none_of(section->objects(), [&](const auto& other) {
-            return other.get() != &object && !other->isDrawingObject() && shareColumn(rect, other->getRect());
-        });
-    };
-    for (const auto& object : section->objects()) {
-        if (!isFixed(*object) || !standsBeside(*object)) continue;
-        elements_.push_back({LayoutElement::Kind::object, object.get(), reference_,
-                             object->getPosition().x + object->getWidth() / 2});
-    }
-}
-
 void ColumnGuidelineBuilder::collect() {
-    std::size_t most = 0;
+    std::pair<bool, std::size_t> highest;
     for (const RDSection* section : report_.sections()) {
         const SectionCode& code = section->code();
         const bool isReportHeader = code.kind == AreaPairKind::report && code.isHeader;
@@ -116,138 +89,184 @@ void ColumnGuidelineBuilder::collect() {
             if (objects.empty()) continue;
             if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
                 continue;
-            // Headers of groups come before the records, whose columns they mustn't disturb.
-            const bool isFullest = objects.size() > most ||
-                                   (objects.size() == most && code.kind == AreaPairKind::details &&
-                                    !isIn(AreaPairKind::details, *attachedObjects(*reference_).front()));
-            if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && isFullest) {
-                most = objects.size();
-                reference_ = guideline.get();
+            // Groups have words and totals around the columns of their records.
+            const std::pair rank(code.kind == AreaPairKind::details, objects.size());
+            if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && rank > highest) {
+                highest = rank;
+                records_ = section->area();
             }
-            collectGuideline(*guideline);
+            for (RDReportObject* object : objects)
+                elements_.push_back(
+                    {LayoutElement::Kind::object, object, guideline.get(), object->getRect()});
         }
     }
-    collectPicturesBeside();
+    if (!records_) return;
+    for (const auto& section : records_->sections()) {
+        for (const auto& object : section->objects()) {
+            const RDHorizontalGuideline* const beside =
+                guidelinesOf(*section).findNext(object->getPosition().y);
+            if (isFixed(*object))
+                elements_.push_back({LayoutElement::Kind::object, object.get(), beside, object->getRect()});
+        }
+    }
+    for (const LayoutElement& element : elements_) {
+        const bool isNew = std::ranges::find(lines_, element.guideline) == lines_.end();
+        if (isNew && isOfRecords(element)) lines_.push_back(element.guideline);
+    }
     std::vector<RDReportObject*> drawings;
     report_.collectLines(drawings);
     report_.collectBoxes(drawings);
     for (RDReportObject* drawing : drawings) {
         isTable_ = isTable_ || drawing->isBoxObject();
-        const LONG end = static_cast<const RDDrawingObject&>(*drawing).endPoint().x;
-        elements_.push_back({LayoutElement::Kind::start, drawing, nullptr, drawing->getPosition().x});
-        elements_.push_back({LayoutElement::Kind::end, drawing, nullptr, end});
+        const LONG start = drawing->getPosition().x,
+                   end = static_cast<RDDrawingObject&>(*drawing).endPoint().x;
+        elements_.push_back({LayoutElement::Kind::start, drawing, nullptr, {start, 0, start, 0}});
+        elements_.push_back({LayoutElement::Kind::end, drawing, nullptr, {end, 0, end, 0}});
     }
     isTable_ = isTable_ || StylePass(report_).isTable();
-    // Of elements at the same place, the last one comes first.
-    std::ranges::reverse(elements_);
-    std::ranges::stable_sort(elements_, {}, &LayoutElement::centre);
 }
 
+bool ColumnGuidelineBuilder::isOfRecords(const LayoutElement& element) const {
+    return element.kind == LayoutElement::Kind::object && element.object->getSection()->area() == records_;
+}
+
+// Of the fullest line and, of each other one, of what stands beside all of those.
 void ColumnGuidelineBuilder::makeColumns() {
-    for (const LayoutElement& element : elements_) {
-        if (element.guideline != reference_) continue;
-        const RDReportObject& object = *element.object;
-        columns_.push_back(
-            {element.centre, object.getPosition().x, object.getFieldDefinition(), needsOfValues(object)});
-        columns_.back().take(element);
-    }
-}
-
-// Totals and names of groups go to the column of the values that they are made of, all else to the nearest
-// one.
-void ColumnGuidelineBuilder::assignElements() {
-    std::vector<const LayoutElement*> others;
-    std::unordered_map<const RDHorizontalGuideline*, LineOfOthers> lines;
-    for (const LayoutElement& element : elements_) {
-        const bool isObject = element.kind == LayoutElement::Kind::object;
-        if (isObject && element.guideline == reference_) continue;
-        const RDFieldDefinition* const source = isObject ? sourceOf(*element.object) : nullptr;
-        Column* place = nullptr;
-        for (Column& column : columns_) {
-            const auto distance = [&](const Column& one) { return std::abs(one.centre - element.centre); };
-            if (source && column.field == source && (!place || distance(column) < distance(*place)))
-                place = &column;
-        }
-        if (place && place->take(element)) continue;
-        others.push_back(&element);
-        ++lines[element.guideline].waiting;
-    }
-    // Headings follow the values of the records.
-    std::ranges::stable_partition(others, [](const LayoutElement* element) {
-        return element->guideline && isIn(AreaPairKind::details, *element->object);
+    std::vector<const RDHorizontalGuideline*> byFullness = lines_;
+    std::ranges::stable_sort(byFullness, std::greater<>(), [](const RDHorizontalGuideline* line) {
+        return line ? line->connections().size() : 0;
     });
-    for (const LayoutElement* element : others) {
-        LineOfOthers& line = lines[element->guideline];
-        Column* const under = findUnder(*element);
-        if (under && under->take(*element)) {
-            --line.waiting;
-            line.next = under - columns_.data() + 1;
-        } else if (Column* column = findNearest(*element, line)) {
-            column->take(*element);
+    for (const RDHorizontalGuideline* line : byFullness) {
+        // Those of one line may reach over each other.
+        const std::vector<Column> before = columns_;
+        const bool isAlone = std::ranges::count(elements_, line, &LayoutElement::guideline) == 1;
+        for (LayoutElement& element : elements_) {
+            const auto isAboveOrBelow = [&](const Column& column) {
+                return shareColumn(column.before, element.before);
+            };
+            if (element.guideline != line || !isOfRecords(element)) continue;
+            element.makesColumn = std::ranges::none_of(before, isAboveOrBelow);
+            element.isRemark = isAlone && !element.makesColumn;
+            if (element.makesColumn)
+                columns_.push_back({element.before, needsOfValues(*element.object), {&element}});
         }
+    }
+    std::ranges::stable_sort(columns_, {}, leftOf);
+}
+
+// Totals and names of groups go to the column of the values that they are made of, if nothing stands between.
+// All else stays in the column where it begins, with what stands there beside it.
+void ColumnGuidelineBuilder::assignElements() {
+    std::vector<LayoutElement*> others;
+    for (LayoutElement& element : elements_) {
+        if (!element.makesColumn) others.push_back(&element);
+    }
+    // From the right to the left, and the values of the records before what names them.
+    std::ranges::stable_sort(others, std::greater<>(), [&](const LayoutElement* element) {
+        return std::pair(isOfRecords(*element), element->before.left);
+    });
+    // Of each line, the column where its next element stands, and the values of that.
+    std::map<const RDHorizontalGuideline*, std::pair<Column*, const LayoutElement*>> behind;
+    for (LayoutElement* element : others) {
+        Column* place = findAt(*element);
+        if (element->guideline) {
+            auto& [next, values] =
+                behind.try_emplace(element->guideline, &columns_.back(), nullptr).first->second;
+            Column* const own = findColumnOfValues(*element);
+            const bool isTaken = own && values && !isFixed(*values->object) &&
+                                 shareColumn(element->values->before, values->before);
+            if (own > next || isTaken) element->values = nullptr;
+            place = next = element->values ? own : std::min(place, next);
+            values = element->values;
+        }
+        place->members.insert(place->members.begin(), element);
     }
 }
 
-// A heading names the values of the records that it stands over, whichever line has given the columns their
-// places: those whose edge is nearest to that at which it is aligned.
-ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findUnder(const LayoutElement& element) {
-    if (!element.guideline || !isLineOfHeadings(*element.guideline)) return nullptr;
-    const RECT heading = element.object->getRect();
-    const bool isRight = standsRight(*element.object);
+// Those of the records that a heading stands over, or that a total or the name of a group is made of: of
+// several those with the nearest edge.
+ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findColumnOfValues(LayoutElement& element) {
+    const RECT& rect = element.before;
+    const bool isHeading = isLineOfHeadings(*element.guideline);
+    // Headings in several lines name as many of the record. Above them may be titles.
+    const auto isLineBefore = [&](const auto& line) {
+        return line->position() < element.guideline->position() && isLineOfHeadings(*line) &&
+               line->connections().size() >= element.guideline->connections().size();
+    };
+    const auto named =
+        std::ranges::count_if(element.object->getSection()->verticalRuler()->guidelines(), isLineBefore);
+    const RDFieldDefinition* const source = sourceOf(*element.object);
+    const auto areIts = [&](const LayoutElement* member) {
+        if (!isOfRecords(*member)) return false;
+        if (!isHeading) return source && member->object->getFieldDefinition() == source;
+        return shareColumn(rect, member->before) && !member->isRemark;
+    };
     Column* nearest = nullptr;
-    LONG least = 0;
+    std::tuple<LONG, std::ptrdiff_t, LONG> least;
     for (Column& column : columns_) {
         for (const LayoutElement* member : column.members) {
-            if (!member->guideline || !isIn(AreaPairKind::details, *member->object)) continue;
-            const RECT values = member->object->getRect();
-            const LONG distance =
-                std::abs(isRight ? values.right - heading.right : values.left - heading.left);
-            if (!shareColumn(heading, values) || (nearest && distance >= least)) continue;
+            if (!areIts(member)) continue;
+            const LONG atLeft = std::abs(member->before.left - rect.left),
+                       atRight = std::abs(member->before.right - rect.right);
+            const auto line = std::ranges::find(lines_, member->guideline) - lines_.begin();
+            const std::tuple distance(std::max(std::min(atLeft, atRight), indentOfGroup),
+                                      std::abs(line - named), atLeft + atRight);
+            if (nearest && distance >= least) continue;
             nearest = &column;
+            element.values = member;
             least = distance;
         }
     }
     return nearest;
 }
 
-// The elements of a guideline keep their order, and leave columns free for those behind them. None when all
-// are taken: the element stays where it is. Labels, however long, belong where they begin.
-ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findNearest(const LayoutElement& element,
-                                                                    LineOfOthers& line) {
-    const bool isDrawing = element.kind != LayoutElement::Kind::object;
-    const bool isByLeft = !isDrawing && isLabel(*element.object);
-    std::vector<Column*> free;
-    for (Column& column : columns_) {
-        const bool isBehind = &column - columns_.data() >= line.next;
-        if (isDrawing || (isBehind && !column.guidelines.contains(element.guideline)))
-            free.push_back(&column);
-    }
-    if (free.empty()) return nullptr;
-    --line.waiting;
-    if (!isDrawing) free.resize(std::max<std::size_t>(free.size() - std::min(free.size(), line.waiting), 1));
-    const auto distanceTo = [&](const Column* column) {
-        return std::abs(isByLeft ? std::int64_t{column->left} - element.object->getPosition().x
-                                 : std::int64_t{column->centre} - element.centre);
+// All belongs where it begins, and the ends of lines to the nearest column.
+ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findAt(const LayoutElement& element) {
+    const RECT& rect = element.before;
+    if (element.kind != LayoutElement::Kind::object)
+        return &*std::ranges::min_element(
+            columns_, {}, [&](const Column& column) { return std::abs(column.centre() - rect.left); });
+    // A value that reaches a little into the column before isn't one of that.
+    const auto isMostlyUnder = [&](const Column& column) {
+        const LONG shared =
+            std::min(column.before.right, rect.right) - std::max(column.before.left, rect.left);
+        return shared >= std::min(column.before.width(), rect.width()) / 2;
     };
-    Column* const nearest = *std::ranges::min_element(free, {}, distanceTo);
-    if (!isDrawing) line.next = nearest - columns_.data() + 1;
-    return nearest;
+    const auto under = isOfRecords(element) ? std::ranges::find_if(columns_, isMostlyUnder) : columns_.end();
+    if (under != columns_.end()) return &*under;
+    const auto next = std::ranges::upper_bound(columns_, rect.left + smallestOffset, {}, leftOf);
+    return &*(next == columns_.begin() ? next : std::prev(next));
 }
 
-bool ColumnGuidelineBuilder::Column::take(const LayoutElement& element) {
-    if (element.guideline && !guidelines.insert(element.guideline).second) return false;
-    members.push_back(&element);
-    return true;
+std::vector<const ColumnGuidelineBuilder::LayoutElement*> ColumnGuidelineBuilder::Column::membersOn(
+    const RDHorizontalGuideline* line) const {
+    std::vector<const LayoutElement*> found;
+    std::ranges::copy_if(members, std::back_inserter(found),
+                         [&](const LayoutElement* member) { return member->guideline == line; });
+    return found;
+}
+
+LONG ColumnGuidelineBuilder::widthBefore(const LayoutElement& element, const Column& column) const {
+    LONG width = 0;
+    for (const LayoutElement* other : column.membersOn(element.guideline)) {
+        if (other == &element) break;
+        const LONG border = other->object->getBorderRect().right - other->object->getRect().right;
+        width += widthBeside(*other->object) + border + smallestGap;
+    }
+    return width;
 }
 
 void ColumnGuidelineBuilder::measureMembers() {
     for (Column& column : columns_) {
         for (const LayoutElement* element : column.members) {
-            if (element->kind != LayoutElement::Kind::object || element->guideline == reference_ ||
-                reachesOver(*element, column))
-                continue;
-            increaseTo(column.needs, showsWords(*element->object) ? needsOfWords(*element->object)
-                                                                  : needsOfValues(*element->object));
+            if (element->kind != LayoutElement::Kind::object || element->makesColumn) continue;
+            const bool isWide = findBehind(*element, column) != &column + 1;
+            hasWideObject_ = hasWideObject_ || (isWide && isFixed(*element->object));
+            ColumnNeeds needs = isWide                         ? ColumnNeeds()
+                                : showsWords(*element->object) ? needsOfWords(*element->object)
+                                                               : needsOfValues(*element->object);
+            for (LONG& need : needs) need += widthBefore(*element, column);
+            increaseTo(column.needs, needs);
         }
     }
 }
@@ -258,8 +277,8 @@ std::int64_t ColumnGuidelineBuilder::widthOfAll(std::size_t needs) const {
     return width;
 }
 
-// Free room goes between the columns. Where there isn't enough for all needs, the first that lacks some has
-// them in part.
+// Free room goes between the columns. Where there isn't enough for all needs, columns are as wide as the next
+// one asks, up to a width that is the same for all.
 void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     const std::size_t all = ColumnNeeds().size();
     const auto count = static_cast<std::int64_t>(columns_.size());
@@ -272,22 +291,16 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     std::size_t met = 0;
     // Without any room for the columns, they run over the page.
     while (met < all && (room <= 0 || widthOfAll(met + 1) <= room)) ++met;
-    const std::int64_t free = room - widthOfAll(met);
-    const std::int64_t missing = met < all ? widthOfAll(met + 1) - widthOfAll(met) : 0;
-    for (Column& column : columns_) {
-        column.width = met > 0 ? column.needs[met - 1] : 0;
-        if (missing > 0)
-            column.width += static_cast<LONG>((column.needs[met] - column.width) * free / missing);
-    }
-}
-
-// A subreport below the values, for instance: columns in the middle of the page would leave it behind.
-bool ColumnGuidelineBuilder::hasFixedObjects() const {
-    const RDSection* const section = reference_->getSection();
-    return std::ranges::any_of(section->objects(), [&](const auto& object) {
-        return isFixed(*object) &&
-               std::ranges::find(elements_, object.get(), &LayoutElement::object) == elements_.end();
-    });
+    const auto widthOf = [&](const Column& column, LONG most) {
+        return std::clamp(most, met > 0 ? column.needs[met - 1] : 0, column.needs[std::min(met, all - 1)]);
+    };
+    const auto areNarrow = [&](LONG most) {
+        std::int64_t width = 0;
+        for (const Column& column : columns_) width += widthOf(column, most);
+        return width <= room;
+    };
+    const LONG most = *std::ranges::partition_point(std::views::iota(1, longestLength), areNarrow) - 1;
+    for (Column& column : columns_) column.width = widthOf(column, most);
 }
 
 void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alignment) {
@@ -298,7 +311,8 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
                      : alignment == ColumnAlignment::right ? free
                                                            : free / 2;
     if (usableWidth > widePage) x = smallestGap;
-    if (alignment == ColumnAlignment::usual && hasFixedObjects()) x = 0;
+    // With columns in the middle of the page, a subreport below all of them would leave it.
+    if (alignment == ColumnAlignment::usual && hasWideObject_) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);
     for (Column& column : columns_) {
         column.x = static_cast<LONG>(std::min<std::int64_t>(x, longestLength));
@@ -314,7 +328,7 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
         const std::vector<RDReportObject*> objects = attachedObjects(*guideline);
         if (objects.size() != 1 || objects.front()->isTextObject()) continue;
         RDReportObject& object = *objects.front();
-        const LONG free = std::max<LONG>(width - object.getWidth(), 0);
+        const LONG free = width - object.getWidth();
         const LONG offset = alignment == ColumnAlignment::centred ? free / 2
                             : alignment == ColumnAlignment::right ? free
                                                                   : 0;
@@ -327,7 +341,7 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
 
 // Where vertical lines stand between the columns, words would cross them.
 bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) const {
-    if (element.guideline == reference_ || !isLabel(*element.object)) return false;
+    if (element.makesColumn || !element.guideline || !isLabel(*element.object)) return false;
     if (!isTable_) return true;
     const RDSection& section = *element.object->getSection();
     if (section.code().kind == AreaPairKind::page)
@@ -336,83 +350,86 @@ bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) const {
            StylePass(report_).style == QVReportFormatStyle::dropTable;
 }
 
-bool ColumnGuidelineBuilder::reachesOver(const LayoutElement& element, const Column& column) const {
-    const Column* const next = &column + 1;
-    return isFreeLabel(element) && next != columns_.data() + columns_.size() &&
-           !next->guidelines.contains(element.guideline);
+// Values of records reach as far as they did before, and other words over all that is free.
+const ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findBehind(const LayoutElement& element,
+                                                                         const Column& column) const {
+    const Column *next = &column + 1, *const end = columns_.data() + columns_.size();
+    if (!isFixed(*element.object) && !isFreeLabel(element)) return next;
+    while (next != end && next->membersOn(element.guideline).empty() &&
+           (!isOfRecords(element) || element.before.right > next->before.left))
+        ++next;
+    return next;
 }
 
 // Nobody knows how long a group's name will be. What covers it already leaves it its usual room.
-LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column,
-                                          LONG left) const {
+LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column, LONG left,
+                                          LONG least) const {
     const LONG leastRight = left + std::min(element.object->getWidth(), usualName);
-    LONG right = columns_.back().x + columns_.back().width;
+    // Texts may be longer than the columns are wide together.
+    const Column* const next = findBehind(element, column);
+    LONG right = next != columns_.data() + columns_.size() ? next->x - gap_
+                 : element.object->isTextObject()          ? shownWidthOf(*element.object->getSection())
+                                                           : columns_.back().x + columns_.back().width;
     const RECT rect = element.object->getRect();
     for (const auto& other : element.object->getSection()->objects()) {
         const RECT found = other->getRect();
         if (isFixed(*other) && shareLine(rect, found) && found.left > column.x)
             right = std::min(right, std::max(found.left - usualGap, leastRight));
     }
-    for (const Column* next = &column + 1; next != columns_.data() + columns_.size(); ++next) {
-        if (!next->guidelines.contains(element.guideline)) continue;
-        right = std::min(right, next->x - usualGap);
-        break;
-    }
     const LONG room = std::max(right - left, std::min(column.width, usualGap));
     if (!element.object->isTextObject()) return room;
-    return std::max(column.width, std::min(widthOfAllWords(*element.object), room));
-}
-
-// Names of inner groups that begin with the first column stand a little further in. Less than half a step is
-// room for their border.
-LONG ColumnGuidelineBuilder::indentOf(const RDReportObject& object, const Column& column) const {
-    if (!isIn(AreaPairKind::group, object) || object.isTextObject()) return 0;
-    const LONG steps = (object.getPosition().x - column.left + indentOfGroup / 2) / indentOfGroup;
-    return std::clamp<LONG>(steps, 0, object.getSection()->code().groupNumber) * indentOfGroup;
-}
-
-// The values of the records decide or, where these aren't shown, those of the groups.
-bool ColumnGuidelineBuilder::hasValuesAtRight(const Column& column) const {
-    const auto rankOf = [&](const LayoutElement* element) {
-        if (element->kind != LayoutElement::Kind::object) return 0;
-        return 2 * isIn(AreaPairKind::details, *element->object) + (element->guideline == reference_);
-    };
-    const auto values = std::ranges::max_element(column.members, {}, rankOf);
-    return rankOf(*values) > 0 && standsRight(*(*values)->object);
+    return std::min(std::max(widthOfAllWords(*element.object), least - left), room);
 }
 
 void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Column& column) const {
     RDReportObject& object = *element.object;
-    if (!hasBaseline(object)) return object.setLeft(column.x);
-    if (object.isTextObject() && standsLeft(object) && isLineOfHeadings(*element.guideline) &&
-        hasValuesAtRight(column))
+    if (object.isTextObject() && standsLeft(object) && element.values && standsRight(*element.values->object))
         static_cast<RDTextObject&>(object).setHorAlignment(QVAlignment::right);
-    const bool isFree = isFreeLabel(element);
-    const LONG indent = isFree ? indentOf(object, column) : 0;
-    object.setWidth(isFree ? widthOfLabel(element, column, column.x + indent) : column.width);
-    object.setLeft(column.x + indent);
+    // Above columns of a subreport, headings go with it.
+    if (element.values && isFixed(*element.values->object))
+        return object.setLeft(element.values->object->getPosition().x + element.before.left -
+                              element.values->before.left);
+    const auto line = column.membersOn(element.guideline);
+    const auto place = std::ranges::find(line, &element);
+    const bool isFree = isFreeLabel(element), isFirst = place == line.begin(),
+               isLast = place + 1 == line.end();
+    // Names of inner groups stand a little further in.
+    const SectionCode& section = object.getSection()->code();
+    const bool isName = isFree && section.kind == AreaPairKind::group && object.isFieldObject();
+    const LONG indent = isName && &column == &columns_.front() ? section.groupNumber * indentOfGroup : 0;
+    LONG left = isFirst ? column.x + indent : place[-1]->object->getBorderRect().right + smallestGap;
+    LONG right = isLast ? column.x + column.width : left + widthBeside(object);
+    if (element.values && (isLast || place[1]->values)) {
+        const RECT values = element.values->object->getRect();
+        if (left <= values.left || values.right - left >= widthBeside(object)) {
+            left = std::max(left, values.left);
+            right = isLineOfHeadings(*element.guideline) ? values.right : std::min(values.right, right);
+        }
+    }
+    if (hasBaseline(object))
+        object.setWidth(isFree && isLast ? widthOfLabel(element, column, left, right) : right - left);
+    object.setLeft(left);
 }
 
 void ColumnGuidelineBuilder::placeEnd(const LayoutElement& element, const Column& column) const {
     auto& drawing = static_cast<RDDrawingObject&>(*element.object);
     const LONG distance = isTable_ ? gap_ / 2 : gapToLine;
-    const bool isRight = element.centre >= column.centre;
+    const bool isRight = element.before.left >= column.centre();
     const LONG x = isRight ? column.x + column.width + distance : column.x - distance;
     const bool isVerticalLine = drawing.isLineObject() && !static_cast<RDLineObject&>(drawing).isHorizontal();
     if (element.kind == LayoutElement::Kind::start || isVerticalLine) drawing.setLeft(x);
-    if (element.kind == LayoutElement::Kind::end || isVerticalLine) {
+    if (element.kind == LayoutElement::Kind::end || isVerticalLine)
         drawing.setEndPoint({x, drawing.endPoint().y});
-    }
     drawing.setWidth(drawing.endPoint().x - drawing.getPosition().x);
 }
 
 void ColumnGuidelineBuilder::applyColumns() const {
-    for (const Column& column : columns_) {
-        for (const LayoutElement* element : column.members) {
-            if (element->kind == LayoutElement::Kind::object) {
-                placeObject(*element, column);
-            } else {
-                placeEnd(*element, column);
+    for (const bool areValues : {true, false}) {
+        for (const Column& column : columns_) {
+            for (const LayoutElement* element : column.members) {
+                if (isOfRecords(*element) != areValues) continue;
+                const bool isObject = element->kind == LayoutElement::Kind::object;
+                isObject ? placeObject(*element, column) : placeEnd(*element, column);
             }
         }
     }

@@ -5,8 +5,6 @@
 //     ColumnAlignment::usual);
 #pragma once
 
-#include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "model/areas/guideline.h"
@@ -38,46 +36,39 @@ private:
         Kind kind;
         RDReportObject* object;
         const RDHorizontalGuideline* guideline;
-        LONG centre;
+        RECT before;  // it is placed
+        bool makesColumn = false;
+        bool isRemark = false;                  // alone in its line, below columns
+        const LayoutElement* values = nullptr;  // that it names or sums up
     };
     struct Column {
-        // False when it has an element of the same guideline.
-        bool take(const LayoutElement& element);
-
-        LONG centre;
-        LONG left;  // before it is placed
-        const RDFieldDefinition* field;
+        RECT before;  // it is placed
         ColumnNeeds needs;
-        LONG width = 0;
-        LONG x = 0;
-        std::vector<const LayoutElement*> members{};
-        std::unordered_set<const RDHorizontalGuideline*> guidelines{};
+        std::vector<const LayoutElement*> members;
+        LONG width = 0, x = 0;
+
+        LONG centre() const { return before.left + before.width() / 2; }
+        // What stands there in one line, from left to right.
+        std::vector<const LayoutElement*> membersOn(const RDHorizontalGuideline* line) const;
     };
 
-    // What isn't at the place of its values.
-    struct LineOfOthers {
-        std::size_t waiting = 0;
-        std::ptrdiff_t next = 0;  // the first column that may be taken
-    };
-
+    static LONG leftOf(const Column& column) { return column.before.left; }
     void collect();
-    void collectGuideline(const RDHorizontalGuideline& guideline);
-    void collectPicturesBeside();
+    bool isOfRecords(const LayoutElement& element) const;
     void makeColumns();
     void assignElements();
-    Column* findUnder(const LayoutElement& element);
-    Column* findNearest(const LayoutElement& element, LineOfOthers& line);
+    Column* findColumnOfValues(LayoutElement& element);
+    Column* findAt(const LayoutElement& element);
     void measureMembers();
     void setColumnWidths(LONG usableWidth);
-    bool hasFixedObjects() const;
     void placeColumns(LONG usableWidth, ColumnAlignment alignment);
     void alignSingleObjects(RDSection* section, ColumnAlignment alignment) const;
     bool isFreeLabel(const LayoutElement& element) const;
-    // Whether the words may go on over the next column.
-    bool reachesOver(const LayoutElement& element, const Column& column) const;
-    LONG widthOfLabel(const LayoutElement& element, const Column& column, LONG left) const;
-    bool hasValuesAtRight(const Column& column) const;
-    LONG indentOf(const RDReportObject& object, const Column& column) const;
+    // The first column that the element doesn't reach over, or the end of them.
+    const Column* findBehind(const LayoutElement& element, const Column& column) const;
+    // Of what shares the column and the line with the element, and stands before it.
+    LONG widthBefore(const LayoutElement& element, const Column& column) const;
+    LONG widthOfLabel(const LayoutElement& element, const Column& column, LONG left, LONG least) const;
     void placeObject(const LayoutElement& element, const Column& column) const;
     void placeEnd(const LayoutElement& element, const Column& column) const;
     void applyColumns() const;
@@ -87,9 +78,11 @@ private:
     RDReportDefinition& report_;
     std::vector<LayoutElement> elements_;
     std::vector<Column> columns_;
-    // The line with the most objects makes the columns.
-    const RDHorizontalGuideline* reference_ = nullptr;
+    // The details, or the groups that are shown without them.
+    const RDArea* records_ = nullptr;
+    std::vector<const RDHorizontalGuideline*> lines_;  // of them, from above
     LONG gap_ = 0;
+    bool hasWideObject_ = false;
     // Lines stand between the columns.
     bool isTable_ = false;
 };

@@ -52,11 +52,13 @@ ColumnNeeds needsOfCharacters(LONG count, LONG width) {
     return {upTo(shortWord), some, some, upTo(longestLine)};
 }
 
-// A number without room shows only marks. But whoever made it narrow knows that its values are short.
+// A number without room shows only marks. But whoever made it narrow knows that its values are short, or a
+// total wide that it is long.
 ColumnNeeds needsOfNumber(const RDFieldObject& object, LONG usual) {
     const LONG whole = std::min(usual, object.getWidth());
+    if (showsSummaryField(object)) return {whole, whole, object.getWidth(), object.getWidth()};
     // Room for 888,888.88 where amounts of eight digits have theirs.
-    const LONG least = showsSummaryField(object) ? whole : std::min(whole, usual * 3 / 4);
+    const LONG least = std::min(whole, usual * 3 / 4);
     return {least, least, whole, whole};
 }
 
@@ -73,8 +75,11 @@ ColumnNeeds needsOfValues(const RDReportObject& object) {
     if (!hasBaseline(object) || object.getObjectFormat().rotation != 0) return sameFor(object.getWidth());
     if (object.isTextObject()) {
         const auto length = static_cast<const RDTextObject&>(object).getText().length();
-        return needsOfCharacters(static_cast<LONG>(std::min<std::int64_t>(length, longestLine)),
-                                 widthOfCharacter);
+        ColumnNeeds needs = needsOfCharacters(static_cast<LONG>(std::min<std::int64_t>(length, longestLine)),
+                                              widthOfCharacter);
+        // Bold letters take more.
+        increaseTo(needs, needsOfWords(object));
+        return needs;
     }
     if (!object.isFieldObject() || !object.getFieldDefinition()) return {};
     const auto& shown = static_cast<const RDFieldObject&>(object);

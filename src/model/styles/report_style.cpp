@@ -1,6 +1,7 @@
 #include "model/styles/report_style.h"
 
 #include <algorithm>
+#include <map>
 
 #include "model/styles/column_guidelines.h"
 #include "model/styles/style_placement.h"
@@ -17,6 +18,21 @@ bool keepsItsLayout(const RDReportDefinition& report) {
 
 void arrangeAllOnGuidelines(RDReportDefinition& report) {
     for (RDSection* section : report.sections()) section->arrangeOnGuidelines(true, true);
+}
+
+// Words of several sizes that begin at one height share a line.
+void shareBaselines(RDReportDefinition& report) {
+    for (const RDSection* section : report.sections()) {
+        std::map<LONG, LONG> lowest;  // baseline for each height
+        for (const bool isKnown : {false, true}) {
+            for (const auto& object : section->objects()) {
+                if (!hasBaseline(*object)) continue;
+                const LONG top = object->getPosition().y, offset = baselineOffset(*object);
+                if (isKnown) object->setTop(top + lowest[top] - offset);
+                if (!isKnown) lowest[top] = std::max(lowest[top], offset);
+            }
+        }
+    }
 }
 
 // Objects stay where they are put, and guidelines that nothing needs may go.
@@ -82,6 +98,7 @@ void applyReportStyle(RDReportDefinition& report) {
     const FreePictures pictures = findFreePictures(report);
     useFreeGuidelines(report);
     removeLinesAndBoxes(report);
+    shareBaselines(report);
     arrangeAllOnGuidelines(report);
     stylePageTexts(pass);
     makeRoomForPictures(pass);

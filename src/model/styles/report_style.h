@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/base/types.h"
+#include "platform/text/string.h"
 
 namespace varnock {
 
@@ -27,9 +28,9 @@ enum class QVReportFormatStyle : LONG {
 // only put on guidelines.
 void applyReportStyle(RDReportDefinition& report);
 
-// Whether the object names its group, and stands beside the column that shows the same field: over that, it
-// would look like a part of an inner group.
-bool isNameBesideItsColumn(const RDReportObject& object);
+// The title's field is as wide as its words, and so becomes as wide as those of a new title, unless somebody
+// has given it another width.
+void followTitle(RDReportDefinition& report, const CString& before);
 
 // The largest right edge of all objects, with their borders.
 LONG getWidestSectionContent(const RDReportDefinition& report);

@@ -102,11 +102,10 @@ const RDFieldObject* columnOf(const RDReportDefinition& report, const RDGroupAre
 // Over that column, unless an outer group's name would then stand further in than one of its inner groups.
 // Else from the first column on, each inner group a little further in.
 LONG leftOfGroupName(const RDReportDefinition& report, const RDGroupAreaPair& group) {
-    const RDSection* const details = lastSection(report.getDetailArea()->headerArea());
-    const RDHorizontalGuideline* const line = details ? details->getMostUsedGuideline() : nullptr;
     LONG first = longestLength;
-    for (const RDReportObject* object : line ? attachedObjects(*line) : std::vector<RDReportObject*>())
-        first = std::min(first, object->getPosition().x);
+    for (const auto& details : report.getDetailArea()->headerArea().sections())
+        for (const auto& object : details->objects())
+            if (!object->isDrawingObject()) first = std::min(first, object->getPosition().x);
     if (first == longestLength) first = 0;
     LONG left = longestLength;  // of the groups further in
     for (LONG number = report.getGroupCount() - 1; number >= group.code().groupNumber; --number) {
@@ -129,16 +128,21 @@ RDFieldObject* findGroupName(const StylePass& pass, const RDSection& section, co
 // The line of the totals or, if something stands there already, one of its own above. The first line stays
 // empty.
 RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x) {
-    constexpr LONG shortName = 1000;
+    constexpr LONG shortName = 1000, usualName = 2600;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
             // A total that reaches in from the column before will be as narrow as that.
             const RECT rect = object->getRect();
             const LONG right = showsSummaryField(*object) ? rect.left + shortName / 2 : rect.right;
-            return object != name && rect.left < x + shortName && x < right;
+            const LONG end = x + (object->isTextObject() ? usualName : shortName);
+            return object != name && rect.left < end && x < right;
         });
     };
     const RDVerticalRulerDefinition& ruler = guidelinesOf(section);
+    // Once there, it stays.
+    RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
+    if (own && own != ruler.getFirst() && isFree(static_cast<RDHorizontalGuideline&>(*own)))
+        return static_cast<RDHorizontalGuideline&>(*own);
     RDHorizontalGuideline* const totals = findSummaryGuideline(section);
     RDHorizontalGuideline& line = totals ? *totals : *ruler.getByRank(1);
     if (isFree(line)) return line;

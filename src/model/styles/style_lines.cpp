@@ -33,27 +33,20 @@ struct TableSides {
     LONG right = 0;
 };
 
-// A box around the objects that stand side by side in the details, and lines between them.
-TableSides drawColumns(const RDArea& details, RDSection& startSection, DrawingShape shape) {
+// A box around the columns of the records, and lines between them.
+TableSides drawColumns(const StylePass& pass, RDSection& startSection, DrawingShape shape) {
     constexpr LONG gapToBox = 120;
-    std::vector<RDReportObject*> columns;
-    for (const auto& section : details.sections()) {
-        const RDHorizontalGuideline* guideline = section->getMostUsedGuideline();
-        if (guideline && guideline->connections().size() > columns.size())
-            columns = attachedObjects(*guideline);
-    }
-    if (columns.empty()) return {};
-    const auto left = [](const RDReportObject* object) { return object->getPosition().x; };
-    const RDReportObject* leftmost = *std::ranges::min_element(columns, {}, left);
-    const RDReportObject* rightmost =
-        *std::ranges::min_element(columns.rbegin(), columns.rend(), std::greater<>(), left);
-    for (const RDReportObject* object : columns) {
-        if (object == leftmost) continue;
-        shape.start.x = shape.end.x = left(object) - gapToLine;
+    const RDHorizontalRulerDefinition* const ruler = pass.report.horizontalRuler();
+    if (!ruler || ruler->guidelines().empty()) return {};
+    const auto& columns = ruler->guidelines();
+    for (const auto& column : columns) {
+        if (column == columns.front()) continue;
+        shape.start.x = shape.end.x = column->position() - gapToLine;
         addDrawing<RDLineObject>(startSection, shape);
     }
-    shape.start.x = std::max<LONG>(left(leftmost) - gapToBox, 0);
-    shape.end.x = left(rightmost) + rightmost->getWidth() + gapToBox;
+    shape.start.x = std::max<LONG>(columns.front()->position() - gapToBox, 0);
+    for (const RDReportObject* object : attachedObjects(*columns.back()))
+        shape.end.x = std::max(shape.end.x, object->getRect().right + gapToBox);
     addDrawing<RDBoxObject>(startSection, shape);
     return {shape.start.x, shape.end.x};
 }
@@ -88,7 +81,7 @@ void drawTable(const StylePass& pass, const RDArea& details) {
             getTextGuideline(*header) ? edgeAbove(guidelineAboveHeadings(*header)) : header->getHeight();
         const LONG bottom =
             edgeAbove(footer->verticalRuler() ? footer->verticalRuler()->getFirst() : nullptr);
-        sides = drawColumns(details, *header, {.start = {0, top}, .endSection = footer, .end = {0, bottom}});
+        sides = drawColumns(pass, *header, {.start = {0, top}, .endSection = footer, .end = {0, bottom}});
     }
     const LONG height = lastSection(details)->getHeight();
     addDrawing<RDLineObject>(*firstSection(details), {.start = {sides.left, 0}, .end = {sides.right, 0}});
@@ -110,7 +103,7 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
     };
     const std::optional<LONG> bottom = lastPosition(*lastSection(details));
     if (!bottom) return;
-    drawColumns(details, *firstSection(details),
+    drawColumns(pass, *firstSection(details),
                 {.start = {0, 0},
                  .endSection = lastSection(details),
                  .end = {0, *bottom},
@@ -134,11 +127,13 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
 // those that have none.
 void coverLines(const RDReportDefinition& report) {
     for (const RDSection* section : report.sections()) {
-        const AreaPairKind kind = section->code().kind;
+        const SectionCode& place = section->code();
+        const bool isOutside =
+            place.kind == AreaPairKind::page || (place.kind == AreaPairKind::report && place.isHeader);
         const RDSectionOptions& options = section->getOptions();
         const bool hasColour = options.backColor != RDSectionOptions::noBackColor ||
                                options.getConditionFormula(ConditionId::sectionBackgroundColour);
-        if ((kind != AreaPairKind::details && kind != AreaPairKind::group) || hasColour) continue;
+        if (isOutside || hasColour) continue;
         for (const auto& object : section->objects()) {
             RDAdornmentType border(object->getBorderFormat());
             if (!isFixed(*object) || border.backColor != RDAdornmentOptions::noBackColor) continue;

@@ -90,6 +90,12 @@ std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline) {
     return objects;
 }
 
+bool isLineOfHeadings(const RDHorizontalGuideline& guideline) {
+    const std::vector<RDReportObject*> objects = attachedObjects(guideline);
+    return guideline.getSection()->code().isHeader && objects.size() > 1 &&
+           std::ranges::all_of(objects, &RDReportObject::isTextObject);
+}
+
 RDHorizontalGuideline* getTextGuideline(const RDSection& section) {
     RDHorizontalGuideline* found = nullptr;
     std::ptrdiff_t most = 0;
@@ -101,6 +107,11 @@ RDHorizontalGuideline* getTextGuideline(const RDSection& section) {
         if (texts <= most && !isLower) continue;
         most = texts;
         found = guideline.get();
+    }
+    RDHorizontalGuideline* above = found;
+    while (above && (above == found || isLineOfHeadings(*above))) {
+        found = above;
+        above = section.verticalRuler()->findPrevious(found->position());
     }
     return found;
 }

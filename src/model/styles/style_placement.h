@@ -37,7 +37,10 @@ void ensureGuidelines(RDSection& section, std::size_t count);
 void ensureEmptyFirstLine(RDSection& section);
 // The objects may be moved to other guidelines meanwhile.
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
-// The one with the most texts; of equal ones the lower one. None without texts.
+// Several texts side by side in a header, and nothing else.
+bool isLineOfHeadings(const RDHorizontalGuideline& guideline);
+// The one with the most texts; of equal ones the lower one, but the first of several
+// lines of headings. None without texts.
 RDHorizontalGuideline* getTextGuideline(const RDSection& section);
 // The highest one with a summary field.
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);

@@ -53,6 +53,9 @@ struct StylePlace {
 // Group names, and the looks of all objects of a section (style_groups.cpp).
 void styleGroups(const StylePass& pass);
 void styleSectionObjects(const StylePass& pass, RDSection& section, const StylePlace& place);
+// Whether the object names its group, and stands beside the column that shows the same field: over that, it
+// would look like a part of an inner group.
+bool isNameBesideItsColumn(const RDReportObject& object);
 
 // Pictures, charts, subreports and grids that neither cover anything nor are covered. Those that come to lie
 // over or under words move aside (style_pictures.cpp).

@@ -108,8 +108,8 @@ CString documentTitle(const RDReportDefinition& report) {
     return summary ? summary->getTitle() : CString();
 }
 
-// As wide as the title itself, since no other value will ever stand there.
-void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString& title) {
+// As wide as the title itself.
+void fitToWords(RDReportDefinition& report, RDFieldObject& object, const CString& title) {
     Printer* printer = report.page().printer();
     LogicalFont* font = object.getFontColour()->font.get();
     if (!printer || !font || !printer->getDrawContext().selectFont(font)) return;
@@ -117,6 +117,21 @@ void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString
     const POINT position = object.getPosition();
     report.setObjectRect(object, {position.x, position.y, position.x + size.cx, position.y + size.cy})
         .ignore();
+}
+
+// A second line would cover the date, so long titles have smaller letters.
+void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString& title) {
+    FontDescription font = headingFont();
+    font.mask |= fontGroup::size;
+    font.size = titleSize;
+    applyFontAndColour(object, font);
+    fitToWords(report, object, title);
+    while (object.getBorderRect().width() > shownWidthOf(*object.getSection()) &&
+           font.size > leastTitleSize) {
+        font.size -= FontStyle::twipsPerPoint;
+        applyFontAndColour(object, font);
+        fitToWords(report, object, title);
+    }
 }
 
 RDFieldObject* styleTitle(const StylePass& pass, RDSection& header, RDHorizontalGuideline& guideline) {
@@ -129,18 +144,9 @@ RDFieldObject* styleTitle(const StylePass& pass, RDSection& header, RDHorizontal
     }
     RDFieldObject* object = placeSpecialField(pass, header, guideline, QVSpecialVarType::reportTitle);
     if (!object) return nullptr;
-    FontDescription font = headingFont();
-    font.mask |= fontGroup::size;
-    font.size = titleSize;
-    applyLook(*object, lookOf(titleLooks, pass.style), font);
+    applyLook(*object, lookOf(titleLooks, pass.style), headingFont());
     setAlignment(pass, *object);
     fitToTitle(pass.report, *object, title);
-    // A second line would cover the date.
-    while (object->getBorderRect().width() > shownWidthOf(header) && font.size > leastTitleSize) {
-        font.size -= FontStyle::twipsPerPoint;
-        applyFontAndColour(*object, font);
-        fitToTitle(pass.report, *object, title);
-    }
     return object;
 }
 
@@ -191,21 +197,19 @@ void stylePageTexts(const StylePass& pass) {
     }
 }
 
-namespace {
-
-// As many as there are objects on the fullest line of the records and groups.
-std::size_t countColumns(const RDReportDefinition& report) {
-    std::size_t most = 0;
-    for (const RDSection* section : report.sections()) {
-        const AreaPairKind kind = section->code().kind;
-        const RDHorizontalGuideline* const line = section->getMostUsedGuideline();
-        if (line && (kind == AreaPairKind::details || kind == AreaPairKind::group))
-            most = std::max(most, line->connections().size());
-    }
-    return most;
+void followTitle(RDReportDefinition& report, const CString& before) {
+    RDPageAreaPair* const page = report.getPageAreaPair();
+    RDSection* const header = page ? lastSection(page->headerArea()) : nullptr;
+    RDFieldObject* const object = header ? findSpecialField(*header, QVSpecialVarType::reportTitle) : nullptr;
+    const CString title = documentTitle(report);
+    if (!object || object->getWidth() != widthOfWords(*object, before + u" ")) return;
+    LONG left = object->getPosition().x + object->getWidth() / 2;
+    fitToTitle(report, *object, title);
+    const bool isCentred = object->getObjectFormat().horAlignment == QVAlignment::centred;
+    left = isCentred ? left - object->getWidth() / 2 : object->getPosition().x;
+    object->setLeft(
+        std::max<LONG>(std::min(left, shownWidthOf(*header) - object->getBorderRect().width()), 0));
 }
-
-}  // namespace
 
 void styleTotalLabel(const StylePass& pass) {
     RDSection* section = firstSection(pass.report.getReportAreaPair()->footerArea());
@@ -220,15 +224,16 @@ void styleTotalLabel(const StylePass& pass) {
     const bool hasLabel = !pass.isTable() && !pass.isOneOf(QVReportFormatStyle::trailingBreak,
                                                            QVReportFormatStyle::executiveTrailingBreak);
     RDHorizontalGuideline* const totals = findSummaryGuideline(*section);
-    const std::vector<RDReportObject*> beside =
-        totals ? attachedObjects(*totals) : std::vector<RDReportObject*>();
-    const std::size_t taken = beside.size() - static_cast<std::size_t>(std::ranges::count(beside, label));
-    const bool hasRoom = taken < countColumns(pass.report);
-    if (!hasLabel || !hasRoom || !totals) {
+    std::vector<RDReportObject*> beside = totals ? attachedObjects(*totals) : std::vector<RDReportObject*>();
+    const bool isBeside = std::erase(beside, label) > 0;
+    const auto leftOf = [](const RDReportObject* object) { return object->getPosition().x; };
+    // Somebody's own words.
+    const bool hasWords = !beside.empty() && (*std::ranges::min_element(beside, {}, leftOf))->isTextObject();
+    if (!hasLabel || hasWords || !totals) {
         if (label) pass.report.deleteObject(*label, true);
         return;
     }
-    if (label && std::ranges::find(beside, label) == beside.end()) {
+    if (label && !isBeside) {
         attachToGuideline(*label, *totals);
         label->setLeft(0);
     } else if (!label) {

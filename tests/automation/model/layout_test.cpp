@@ -738,6 +738,117 @@ TEST_F(HostLayout, ReadyMadeStylesKeepAHeadingWithAFieldWhole) {
     EXPECT_THAT(printedRows(report), testing::Contains(whole));
 }
 
+TEST_F(HostLayout, ReadyMadeStylesLeaveTheWordsOfTotalsWholeAndInTheirOrder) {
+    const Report list = newReport({"Orders"});
+    for (const auto& [column, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
+        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const auto footer = sectionOf(list, "GF1");
+    footer.AddSummaryFieldObject("{Orders.Id}", qvSTCount, 0, 0).Width(600);
+    footer.AddTextObject("orders", 700, 0);
+    footer.AddTextObject("Sum of all deliveries", 1500, 0);
+    footer.AddSummaryFieldObject("{Orders.Price}", qvSTSum, 4100, 0);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        exportTo(list, pdf);
+        EXPECT_THAT(textOfPdf(pdf), testing::ContainsRegex("[0-9] +orders +Sum of all deliveries +[0-9]"))
+            << style;
+    }
+}
+
+TEST_F(HostLayout, ReadyMadeStylesShowTotalsBesideNamesAndNotes) {
+    const Report list = newReport({"Orders"});
+    for (const auto& [column, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
+        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const auto footer = sectionOf(list, "GF1");
+    footer.AddFieldObject(list.GroupNameFields()[1], 0, 0).Width(1500);
+    const auto count = footer.AddSummaryFieldObject("{Orders.Product}", qvSTCount, 1600, 0).Width(900);
+    const auto end = sectionOf(list, "RF");
+    end.AddTextObject(
+           "All prices are without taxes, and are valid until the end of the year unless a new "
+           "list comes earlier than anybody has thought.",
+           0, 0)
+        .Width(2000);
+    const auto all = end.AddSummaryFieldObject("{Orders.Product}", qvSTCount, 2100, 0).Width(900);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_GE(count.Width(), 400) << style;
+        EXPECT_GE(all.Width(), 700) << style;
+    }
+}
+
+// Fields of words are often wider than what they show.
+TEST_F(HostLayout, ReadyMadeStylesLeaveHeadingsAboveFiguresBehindWideFields) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0).Width(2500);
+    const auto price = sectionOf(list, "D").AddFieldObject("{Orders.Price}", 1800, 0);
+    sectionOf(list, "PH").AddTextObject("Product", 0, 0);
+    const auto heading = sectionOf(list, "PH").AddTextObject("Price", 1800, 0).HorAlignment(qvRightAlign);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(heading.Left() + heading.Width(), price.Left() + price.Width());
+}
+
+TEST_F(HostLayout, ReadyMadeStylesFollowANewTitle) {
+    report.ReportTitle("Sales in May 2026").ReportFormatStyle(qvRFStandardStyle);
+    report.ReportTitle("Sales in September 2026");
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("Sales in September 2026"));
+}
+
+TEST_F(HostLayout, ReadyMadeStylesLeaveARemarkBelowItsRecord) {
+    const Report list = newReport({"Orders"});
+    int left = 0;
+    for (const char* column : {"Id", "Quantity", "Price"})
+        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left += 2000, 0);
+    const auto remark =
+        areaOf(list, "D").Sections().Add().AddFieldObject("{Orders.Product}", 2000, 0).Width(7000);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(remark.Left(), objectOf<FieldObject>(list, "D", 1).Left());
+    EXPECT_GT(remark.Width(), objectOf<FieldObject>(list, "D", 1).Width());
+}
+
+TEST_F(HostLayout, ReadyMadeStylesMakeColumnsOfAllLinesOfARecord) {
+    const Report list = newReport({"Orders"});
+    const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH");
+    const auto name = details.AddFieldObject("{Orders.Product}", 0, 0).Width(2000);
+    const auto steps = details.AddSubreportObject("Steps", 4000, 0);
+    steps.Width(2400).Height(220);
+    const auto price = details.AddFieldObject("{Orders.Price}", 4000, 240);
+    header.AddTextObject("Name", 0, 0);
+    const auto first = header.AddTextObject("From", 4000, 0), second = header.AddTextObject("Each", 5200, 0);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_GT(steps.Left(), name.Left() + name.Width()) << style;
+        EXPECT_NEAR(steps.Left(), price.Left(), 100) << style;
+        // The headings of its columns go with the subreport.
+        EXPECT_EQ(second.Left() - first.Left(), 1200) << style;
+        EXPECT_NEAR(first.Left(), steps.Left(), 100) << style;
+    }
+}
+
+TEST_F(HostLayout, ReadyMadeStylesLeaveWideTotalsAndOwnWordsAndLargeLetters) {
+    const Report list = newReport({"Orders"});
+    const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH"), end = sectionOf(list, "RF");
+    std::vector<TextObject> headings;
+    for (const auto& [column, left] : {std::pair("Ordered", 0), {"Product", 2000}, {"Quantity", 4500}}) {
+        details.AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
+        headings.push_back(header.AddTextObject(column, left, 0));
+    }
+    objectOf<FieldObject>(list, "D", 2).Font().Size(16);
+    const auto total = end.AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 4500, 0).Width(2300);
+    end.AddTextObject("Total", 0, 0);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_GE(total.Width(), 2300) << style;
+        EXPECT_GE(headings[2].Left(), headings[1].Left() + headings[1].Width()) << style;
+        for (const auto object : end.ReportObjects()) {
+            if (object.as<ReportObject>().Kind() != qvTextObject) continue;
+            EXPECT_EQ(object.as<TextObject>().Text(), "Total") << style;
+        }
+    }
+}
+
 // Its section would cut off what lies outside.
 TEST_F(HostLayout, EveryPageHasSomethingToShow) {
     const auto expectPages = [&](const Report& of, std::size_t count) {
