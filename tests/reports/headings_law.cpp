@@ -4,6 +4,7 @@
 #include <set>
 
 #include "reports/laws.h"
+#include "reports/list_report.h"
 #include "support/sql_databases.h"
 
 namespace varnock::reports {
@@ -65,6 +66,8 @@ void show(const Mark& mark, const Report& report) {
     }
 }
 
+}  // namespace
+
 Report listOf(const Trial& trial) {
     const std::string file = trial.folder.path("list.db");
     std::string columns, values;
@@ -89,6 +92,8 @@ Report listOf(const Trial& trial) {
     return report;
 }
 
+namespace {
+
 // Texts that may be names of columns.
 std::vector<const Mark*> headingsIn(const std::vector<Mark>& marks) {
     std::vector<const Mark*> headings;
@@ -107,6 +112,8 @@ std::vector<const Mark*> headingsIn(const std::vector<Mark>& marks) {
 bool standSideBySide(const Mark& one, const Mark& other) {
     return one.left >= other.left + other.width || other.left >= one.left + one.width;
 }
+
+}  // namespace
 
 // Nobody can tell what stands above what where two things lie on each other, or where a line of the record
 // has no headings above one that has some, or what could be those of the first line is a title: above fuller
@@ -178,6 +185,8 @@ std::map<std::string, std::string> namesOnPaper(const std::vector<Mark>& marks) 
     }
     return names;
 }
+
+namespace {
 
 using Rows = std::vector<std::vector<std::string>>;
 

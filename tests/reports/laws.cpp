@@ -372,6 +372,7 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true},
                             {"pages name their first record", pagesNameTheirFirstRecord, true},
                             {"what passes leaves no height", whatPassesLeavesNoHeight, true},
-                            {"records stand clear", recordsStandClear, true}};
+                            {"records stand clear", recordsStandClear, true},
+                            {"looks keep lists readable", looksKeepListsReadable, true}};
 
 }  // namespace varnock::reports

@@ -28,4 +28,7 @@ void recordsStandClear(Trial& trial);
 // Of tables: what their columns are called (headings_law.cpp).
 void columnsHaveTheirNames(Trial& trial);
 
+// Of ready-made looks (looks_law.cpp).
+void looksKeepListsReadable(Trial& trial);
+
 }  // namespace varnock::reports

@@ -1,0 +1,149 @@
+// What people laid out stays readable in every ready-made look.
+#include "reports/laws.h"
+#include "reports/list_report.h"
+
+namespace varnock::reports {
+
+using namespace host;
+
+namespace {
+
+struct Place {
+    std::string section;
+    ReportObject object;
+    int left = object.Left(), top = object.Top(), right = left + object.Width(),
+        bottom = top + object.Height();
+
+    bool sharesLine(const Place& other) const {
+        return section == other.section && top + 90 < other.bottom && other.top + 90 < bottom;
+    }
+    bool covers(const Place& other) const {
+        return sharesLine(other) && left + 20 < other.right && other.left + 20 < right;
+    }
+    // Of a text, or of the column that a field shows.
+    bool isNamed(const std::string& name) const {
+        return object.Kind() == qvTextObject ? object.as<TextObject>().Text() == name
+                                             : object.Name() == "List" + name + "1";
+    }
+};
+
+std::vector<Place> placesIn(const Report& report) {
+    std::vector<Place> places;
+    for (const Section section : report.Sections()) {
+        for (const Object each : section.ReportObjects()) {
+            const auto object = each.as<ReportObject>();
+            if (object.Kind() != qvLineObject && object.Kind() != qvBoxObject)
+                places.push_back({section.Name(), object});
+        }
+    }
+    return places;
+}
+
+// By chance, what stands around and below the columns of many lists.
+void addCompany(Trial& trial, const Report& report) {
+    const Section footer = report.Sections().Item("GF1"), end = report.Sections().Item("RF");
+    const auto isAdded = [&](const char* what) {
+        if (trial.below(6) > 0) return false;
+        trial.history += what + std::string("; ");
+        return true;
+    };
+    const int first = 300;  // below the totals of the design
+    // Nobody would see them.
+    const bool hasDetails = !report.Areas().Item("D").Suppress();
+    if (hasDetails && isAdded("a remark below each record"))
+        report.Areas().Item("D").Sections().Add().AddFieldObject("{List.T19}", 0, 0).Width(9000);
+    if (hasDetails && isAdded("a subreport below each record")) {
+        const auto list = report.Areas().Item("D").Sections().Add().AddSubreportObject("Below", 0, 0);
+        list.Width(3000).Height(220);
+    }
+    if (isAdded("a count beside the group's name")) {
+        footer.AddFieldObject(report.GroupNameFields()[1], 0, first).Width(1500);
+        footer.AddSummaryFieldObject("{List.T1}", qvSTCount, 1600, first).Width(900).DecimalPlaces(0);
+    } else if (isAdded("a sentence with totals")) {
+        footer.AddSummaryFieldObject("{List.T1}", qvSTCount, 0, first).Width(600).DecimalPlaces(0);
+        footer.AddTextObject("orders", 700, first).Width(700);
+        footer.AddTextObject("Sum of all deliveries", 1500, first).Width(2200);
+        footer.AddSummaryFieldObject("{List.N1}", qvSTSum, 4100, first).DecimalPlaces(0);
+    }
+    if (isAdded("a note of several lines beside a total")) {
+        end.AddTextObject("All prices are without taxes, and are valid until the end of the year.", 0, first)
+            .Width(2000)
+            .Height(900);
+        end.AddSummaryFieldObject("{List.T1}", qvSTCount, 2100, first).Width(900).DecimalPlaces(0);
+    }
+    if (isAdded("a large total")) {
+        report.FormulaFields().Add("Worth", "{List.N1} * 1000000");
+        footer.AddSummaryFieldObject("{@Worth}", qvSTSum, 5000, 2 * first).Width(1800);
+    }
+    const std::vector<Place> places = placesIn(report);
+    const auto isHeading = [](const Place& place) {
+        return place.section == "PH" && place.object.as<TextObject>().Text().front() == '#';
+    };
+    if (isAdded("wide headings")) {
+        for (const Place& place : places)
+            if (isHeading(place) && place.object.as<TextObject>().HorAlignment() != qvRightAlign)
+                place.object.Width(place.right - place.left + 150);
+    }
+    if (isAdded("a large font")) {
+        const auto value = std::ranges::find(places, "D", &Place::section);
+        if (value != places.end() && value->object.Kind() == qvFieldObject)
+            value->object.as<FieldObject>().Font().Size(16);
+    }
+}
+
+}  // namespace
+
+// Also with another title later, and when the look is taken again.
+void looksKeepListsReadable(Trial& trial) {
+    const std::vector<Mark>& marks = trial.design.list;
+    if (marks.empty() || !isReadable(marks)) return;
+    const Report report = listOf(trial);
+    const auto look = QVReportFormatStyle{trial.below(10)};
+    report.PaperOrientation(qvLandscape);
+    addCompany(trial, report);
+    const std::vector<Place> before = placesIn(report);
+    report.ReportTitle("Sales in May").ReportFormatStyle(look).ReportTitle("Sales in September and October");
+    const std::vector<Place> places = placesIn(report);
+    const auto expect = [&](bool holds, const char* fault, const std::string& where) {
+        if (!holds) throw std::runtime_error(fault + ("\n" + where) + " in look " + std::to_string(look));
+    };
+
+    const Values values = valuesOfXml(trial.exported(report, qvEFTXML), true);
+    trial.exported(report, qvEFTPortableDocFormat);
+    const std::string text = textOfPdf(trial.folder.path("exported"), "-raw");
+    for (const std::string& value : values) {
+        for (const std::string& word : wordsOf(value))
+            expect(text.find(word) != std::string::npos, "a look loses words", word);
+    }
+    for (const Place& one : places) {
+        expect(one.left >= 0 && one.right <= 15120, "a look leaves the page", one.object.Name());
+        for (const Place& other : places)
+            expect(&one == &other || !one.covers(other), "a look puts one thing on another",
+                   one.object.Name() + " and " + other.object.Name());
+    }
+    for (const Place& one : before) {
+        for (const Place& other : before) {
+            const Place now{one.section, one.object}, otherNow{other.section, other.object};
+            const bool areInOrder = one.sharesLine(other) && one.left < other.left;
+            expect(!areInOrder || !now.sharesLine(otherNow) || now.left < otherNow.left,
+                   "a look changes the order", one.object.Name() + " and " + other.object.Name());
+        }
+    }
+    for (const auto& [column, heading] : namesOnPaper(marks)) {
+        const auto find = [&](const std::string& name) {
+            return std::ranges::find_if(places, [&](const Place& place) { return place.isNamed(name); });
+        };
+        // Totals and subreports have other names, and a heading may stand above the unit behind its values.
+        const auto value = find(column), name = find(heading);
+        expect(value == places.end() || name == places.end() || name->left > value->left - 90,
+               "a look moves a heading from its values", heading);
+    }
+    report.ReportFormatStyle(look);
+    for (const Place& one : places) {
+        const Place now{one.section, one.object};
+        expect(std::abs(one.left - now.left) < 20, "columns move when a look is taken again",
+               one.object.Name() + " from " + std::to_string(one.left) + " to " + std::to_string(now.left));
+    }
+}
+
+}  // namespace varnock::reports
