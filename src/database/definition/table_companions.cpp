@@ -148,10 +148,10 @@ bool DBDatabaseDefinition::leaveCompanions(std::size_t index) {
                             return other->companions == former && other->needsConnection();
                         });
     if (!isLeft) return false;
-    // What isn't at the new place stays: it may be of a database that all reports share.
+    // What isn't at the new place stays where its author has put it: all customers may share that.
     QEObjectRef place = table.getConnection();
-    const auto isMissing = [&](const QETableRef& each) {
-        if (each.getKind() == QETableKind::command) return false;
+    const auto stays = [&](const QETableRef& each) {
+        if (each.hasFollowed || each.getKind() == QETableKind::command) return false;
         QETablePtr found;
         ErrorNumber error = place.connect();
         if (!error) error = place.findTable(each.getName(), each.getKind(), found);
@@ -159,7 +159,7 @@ bool DBDatabaseDefinition::leaveCompanions(std::size_t index) {
         return error == errors::tableNotFound;
     };
     forEachTable(databasesOfReport(document_), [&](QETableRef& each, auto&&) {
-        if (each.companions == former && !each.hasOwnLocation && !isMissing(each))
+        if (each.companions == former && !each.hasOwnLocation && !stays(each))
             each.companions = table.companions;
     });
     return true;
@@ -217,6 +217,7 @@ ConnectionChange::Moves DBDatabaseDefinition::follow(const DBDatabaseDefinition&
             }
             table->table()->connection = now.connection();
             own.emplace_back(present, present.connection()->reader(), now);
+            table->hasFollowed |= !own.back().hasSamePlace;
         }
     }
     return own;

@@ -57,6 +57,8 @@ public:
     CountedPtr<const TableCompanions> companions;
     OwnLogon logon = OwnLogon::none;
     bool hasOwnLocation = false;
+    // To another place with its report: what is there is a customer's, and nobody else's later.
+    bool hasFollowed = false;
 
 private:
     ColumnRefPtr refer(const QEField& field) const;

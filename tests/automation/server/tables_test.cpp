@@ -72,6 +72,23 @@ TEST_F(TablesOfHosts, TakeSubreportsAlongOnceTheirReportHasLeft) {
     EXPECT_EQ(countOthers(), 1);
 }
 
+TEST_F(TablesOfHosts, LeaveNoTableOfAFormerCustomerInTheReport) {
+    const std::string former = folder.path("former.db"), next = folder.path("next.db");
+    for (const std::string& file : {former, next}) std::filesystem::copy_file(database, file);
+    runSqlite(next, "DROP TABLE Orders");
+    const std::function<void(DatabaseTable)> moves[] = {
+        [&](DatabaseTable table) { table.Location(former); },
+        [&](DatabaseTable table) { table.SetLogOnInfo(former); }};
+    for (const auto& move : moves) {
+        report = newReport({"Customers"});
+        show(addSubreport(report, "RF", "Inner").OpenSubreport(), "RF", {"Maximum({Orders.Product})"});
+        move(tablesOf(report)[1]);
+        printedRows(report);
+        tablesOf(report)[1].Location(next);
+        EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("'Orders' could not be found"));
+    }
+}
+
 TEST_F(TablesOfHosts, AreLinkedWhereTheQueryOfTheHostSaysSo) {
     report = newReport({"Customers", "Orders"});
     showPlainly(report, "D", {"{Orders.Id}"});
