@@ -60,6 +60,21 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     EXPECT_EQ(third->rows({u"t.n"}), "7\n");
 }
 
+TEST_F(Logon, OfTheNextUserEndsTheRecordsOfClosedConnections) {
+    add(u"t");
+    const auto held = DatabaseReport::open(saveAndForget());
+    bool isNext = false;
+    for (const TextView customer : {u"first", u"next"}) {
+        ServerLogon logon = postgresLogon();
+        logon.connectionText = CString(u"ConnSettings=set application_name=") + customer;
+        ASSERT_EQ(logOnServer(logon), errors::none) << lastErrorText();
+        EXPECT_EQ(held->database().closeForNextReader(), isNext);
+        EXPECT_EQ(held->rows({u"t.n"}), "7\n");
+        held->database().closeIdleConnections(false);
+        isNext = true;
+    }
+}
+
 TEST_F(Logon, OutlivesACrashOfTheServer) {
     add(u"t");
     const CString path = saveAndForget();

@@ -264,6 +264,10 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
             logOnForAll(name);
             readerForAll = reader;
         }
+        if (trial.below(4) == 0) {
+            trial.history += "verify; ";
+            one.report.Database().Verify();
+        }
         if (trial.below(2) == 0) expectOwn(one);
         if (trial.below(3) == 0) {
             trial.history += "reopen; ";

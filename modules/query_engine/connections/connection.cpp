@@ -284,12 +284,26 @@ HRESULT Connection::open() {
 bool Connection::shareMatchingLink(QEMatchMode mode) {
     // Somebody else may have logged on for all reports since.
     if (!settings().mayBeLent() && isOpen()) return true;
-    // The present share ends here, also by a failure, unless no other link serves.
-    LinkPool::SharePtr former = std::exchange(share_, nullptr);
-    share_ = pool_->share(settings(), report_, mode);
-    if (!share_) share_ = std::move(former);
-    if (!isOpen()) close();
-    return share_ != nullptr;
+    noteReader(mode);
+    try {
+        if (LinkPool::SharePtr other = pool_->share(settings(), report_, mode)) share_ = std::move(other);
+    } catch (const Failure&) {
+        close();
+        throw;
+    }
+    if (isOpen()) return true;
+    close();
+    return false;
+}
+
+void Connection::noteReader(QEMatchMode mode) {
+    hasOtherReader_ = hasOtherReader_ || (share_ && pool_->hasOtherReader(*share_, settings(), mode));
+}
+
+bool Connection::closeForNextReader(QEMatchMode mode) {
+    noteReader(mode);
+    if (hasOtherReader_) share_.reset();
+    return std::exchange(hasOtherReader_, false);
 }
 
 const Settings& Connection::logonInUse() const {

@@ -39,7 +39,9 @@ public:
     HRESULT quoteName(TextView name, CString& quoted) override;
 
     HRESULT open() override;
-    void close() override { share_.reset(); }
+    void close() override {
+        if (share_) pool_->close(*share_);
+    }
     void rest() override {
         if (share_) pool_->rest(*share_);
     }
@@ -54,9 +56,7 @@ public:
     bool namesReader() const override { return settings().namesReader(); }
     CString readerName() const override { return logonInUse().user; }
     CString reader() const override;
-    bool hasOtherReader(QEMatchMode mode) const override {
-        return share_ && pool_->hasOtherReader(*share_, settings(), mode);
-    }
+    bool closeForNextReader(QEMatchMode mode) override;
     bool hasSamePlace(const QEConnection& other) const override;
     bool hasSameDatabase(const QEConnection& other) const override;
     bool hasSameLogon(const QEConnection& other) const override {
@@ -70,6 +70,7 @@ public:
     HRESULT checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) override;
 
 private:
+    void noteReader(QEMatchMode mode);
     LinkPtr openLink() const { return share_ ? pool_->linkOf(*share_, settings()) : nullptr; }
     QETablePtr makeTable(const CatalogueEntry& entry);
     // Whether `resolved_` still holds.
@@ -80,7 +81,10 @@ private:
     CString reportFolder_;
     DWORD report_ = 0;
     const QEPropertySetPtr properties_{new QEPropertySet};
+    // Also a closed one, since records may be kept that were read by it.
     LinkPool::SharePtr share_;
+    // Another has taken its place since the last run.
+    bool hasOtherReader_ = false;
 
     // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
     mutable std::vector<Setting> resolvedFrom_;

@@ -160,6 +160,12 @@ bool LinkPool::holdsLink(const Share& share) const {
     return share.link != nullptr;
 }
 
+void LinkPool::close(Share& share) const {
+    LinkPtr closed;
+    const std::lock_guard hold(lock_);
+    closed.swap(share.link);
+}
+
 void LinkPool::rest(Share& share) const {
     LinkPtr link;
     {

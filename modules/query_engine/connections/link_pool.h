@@ -38,6 +38,7 @@ public:
     static const Settings& logonOf(const Share& share, const Settings& settings);
     // Until the link is closed for all; it may be lost.
     bool holdsLink(const Share& share) const;
+    void close(Share& share) const;
     // Nobody uses the share any more, but its logon may serve others later.
     void rest(Share& share) const;
     // Ends all shares of the links that match; false when there are none.

@@ -129,11 +129,8 @@ ErrorNumber DBDatabaseDefinition::getTableConnection(std::size_t index, QEObject
 
 bool DBDatabaseDefinition::closeForNextReader() {
     bool isAny = false;
-    for (QEObjectRef& connection : collectConnections()) {
-        if (!connection.connection()->hasOtherReader(logOnMatchMode())) continue;
-        connection.close();
-        isAny = true;
-    }
+    for (const QEObjectRef& connection : collectConnections())
+        isAny |= connection.connection()->closeForNextReader(logOnMatchMode());
     return isAny;
 }
 

@@ -88,9 +88,10 @@ public:
     // That name, with the settings that the logon has and the connection hasn't itself: by these, one user
     // may read as several.
     virtual CString reader() const = 0;
-    // Somebody else would read than when it was opened, or from elsewhere: it has changed since, or reads by
-    // the logon for all reports, and another user has logged on.
-    virtual bool hasOtherReader(QEMatchMode mode) const = 0;
+    // Before a run. Closes it where somebody else would read now than at the last one, or from elsewhere: it
+    // has changed since, or reads by the logon for all reports, and another user has logged on. Answers
+    // whether it did.
+    virtual bool closeForNextReader(QEMatchMode mode) = 0;
     // Whether both lead to the same place, whoever logs on.
     virtual bool hasSamePlace(const QEConnection& other) const = 0;
     // Whether one logon is meant for both: they lead to one database, whatever else they set there.

@@ -82,6 +82,8 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
         logOn(own, user, user);
         expectRowsOf(user, own, "logged on to its table");
         logOnForAll(user);
+        // It connects, and leaves the records that the former user has read.
+        lent.Database().Verify();
         expectRowsOf(user, lent, "logged on for all reports");
         expectRowsOf(user, opened(), "opened after that");
         own.DiscardSavedData();
