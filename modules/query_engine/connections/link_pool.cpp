@@ -88,13 +88,10 @@ std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, DWORD
 
 // No lock is held while servers are asked: one that has gone may take its time.
 LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMatchMode mode) {
-    std::vector<Offer> offers;
-    SharePtr last;
-    {
-        const std::lock_guard hold(lock_);
-        offers = offersFor(settings, report, mode);
-        last = lastForAll(settings, report);
-    }
+    std::unique_lock hold(lock_);
+    const std::vector<Offer> offers = offersFor(settings, report, mode);
+    const SharePtr last = lastForAll(settings, report);
+    hold.unlock();
     if (offers.empty()) {
         if (!last || last->isOfReader(settings)) return nullptr;
         fail(
@@ -114,7 +111,7 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMat
             return nullptr;
         }
     }
-    const std::lock_guard hold(lock_);
+    hold.lock();
     return enter(settings, report, chosen);
 }
 

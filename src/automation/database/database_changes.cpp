@@ -30,8 +30,8 @@ struct Followers {
     void add(DBDatabaseDefinition& database) {
         if (std::ranges::find(changed, &database) == changed.end()) changed.push_back(&database);
     }
-    void take(DBDatabaseDefinition& database, const DBDatabaseDefinition& leading, const Moves& moves) {
-        const Moves own = database.follow(leading, moves);
+    void take(DBDatabaseDefinition& database, const Moves& moves) {
+        const Moves own = database.follow(moves);
         const bool haveCubesMoved = moveCubes(database, moves);
         if (haveCubesMoved) ofCubes.push_back(&database);
         if (!own.empty() || haveCubesMoved) add(database);
@@ -41,7 +41,7 @@ struct Followers {
         for (const DataDocument* subreport :
              static_cast<DataDocument&>(leading.document()).subreportDocuments()) {
             DBDatabaseDefinition* const database = DBDatabaseDefinition::of(*subreport->reportDefinition());
-            if (database) take(*database, leading, moves);
+            if (database) take(*database, moves);
         }
     }
     bool bringOtherRecords() const {
@@ -87,7 +87,7 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
     change();
     const Moves moves = connections.moves();
     Followers followers(*database, moves);
-    followers.take(*database, *database, moves);
+    followers.take(*database, moves);
     followers.takeSubreports(*database, moves);
     // The job that is under way keeps the records that it has. The next one finds out.
     if (document.isProcessing() || document.isInOperation() || !followers.bringOtherRecords()) return;

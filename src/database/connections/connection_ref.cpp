@@ -53,9 +53,8 @@ ErrorNumber QEObjectRef::copy(QEObjectRef& made) const {
 }
 
 bool QEObjectRef::isWrittenAs(const QEObjectRef& other) const {
-    return isSameConnection(other) ||
-           (isEquivalentConnection(other) && getConnectionString() == other.getConnectionString() &&
-            connection_->namesReader() == other.connection_->namesReader());
+    return isEquivalentConnection(other) && getConnectionString() == other.getConnectionString() &&
+           connection_->namesReader() == other.connection_->namesReader();
 }
 
 ErrorNumber QEObjectRef::setConnectionString(TextView text) {

@@ -39,9 +39,6 @@ public:
     ErrorNumber copy(QEObjectRef& made) const;
 
     const QEConnectionPtr& connection() const noexcept { return connection_; }
-    bool isSameConnection(const QEObjectRef& other) const noexcept {
-        return connection_ == other.connection_;
-    }
     // See QEConnection.
     bool hasSamePlace(const QEObjectRef& one) const { return connection_->hasSamePlace(*one.connection_); }
     bool isEquivalentConnection(const QEObjectRef& one) const {

@@ -5,13 +5,14 @@
 
 namespace varnock {
 
-ConnectionChange::Move::Move(const QEObjectRef& from, const CString& reader, const QEObjectRef& to)
-    : from(from),
-      to(to),
+ConnectionChange::Move::Move(const QETableRef& table, const QEObjectRef& from, const CString& reader)
+    : table(table),
+      from(from),
+      to(table.getConnection()),
       hasSameReader(to.connection()->reader() == reader && to.keepsPasswordsOf(from)),
       hasSamePlace(to.hasSamePlace(from)) {}
 
-ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) : database_(database) {
+ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) {
     database.noteCompanions();
     for (const auto& table : database.getTables()) {
         const QEObjectRef present = table->getConnection();
@@ -29,9 +30,11 @@ ConnectionChange::Moves ConnectionChange::moves() const {
     for (const auto& [table, from, reader] : former_) {
         if (!table) continue;
         const QEObjectRef to = table->getConnection();
-        const auto isSame = [&](const Move& other) { return other.to.isSameConnection(to); };
+        const auto isSame = [&](const Move& other) {
+            return other.to.connection() == to.connection() && other.table.companions == table->companions;
+        };
         if (!from.connection() || !table->needsConnection() || std::ranges::any_of(moves, isSame)) continue;
-        if (!to.isWrittenAs(from)) moves.emplace_back(from, reader, to);
+        if (!to.isWrittenAs(from)) moves.emplace_back(*table.get(), from, reader);
     }
     return moves;
 }

@@ -14,8 +14,9 @@ public:
     // After it. Each connection that leads elsewhere now, or logs on otherwise.
     struct Move {
         // `reader`: whoever read by the former one.
-        Move(const QEObjectRef& from, const CString& reader, const QEObjectRef& to);
+        Move(const QETableRef& table, const QEObjectRef& from, const CString& reader);
 
+        const QETableRef& table;  // or the first of several
         QEObjectRef from, to;
         // Nobody else reads now. A password counts once there was another one.
         bool hasSameReader;
@@ -33,7 +34,6 @@ private:
         CString reader;
     };
 
-    DBDatabaseDefinition& database_;
     std::vector<Former> former_;
 };
 

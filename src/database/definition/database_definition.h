@@ -166,7 +166,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     void noteCompanions();
     void beginRun();
     // The tables here read as their companions do that have moved. Answers the moves of those here.
-    ConnectionChange::Moves follow(const DBDatabaseDefinition& leading, const ConnectionChange::Moves& moves);
+    ConnectionChange::Moves follow(const ConnectionChange::Moves& moves);
     // That table has another place, and companions there. Once none of its former ones is left in the report,
     // those of its subreports go where it has gone, but for tables that have a place of their own. Answers
     // whether they do.

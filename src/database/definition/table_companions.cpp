@@ -190,33 +190,20 @@ std::vector<DBDatabaseDefinition*> DBDatabaseDefinition::followSchema(std::size_
     return following;
 }
 
-ConnectionChange::Moves DBDatabaseDefinition::follow(const DBDatabaseDefinition& leading,
-                                                     const ConnectionChange::Moves& moves) {
+ConnectionChange::Moves DBDatabaseDefinition::follow(const ConnectionChange::Moves& moves) {
     ConnectionChange::Moves own;
     for (const ConnectionChange::Move& move : moves) {
-        QEObjectRef shared = &leading == this ? move.to : QEObjectRef();
-        std::vector<CountedPtr<const TableCompanions>> going;
-        for (const auto& table : leading.tables_) {
-            if (table->getConnection().isSameConnection(move.to) &&
-                std::ranges::find(going, table->companions) == going.end())
-                going.push_back(table->companions);
-        }
         for (const auto& table : tables_) {
-            if (!table->needsConnection() || std::ranges::find(going, table->companions) == going.end())
-                continue;
             const QEObjectRef present = table->getConnection();
-            if (present.isWrittenAs(move.to)) continue;
+            if (table->companions != move.table.companions || !table->needsConnection() ||
+                present.isWrittenAs(move.to))
+                continue;
             QEObjectRef now;
-            if (!present.hasSamePlace(move.from)) {
-                if (present.copy(now)) return own;
-                now.setDllName(move.to.getDllName());
-                now.takeLogonOf(move.to, &move.from);
-            } else {
-                if (!shared.connection() && move.to.copy(shared)) return own;
-                now = shared;
-            }
+            if (present.copy(now)) return own;
+            now.setDllName(move.to.getDllName());
+            now.takeLogonOf(move.to, &move.from);
             table->table()->connection = now.connection();
-            own.emplace_back(present, present.connection()->reader(), now);
+            own.emplace_back(*table, present, present.connection()->reader());
             table->hasFollowed |= !own.back().hasSamePlace;
         }
     }

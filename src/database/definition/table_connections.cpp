@@ -51,8 +51,8 @@ bool DBDatabaseDefinition::usesSeveralConnections() const {
     });
 }
 
-// Tables of one database share their connection within a report, but never between reports: a host that logs
-// on to one table of a report means them all, and no other report.
+// A table that comes shares the connection to its database with others of its report, but with no other
+// report: a host that logs on to one table means them all, and no other report.
 QEObjectRef DBDatabaseDefinition::ownEquivalentOf(const QEObjectRef& connection) const {
     const QEObjectRef given(connection.connection(), this);
     given.passReport();
