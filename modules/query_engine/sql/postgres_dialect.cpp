@@ -249,12 +249,17 @@ Sql PostgresDialect::openEnd(const Term& term) const {
 }
 
 // The server has no "=" for a text and a UUID, a number and money, or two documents, and that of boxes
-// compares their areas. What is safe stays as it is, for its indexes.
+// compares their areas. What is safe stays as it is, for its indexes, and because a `char` that was made a
+// `text` isn't equal to a `varchar` with blanks at its end.
 std::optional<Sql> PostgresDialect::linked(const Term& term, const QEField& other) const {
-    static constexpr TextView texts[] = {u"bpchar", u"char", u"citext", u"name", u"uuid"};
+    constexpr auto isPlain = [](const CString& type) {
+        return type == u"bpchar" || type == u"char" || type == u"text" || type == u"varchar";
+    };
     const CString& native = term.operand.field().nativeType;
-    const bool isAlike = native == other.nativeType &&
-                         (!term.isText() || std::ranges::find(texts, TextView(native)) != std::end(texts));
+    const bool isAlike = native == other.nativeType
+                             ? !term.isText() || isPlain(native) || native == u"citext" ||
+                                   native == u"name" || native == u"uuid"
+                             : isPlain(native) && isPlain(other.nativeType);
     if (isAlike || holdsDays(term) || plainType(term.operand.type) == ValueType::time) return {};
     // The server writes UUIDs in small letters, other programs often in capitals.
     if (other.nativeType == u"uuid" && term.isText()) return u"lower(" + selected(term) + u")";

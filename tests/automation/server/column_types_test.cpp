@@ -322,7 +322,7 @@ TEST_F(ColumnTypes, OfPostgreSql) {
             {"time", times},
             {"timetz", times},
             {"interval", {"'1:00'", "'2:00'", "'3:00'"}, {.linked = "text"}},
-            {"char(9)", words, {.linked = "varchar(9)"}},
+            {"char(9)", words, {.linked = "varchar(9)", .copied = "# || ' '"}},
             {"varchar(9)", words, {.linked = "text"}},
             {"name", words, {.linked = "text"}},
             {"text COLLATE \"de-x-icu\"",
