@@ -81,7 +81,7 @@ public:
     Sql caseQuestion(const Sql&, std::size_t, const OriginOf& originOf) const override {
         Sql question =
             u"SELECT 1 FROM information_schema.columns WHERE table_schema = ? AND table_name = ? AND "
-            u"column_name = ? AND RIGHT(collation_name, 3) = '_ci'";
+            u"column_name = ? AND (RIGHT(collation_name, 3) = '_ci' OR data_type = 'uuid')";
         for (const CString& part : originOf()) question.values.push_back(QEValue::ofText(part));
         return question;
     }

@@ -420,7 +420,7 @@ TEST_F(ColumnTypes, OfMariaDb) {
             {"uuid",
              {"'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", "'b0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'",
               "'c0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'"},
-             {.linked = "varchar(40)"}},
+             {.linked = "varchar(40)", .copied = "upper(#)"}},
             {"inet4", {"'10.0.1.7'", "'10.0.1.8'", "'10.0.1.9'"}, {.linked = "varchar(40)"}},
             {"inet6", {"'::a'", "'::b'", "'::c'"}},
         },
