@@ -69,17 +69,16 @@ public:
                integerText(static_cast<std::int64_t>(place)) + u"}\" FROM (" + statement + u") columns (" +
                names + u")), NULL))";
     }
-    // Only the database's own collation, number 100, gives way to another.
+    // Only the database's own collation, number 100, gives way to another. One of a command's column isn't
+    // known here, and gives way to one that a table names.
     TextView collationQuestion() const override {
-        return u"SELECT quote_ident(nspname) || '.' || quote_ident(collname) "
-               u"FROM pg_attribute f, pg_attribute t JOIN pg_collation c ON c.oid = t.attcollation "
-               u"JOIN pg_namespace n ON n.oid = collnamespace "
-               u"WHERE f.attrelid = to_regclass(concat_ws('.', quote_ident(NULLIF(?, '')), quote_ident(?))) "
-               u"AND f.attname = ? "
-               u"AND t.attrelid = to_regclass(concat_ws('.', quote_ident(NULLIF(?, '')), quote_ident(?))) "
-               u"AND t.attname = ? "
-               u"AND f.attcollation <> t.attcollation AND f.attcollation NOT IN (0, 100) "
-               u"AND t.attcollation <> 100";
+        return u"SELECT (array_agg(quote_ident(nspname) || '.' || quote_ident(collname) ORDER BY place "
+               u"DESC))[1] "
+               u"FROM (VALUES (1, ?, ?, ?), (2, ?, ?, ?)) ends (place, own_schema, own_table, own_column) "
+               u"JOIN pg_attribute ON attname = own_column AND attrelid = "
+               u"to_regclass(concat_ws('.', quote_ident(NULLIF(own_schema, '')), quote_ident(own_table))) "
+               u"JOIN pg_collation c ON c.oid = attcollation JOIN pg_namespace n ON n.oid = collnamespace "
+               u"HAVING min(c.oid) <> 100 AND (count(*) = 1 OR min(c.oid) <> max(c.oid))";
     }
 
     void correct(QEField& field, std::uint64_t size) const override {
