@@ -318,8 +318,10 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     for (std::vector<QEValue> row(columns.size()); rows.fetch(row);) {
         if (isJobCancelled()) failAsCancelled();
         for (std::size_t i = 0; i < row.size(); ++i) {
-            // A day that becomes a moment loses its time first.
-            if (read[i].type != columns[i].type) convertValue(row[i], read[i].type, read[i].length);
+            // A day that becomes a moment loses its time first. Of servers, only the endless day has one, and
+            // is the endless moment, too.
+            if (read[i].type != columns[i].type && !row[i].isMoment())
+                convertValue(row[i], read[i].type, read[i].length);
             convertValue(row[i], columns[i].type, columns[i].length);
         }
         database_.bind(insert.get(), row);

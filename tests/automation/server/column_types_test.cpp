@@ -316,7 +316,7 @@ TEST_F(ColumnTypes, OfPostgreSql) {
             {"money", numbers},
             {"boolean", {"false", "true", "true"}},
             {"date", days, {.linked = "timestamp", .hasIndex = true}},
-            {"date", {"'-infinity'", "'2024-02-29'", "'infinity'"}},
+            {"date", {"'-infinity'", "'2024-02-29'", "'infinity'"}, {.linked = "timestamp"}},
             {"timestamp", days, {.linked = "timestamptz", .hasIndex = true}},
             {"timestamptz", {"'-infinity'", "'2024-02-29'", "'infinity'"}},
             {"time", times},
