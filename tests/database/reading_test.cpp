@@ -430,6 +430,7 @@ TEST_F(DatabaseTest, CodesBehindNumbersStayWhole) {
         {"(0), ('00')", "0\n00\n"},
         {"(7), ('-01')", "7\n-01\n"},
         {"(30123), ('+49')", "30123\n+49\n"},
+        {"(30123), ('340123450000000018')", "30123\n340123450000000018\n"},
         {"(NULL), ('017')", "0\n017\n"}};
     for (const auto& [values, expected] : columns) {
         run(std::string("DROP VIEW IF EXISTS v; DROP TABLE IF EXISTS t; CREATE TABLE t (code); INSERT INTO t "

@@ -53,7 +53,10 @@ bool knowsOrder(const SqliteDatabase& database, const Sql& source, TextView colu
 bool isWord(TextView text, ValueType type) {
     const TextView word = trimmed(text);
     if (word.empty() || (isMomentType(type) && isAsciiDigit(word.front()))) return false;
-    if (isNumericType(type) && isCode(word)) return true;
+    constexpr std::size_t digitsOfNumber = 15;
+    const bool isLong =
+        word.size() > digitsOfNumber && word.find_first_not_of(u"0123456789") == TextView::npos;
+    if (isNumericType(type) && (isCode(word) || isLong)) return true;
     QEValue value = QEValue::ofText(text);
     convertValue(value, type, 0);
     return value.isNull();
