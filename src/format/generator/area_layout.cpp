@@ -126,13 +126,16 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         } else if (endsAfterReportHeader_ && !isReportHeader && !pendingPage_) {
             askForNewPage();
         }
-        // The first section of an area may be there only because each area has one.
-        if (pendingPage_ && shown && code.sectionIndex > 0 && entry.objects.empty() &&
-            entry.section->getHeight() > 0 &&
-            (options->newPageBefore || (options->newPageAfter && !pendingPage_->start))) {
-            pendingPage_->emptyPage = entry.section;
+        // An empty section that asks for a page has it to itself when what follows asks, too. But the first
+        // section of an area may be there only because each area has one.
+        const bool mayStayEmpty = pendingPage_ && pendingPage_->isAskedFor && shown &&
+                                  (options->newPageBefore || options->newPageAfter) &&
+                                  !options->suppressIfBlank && code.sectionIndex > 0 &&
+                                  entry.objects.empty() && entry.section->getHeight() > 0;
+        if (pendingPage_ && (!pendingPage_->start || mayStayEmpty)) {
+            pendingPage_->start = mark;
+            pendingPage_->start->point.isEmptyPage = mayStayEmpty;
         }
-        if (pendingPage_ && !pendingPage_->start) pendingPage_->start = mark;
         // What shows nothing opens no page, and where it follows the end of one, the page header waits for
         // the next section, which may belong to another group. But a group's header keeps its distance to
         // what stands below it.
@@ -144,6 +147,7 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         }
         if (pendingPage_ && shown) {
             ResumePoint& point = pendingPage_->start->point;
+            point.isEmptyPage = false;
             if (!takesSectionsAlong() && cursor_.getPosition() != point.position)
                 point.firstShown = {cursor_.getPosition(), cursor_.runningTotals()};
             breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
@@ -172,16 +176,15 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
 
 void PageBuilder::askForNewPage() {
     if (!page_->hasBody()) return;
-    if (pendingPage_ && pendingPage_->emptyPage) {
-        pendingPage_->start->point.emptyPage = pendingPage_->emptyPage;
+    if (pendingPage_ && pendingPage_->start && pendingPage_->start->point.isEmptyPage)
         return breakAt(std::move(*pendingPage_->start), false);
-    }
     if (!pendingPage_) pendingPage_ = PendingPage{};
     pendingPage_->mayStartColumn = false;
+    pendingPage_->isAskedFor = true;
 }
 
 bool PageBuilder::isEmptyPage(const PFSectionWorkEntry& entry) const {
-    return entry.section == start_.emptyPage && !page_->hasBody();
+    return start_.isEmptyPage && entry.section == start_.section && !page_->hasBody();
 }
 
 ErrorNumber PageBuilder::findContents(const PFSectionWorkEntry& entry, const Options& options,

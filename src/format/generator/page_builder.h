@@ -70,9 +70,8 @@ private:
         std::optional<Mark> start{};
         // The next column will do.
         bool mayStartColumn = false;
-        // A section without objects that asks for a page by itself: it has one when the next section asks,
-        // too.
-        const RDSection* emptyPage = nullptr;
+        // By the options of a section or an area, and not for lack of room.
+        bool isAskedFor = false;
     };
     struct KeptGroup {
         WORD level;

@@ -39,8 +39,8 @@ struct ResumePoint {
         std::shared_ptr<const DSGroupSummaries> runningTotals;
     };
     std::optional<Record> firstShown;
-    // The section without objects that has the page to itself, such as the back of a sheet.
-    const RDSection* emptyPage = nullptr;
+    // The section has no objects, and the page to itself, such as the back of a sheet.
+    bool isEmptyPage = false;
     // Of the objects that the page's end has divided.
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
     // The lines and boxes that began before, as formulas had them there.

@@ -897,9 +897,15 @@ TEST_F(HostLayout, AnEmptySectionHasAPageWhereItsAuthorAsksForOneBeforeItAndBehi
         // It only parts what stands above it from what comes below.
         {[](Area, Section back) { back.NewPageBefore(true); }, groups},
         {[](Area footer, Section) { footer.NewPageAfter(true); }, groups},
+        {[](Area footer, Section back) {
+             footer.NewPageAfter(true);
+             back.NewPageBefore(true).SuppressIfBlank(true);
+         },
+         groups},
         {[&](Area footer, Section) {
              const Area cover = areaOf(report, "RH");
              cover.Sections()[1].NewPageAfter(true).AddTextObject("Orders", 0, 0);
+             cover.Sections().Add().Suppress(true);
              cover.Sections().Add().Height(300).NewPageAfter(true);
              footer.NewPageAfter(true);
          },
