@@ -136,6 +136,16 @@ TEST(Summaries, AddManyValuesOfThreeDecimalsWithoutARemainder) {
     EXPECT_EQ(TotalledReport::describe(*run.total()), "0 (N 1.25031e+07, S -1.25031e+07, W 0)");
 }
 
+TEST(Summaries, AreNothingWhereInfiniteValuesLeaveNoNumber) {
+    TotalledReport run;
+    RDFieldDefinition& amount = run.field(u"Orders.Amount");
+    for (const QVSummaryType operation : {sum, average, correlation, covariance, weightedAverage, maximum})
+        run.addSummary(
+            0, {.operation = operation, .secondField = takesSecondField(operation) ? &amount : nullptr});
+    for (const double sign : {1, -1}) run.addOrder(u"North", u"Oslo", sign * HUGE_VAL);
+    EXPECT_EQ(run.describe(*run.total()), "- - - inf - inf");
+}
+
 TEST(Summaries, RankThousandsOfValuesInAnyOrder) {
     TotalledReport run;
     run.addGroup(u"Orders.Region");

@@ -257,6 +257,8 @@ const void* DSSummaryValues::getWorkingResult(WORD index, Scratch& scratch) cons
 const void* DSSummaryValues::getResult(WORD index, Scratch& scratch) const {
     if (slots_[index].state == SummarySlot::State::frozen) return getValueSlotAt(index);
     const void* result = getWorkingResult(index, scratch);
+    // Infinite values may leave what is no number.
+    if (result == &scratch && std::isnan(scratch)) return nullptr;
     if (!result || !hasWholeResult((*infos_)[index])) return result;
     const auto whole = static_cast<LONG>(std::fabs(scratch) <= largestCount ? scratch / engineOne : 0);
     return std::memcpy(&scratch, &whole, sizeof whole);
