@@ -231,7 +231,9 @@ void convertToText(QEValue& value, DWORD length) {
         std::ranges::replace(value.text, u'\0', u'\uFFFD');
     }
     const std::size_t room = std::max<DWORD>(length / 2, 1) - 1;
-    if (value.text.size() > room) removeUnseenMarkup(value.text);
+    // Pictures in a text would leave formulas nothing of its words.
+    if (value.text.size() > std::min<std::size_t>(room, longestStringLength / 2 - 1))
+        removeUnseenMarkup(value.text);
     const TextView text = value.text;
     std::size_t size = std::min(text.size(), room);
     if (size > 0 && size < text.size() && isHighSurrogate(text[size - 1])) --size;
@@ -267,7 +269,7 @@ void convertValue(QEValue& value, ValueType type, DWORD length) {
             return convertToText(value, length);
         case ValueType::transientMemo:
         case ValueType::persistentMemo:
-            return convertToText(value, longestStringLength);
+            return convertToText(value, std::max(length, longestStringLength));
         default:
             return convertToBytes(value);
     }

@@ -9,6 +9,16 @@
 
 namespace varnock::engine {
 
+// Of a text in rows, in bytes: some 45 pages. Lists of longer ones would take long, and much memory for each
+// page. Conditions see no more of a text than formulas do, which is `longestStringLength`.
+inline constexpr DWORD longestColumnText = 1 << 19;
+
+// At which length rows have the texts of a column cut.
+constexpr DWORD lengthInRows(ValueType type, DWORD length) {
+    const bool isUnlimited = isMemoType(type) || (type == ValueType::string && length == longestStringLength);
+    return isUnlimited ? longestColumnText : length;
+}
+
 // As infinite moments and programs' words for "ever" come.
 inline constexpr QEMoment firstMoment{1, 1, 1};
 

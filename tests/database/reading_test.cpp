@@ -292,6 +292,18 @@ TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
     }
 }
 
+TEST_P(Reading, LongTextsJoinThoseOfAnotherDatabaseByTheirLastLetters) {
+    const std::string start = std::string(100'000, 'x');
+    const std::string rows = "CREATE TABLE t (id integer, body text); INSERT INTO t VALUES (1, '" + start +
+                             "a'), (2, '" + start + "b');";
+    run(rows);
+    runSqlite(folder.path("other.db"), rows);
+    add(u"t");
+    ASSERT_EQ(document->addFileTable(folder.text("other.db"), u"t"), errors::none);
+    document->link(u"t.body", u"t_1.body");
+    EXPECT_EQ(sortedLines(document->rows({u"t.id", u"t_1.id"})), "1|1\n2|2\n");
+}
+
 TEST_P(Reading, ExpressionsGiveWhatTheyDoForNullsWhereNoRowOfAnotherDatabaseJoins) {
     run("CREATE TABLE paid (customer integer, amount integer); INSERT INTO paid VALUES (1, 5), (3, NULL);"
         "CREATE TABLE one (n integer); INSERT INTO one VALUES (1);");

@@ -473,17 +473,20 @@ print(int(id.value), city.value, xlrd.xldate_as_datetime(day.value, book.datemod
 
 TEST(RecordExports, CutLongTextsOnlyWhereTheFormatDoes) {
     ExportedSales sales(1);
-    sales.query("UPDATE Orders SET Note = printf('%.40000c', '~')");
+    sales.query("UPDATE Orders SET Note = printf('%.200000c', '~')");
     RDFieldObject& note = sales.addField(sales.field(u"Orders.Note"), sales.details(), designs::column(0));
     for (const TextFormat format : {TextFormat::standard, TextFormat::html}) {
         note.fieldFormatToChange().string().textFormat = format;
-        EXPECT_EQ(std::ranges::count(sales.textAs(commaSeparatedValues), '~'), 40000);
+        EXPECT_EQ(std::ranges::count(sales.textAs(commaSeparatedValues), '~'), 200000);
         // As it is, and as it is shown.
-        EXPECT_EQ(std::ranges::count(sales.textAs(xml), '~'), 80000);
+        EXPECT_EQ(std::ranges::count(sales.textAs(xml), '~'), 400000);
         EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97),
                             "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].cell_value(0, 0)[-2:])"),
                   "~…\n");
     }
+    // Formulas go on with as much as a string can hold.
+    sales.addField(sales.addFormula(u"Trimmed", u"Trim({Orders.Note})"), sales.details(), designs::column(1));
+    EXPECT_EQ(std::ranges::count(sales.textAs(commaSeparatedValues), '~'), 200000 + 65534);
 }
 
 TEST(RecordExports, PutTotalsUnderTheirValues) {

@@ -373,7 +373,7 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         size += std::min(announced, partBytes);
         // No report reads more of a text, which takes up to half as much again in UTF-8. But most of it may
         // be pictures and the like, which are left out.
-        constexpr std::size_t mostRead = longestStringLength * 3 / 2;
+        constexpr std::size_t mostRead = longestColumnText * 3 / 2;
         const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
         hasMore = announced > partBytes &&
                   (!isText || size < mostRead ||

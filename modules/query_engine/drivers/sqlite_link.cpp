@@ -322,7 +322,7 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
             // is the endless moment, too.
             if (read[i].type != columns[i].type && !row[i].isMoment())
                 convertValue(row[i], read[i].type, read[i].length);
-            convertValue(row[i], columns[i].type, columns[i].length);
+            convertValue(row[i], columns[i].type, lengthInRows(columns[i].type, columns[i].length));
         }
         database_.bind(insert.get(), row);
         database_.step(insert.get());

@@ -66,7 +66,7 @@ private:
         }
         const QEField* column = plan_.columns().data();
         for (QEValue& value : row_) {
-            convertValue(value, column->type, column->length);
+            convertValue(value, column->type, lengthInRows(column->type, column->length));
             ++column;
         }
         ++rowsRead_;

@@ -12,15 +12,15 @@ Sql withCaseRule(TextView name, const Term& term) {
 }
 
 // The value and the length at which the report cuts it.
-Sql sqliteTextArguments(const Term& term) {
-    const DWORD length = isMemoType(term.operand.type) ? longestStringLength : term.operand.length;
+Sql sqliteTextArguments(const Term& term, DWORD longest = longestStringLength) {
+    const DWORD length = std::min(lengthInRows(term.operand.type, term.operand.length), longest);
     return (term.isFolded() ? u"report_moment_text(" + term.sql + u")" : term.sql) + u", " +
            integerText(length);
 }
 
 // Any column may hold any kind of value; this is what the report makes of it.
 Sql sqliteValueAsRead(const Term& term) {
-    if (term.isText()) return u"report_text(" + sqliteTextArguments(term) + u")";
+    if (term.isText()) return u"report_text(" + sqliteTextArguments(term, longestColumnText) + u")";
     switch (plainType(term.operand.type)) {
         case ValueType::number:
         case ValueType::currency:
@@ -164,7 +164,7 @@ std::optional<Sql> SqliteDialect::startsWith(const Term& term, TextView prefix,
 Sql SqliteDialect::key(const Term& term) const {
     if (isNumericType(term.operand.type)) return *rounded(term);
     if (!term.isText()) return sqliteValueAsRead(term);
-    return withCaseRule(u"report_key", term) + u"(" + sqliteTextArguments(term) + u")";
+    return withCaseRule(u"report_key", term) + u"(" + sqliteTextArguments(term, longestColumnText) + u")";
 }
 
 Sql SqliteDialect::summary(const Term& term, QESummary operation) const {

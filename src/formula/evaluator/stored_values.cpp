@@ -6,6 +6,8 @@
 #include "fields/values/stored_parts.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/arithmetic.h"
+#include "formula/evaluator/collections.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -25,6 +27,15 @@ ErrorNumber storeWhole(std::vector<BYTE>& bytes, double plain) {
     const auto whole = static_cast<T>(wholeIfNear(plain));
     append(bytes, &whole, sizeof whole);
     return errors::none;
+}
+
+// As much of a column's text as a string has room for. Databases cut it likewise in conditions.
+TextView beginningOf(TextView text) noexcept {
+    constexpr std::size_t room = longestText;
+    if (text.size() <= room) return text;
+    text = text.substr(0, room - isHighSurrogate(text[room - 1]));
+    while (!text.empty() && isBlankChar(text.back())) text.remove_suffix(1);
+    return text;
 }
 
 }  // namespace
@@ -70,7 +81,7 @@ ErrorNumber readStoredValue(ValueType type, const void* stored, FLValue& value) 
         case ValueType::string:
         case ValueType::transientMemo:
         case ValueType::persistentMemo:
-            value = FLValue::string(CString(static_cast<const char16_t*>(stored)));
+            value = FLValue::string(beginningOf(static_cast<const char16_t*>(stored)));
             break;
         default:
             return evaluationErrors::badCode;
