@@ -69,8 +69,8 @@ Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
 struct Cell {
     const ExportObjectRecord* object;
     Role role;
-    // Of the record, in which it stands or for which it is a heading.
-    std::optional<std::size_t> line;
+    // Whose column it takes: that of a heading is its value's.
+    const ExportObjectRecord* owner = object;
 };
 using Cells = std::vector<Cell>;
 
@@ -84,21 +84,19 @@ bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
            shareHeight();
 }
 
-// A heading belongs to a value of its line, a label to what labels others, and a total to its field.
+// A label belongs to what labels others, and a total to its field.
 bool belongsTo(const Cell& cell, const Cell& value) {
-    if (cell.role == Role::word) return value.role >= Role::value && cell.line && cell.line == value.line;
     if (cell.role == Role::label) return value.role == Role::label;
     const ExportDescriptorRecord* const field = fieldOf(*cell.object);
     return field && field->kind == exportSummaryField &&
            static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == fieldOf(*value.object);
 }
 
-constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, sameEdge = 1'000;
-
 // How well the cell stands below or above the other one; 0 for not at all. Each weight outweighs all that
 // follow it: to stand in one place, to belong together, to be aligned at the right, as a heading above an
 // amount and its unit is with the amount, and how near the edges are, of which 240 twips count half.
 std::int64_t fitOf(const Cell& cell, const Cell& other) {
+    constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, sameEdge = 1'000;
     const ExportObjectRecord &object = *cell.object, &above = *other.object;
     const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     if (!standInOnePlace(object, above)) {
@@ -118,40 +116,24 @@ std::int64_t fitOf(const Cell& cell, const Cell& other) {
            nearness(isRight ? rights : lefts);
 }
 
-// The cell that made it, and the record's values, above which headings stand whatever else has made it.
-using Column = Cells;
-using Columns = std::vector<Column>;
-
-std::int64_t fitOfWord(const Cell& word, const Column& column) {
-    const auto fit = [&](const Cell& cell) { return fitOf(word, cell); };
-    return std::ranges::max(column | std::views::transform(fit));
-}
-
-// The columns of a row's cells, which keep their order. Values outweigh the words of a row.
-Places placesIn(const Columns& columns, const Cells& row) {
+// The columns of a row's cells, which keep their order. Each column is known by the cell that made it. Values
+// outweigh the words of a row.
+Places placesIn(const Cells& columns, const Cells& row) {
     constexpr std::int64_t ofValue = 1'000, ofOwnColumn = 1'000'000'000'000;
     return placesInOrder(row.size(), columns.size(), [&](std::size_t i, std::size_t j) {
         const Cell& cell = row[i];
-        if (cell.object == columns[j].front().object) return ofOwnColumn;
-        if (cell.role >= Role::value) return fitOf(cell, columns[j].front()) * ofValue;
+        if (cell.owner == columns[j].object) return ofOwnColumn;
+        const std::int64_t fit = fitOf(cell, columns[j]);
+        if (cell.role >= Role::value) return fit * ofValue;
         // Of labels in one place, the last is nearest to its value.
-        const bool areLabels = cell.role == Role::label && columns[j].front().role == Role::label;
-        return fitOfWord(cell, columns[j]) + (areLabels ? static_cast<std::int64_t>(j) : 0);
+        const bool areLabels = cell.role == Role::label && columns[j].role == Role::label;
+        return fit + (areLabels ? static_cast<std::int64_t>(j) : 0);
     });
-}
-
-// The value that the heading stands above, unless a column suits it as well.
-const Cell* valueBelow(const Cell& heading, const Columns& columns, const Cells& values) {
-    const auto fit = [&](const Cell& value) { return fitOf(heading, value); };
-    const auto best = std::ranges::max_element(values, {}, fit);
-    if (best == values.end() || !standInOnePlace(*heading.object, *best->object)) return nullptr;
-    const auto suits = [&](const Column& column) { return fitOfWord(heading, column) >= fit(*best); };
-    return std::ranges::any_of(columns, suits) ? nullptr : &*best;
 }
 
 // Makes a column for each cell that has none, between those of its neighbours. Where a heading has none, the
 // value below it gets one.
-bool insertMissing(Columns& columns, const Cells& row, const Cells& values) {
+bool insertMissing(Cells& columns, const Cells& row, const Cells& values) {
     const Places places = placesIn(columns, row);
     const std::size_t known = columns.size();
     std::size_t next = 0;  // the first column behind the cells before
@@ -161,17 +143,18 @@ bool insertMissing(Columns& columns, const Cells& row, const Cells& values) {
             next = *places[i] + made + 1;
             continue;
         }
-        const Cell* maker = row[i].role == Role::word ? valueBelow(row[i], columns, values) : &row[i];
-        const auto isMaker = [&](const Column& column) {
-            return maker && column.front().object == maker->object;
-        };
-        if (maker && std::ranges::none_of(columns, isMaker)) {
-            const auto placed = std::find_if(places.begin() + i, places.end(),
-                                             [](const auto& place) { return place.has_value(); });
-            const std::size_t end = placed == places.end() ? columns.size() : **placed + made;
-            while (next < end && columns[next].front().object->left <= maker->object->left) ++next;
-            columns.insert(columns.begin() + next++, Column{*maker});
-        }
+        // The values that headings are known to name have columns already.
+        const bool isWord = row[i].role == Role::word;
+        if (isWord && (values.empty() || row[i].owner != row[i].object)) continue;
+        const auto fit = [&](const Cell& value) { return fitOf(row[i], value); };
+        const Cell& maker = isWord ? *std::ranges::max_element(values, {}, fit) : row[i];
+        const bool isKnown = std::ranges::find(columns, maker.object, &Cell::object) != columns.end();
+        if (isKnown || !standInOnePlace(*row[i].object, *maker.object)) continue;
+        const auto placed = std::find_if(places.begin() + i, places.end(),
+                                         [](const auto& place) { return place.has_value(); });
+        const std::size_t end = placed == places.end() ? columns.size() : **placed + made;
+        while (next < end && columns[next].object->left <= maker.object->left) ++next;
+        columns.insert(columns.begin() + next++, maker);
     }
     return columns.size() > known;
 }
@@ -182,18 +165,6 @@ struct PlacedRow {
     Cells cells;
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
 };
-
-// How many objects of the row have one of the others above or below.
-std::ptrdiff_t countPlaced(const ObjectRow& row, const ObjectRow& others) {
-    return std::ranges::count_if(row, [&](const auto* one) {
-        return std::ranges::any_of(others, [&](const auto* other) { return standInOnePlace(*one, *other); });
-    });
-}
-
-// How many of them have one of the others for themselves.
-std::ptrdiff_t countPairs(const ObjectRow& headings, const ObjectRow& values) {
-    return std::min(countPlaced(headings, values), countPlaced(values, headings));
-}
 
 // The values in each line of a record: those of the fullest section, as further ones have remarks or totals,
 // and where nobody sees any details, those of the fullest row.
@@ -222,14 +193,26 @@ std::vector<ObjectRow> linesOfRecord(const std::vector<TableDesign::Section>& se
     return lines;
 }
 
-// In which line of the record each value stands, or for which each heading does.
-using Lines = std::map<const ExportObjectRecord*, std::size_t>;
+// The value that each heading names.
+using Names = std::map<const ExportObjectRecord*, const ExportObjectRecord*>;
 
-// Those of the headings in the section, and how many values they name. The fullest row is for the line that
-// it suits best, and those around it for those around that.
-std::pair<std::ptrdiff_t, Lines> linesNamedIn(const TableDesign::Section& section,
-                                              const std::vector<ObjectRow>& lines) {
-    std::pair<std::ptrdiff_t, Lines> named;
+Names namesIn(const ObjectRow& headings, const ObjectRow& values) {
+    const Places places = placesInOrder(headings.size(), values.size(), [&](std::size_t i, std::size_t j) {
+        const Cell heading{headings[i], Role::word}, value{values[j], Role::value};
+        const bool mayName = !isOfPage(*headings[i]) && standInOnePlace(*headings[i], *values[j]);
+        return mayName ? fitOf(heading, value) : 0;
+    });
+    Names names;
+    for (std::size_t i = 0; i < places.size(); ++i)
+        if (places[i]) names[headings[i]] = values[*places[i]];
+    return names;
+}
+
+// Those of the section. The fullest row is for the line that it suits best, and those around it for those
+// around that.
+std::pair<std::size_t, Names> namesIn(const TableDesign::Section& section,
+                                      const std::vector<ObjectRow>& lines) {
+    std::pair<std::size_t, Names> named;
     if (lines.empty() || !isAboveTable(*section.area)) return named;
     std::vector<std::size_t> rows;
     for (std::size_t row = 0; row < section.rows.size(); ++row) {
@@ -237,33 +220,33 @@ std::pair<std::ptrdiff_t, Lines> linesNamedIn(const TableDesign::Section& sectio
         if (row > 0 && isTitleAbove(section.rows[row - 1].objects, section.rows[row].objects)) rows.clear();
         if (!areLabels(section, row)) rows.push_back(row);
     }
-    const auto pairsOf = [&](std::size_t row, const ObjectRow& line) {
-        return countPairs(section.rows[row].objects, line);
+    const auto countNames = [&](std::size_t row, const ObjectRow& line) {
+        return std::ssize(namesIn(section.rows[row].objects, line));
     };
     const auto bestLineOf = [&](std::size_t row) {
-        return std::ranges::max_element(lines, {}, [&](const ObjectRow& line) { return pairsOf(row, line); });
+        return std::ranges::max_element(lines, {},
+                                        [&](const ObjectRow& line) { return countNames(row, line); });
     };
-    const auto mostPairs = [&](std::size_t row) { return pairsOf(row, *bestLineOf(row)); };
+    const auto mostNames = [&](std::size_t row) { return countNames(row, *bestLineOf(row)); };
     // So is what is left above a row for each line, but a remark names less than the headings above it.
     while (rows.size() > lines.size())
-        rows.erase(mostPairs(rows.front()) > mostPairs(rows.back()) ? rows.end() - 1 : rows.begin());
+        rows.erase(mostNames(rows.front()) > mostNames(rows.back()) ? rows.end() - 1 : rows.begin());
     if (rows.empty()) return named;
-    const std::size_t fullest = std::ranges::max_element(rows, {}, mostPairs) - rows.begin();
+    const std::size_t fullest = std::ranges::max_element(rows, {}, mostNames) - rows.begin();
     const std::size_t best = bestLineOf(rows[fullest]) - lines.begin();
     const Places places = placesInOrder(rows.size(), lines.size(), [&](std::size_t row, std::size_t line) {
-        return (row <=> fullest) == (line <=> best) ? pairsOf(rows[row], lines[line]) : 0;
+        return (row <=> fullest) == (line <=> best) ? countNames(rows[row], lines[line]) : 0;
     });
     for (std::size_t i = 0; i < rows.size(); ++i) {
         if (!places[i]) continue;
-        named.first += pairsOf(rows[i], lines[*places[i]]);
+        named.first += countNames(rows[i], lines[*places[i]]);
         // Two rows may be read as one.
         for (std::size_t row = rows[i];; --row) {
             const ObjectRow& objects = section.rows[row].objects;
-            for (const ExportObjectRecord* object : objects)
-                if (!isOfPage(*object)) named.second.try_emplace(object, *places[i]);
+            named.second.merge(namesIn(objects, lines[*places[i]]));
             if (row == 0) break;
             const ObjectRow& upper = section.rows[row - 1].objects;
-            if (!goesOn(upper, objects) || countPlaced(upper, lines[*places[i]]) < std::ssize(upper)) break;
+            if (!goesOn(upper, objects) || namesIn(upper, lines[*places[i]]).size() < upper.size()) break;
         }
     }
     return named;
@@ -278,15 +261,13 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
     std::size_t valueCount = 0;
     for (const ObjectRow& line : lines) valueCount += line.size();
     // All headings stand in one section. A single text above a record of several values is rather a title.
-    std::pair<std::ptrdiff_t, Lines> named;
+    std::pair<std::size_t, Names> named;
     for (const TableDesign::Section& section : sections) {
-        auto found = linesNamedIn(section, lines);
+        auto found = namesIn(section, lines);
         const std::size_t most = section.area->code == exportPageHeader ? 2 : 1;
         const bool isTitle = haveDetails && found.first == 1 && valueCount > most;
         if (!isTitle && found.first >= named.first) named = std::move(found);
     }
-    for (const ObjectRow& line : lines)
-        for (const ExportObjectRecord* value : line) named.second[value] = &line - lines.data();
     std::vector<PlacedRow> rows;
     for (TableDesign::Section& section : sections) {
         for (TableDesign::Row& row : section.rows) {
@@ -301,10 +282,10 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
                     made.others.emplace_back(object, before - made.cells.begin());
                     continue;
                 }
-                Cell& cell = made.cells.emplace_back(object, roleOf(*object, *section.area));
-                if (const auto line = named.second.find(object); line != named.second.end())
-                    cell.line = line->second;
-                made.haveValues |= cell.role != Role::word;
+                const auto name = named.second.find(object);
+                made.cells.emplace_back(object, roleOf(*object, *section.area),
+                                        name == named.second.end() ? object : name->second);
+                made.haveValues |= made.cells.back().role != Role::word;
             }
         }
     }
@@ -319,21 +300,10 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
     return rows;
 }
 
-void addValuesOfRecord(Columns& columns, const std::vector<PlacedRow>& rows) {
-    for (const PlacedRow& one : rows) {
-        if (!one.areDetails) continue;
-        const Places places = placesIn(columns, one.cells);
-        for (std::size_t i = 0; i < places.size(); ++i) {
-            if (places[i] && one.cells[i].role >= Role::value) columns[*places[i]].push_back(one.cells[i]);
-        }
-    }
-}
-
 // Those of the first row, and what the others need beside them. Labels take what room the values of all rows
 // leave them.
-Columns columnsFor(const std::vector<PlacedRow>& rows) {
-    Columns columns;
-    Cells values;
+Cells columnsFor(const std::vector<PlacedRow>& rows) {
+    Cells columns, values;
     for (const PlacedRow& one : rows) {
         for (const Cell& cell : one.cells) {
             // Only damaged reports have more.
@@ -342,7 +312,6 @@ Columns columnsFor(const std::vector<PlacedRow>& rows) {
         }
     }
     for (const Role least : {Role::value, Role::label, Role::word}) {
-        if (least == Role::word) addValuesOfRecord(columns, rows);
         // A column that comes later may suit the cells of an earlier row better, and leave others without
         // one.
         for (bool hasMore = true; std::exchange(hasMore, false);) {
@@ -359,11 +328,15 @@ Columns columnsFor(const std::vector<PlacedRow>& rows) {
 }  // namespace
 
 void TableDesign::placeCells() {
-    const std::vector<PlacedRow> rows = rowsOf(sections_);
-    const Columns columns = columnsFor(rows);
-    for (const Column& column : columns) columns_.push_back(column.front().object);
+    std::vector<PlacedRow> rows = rowsOf(sections_);
+    const Cells columns = columnsFor(rows);
+    for (const Cell& column : columns) columns_.push_back(column.object);
     width_ = columns.size();
-    for (const PlacedRow& one : rows) {
+    std::map<const ExportObjectRecord*, const ExportObjectRecord*> owners;
+    for (PlacedRow& one : rows) {
+        // Values come before their headings.
+        for (Cell& cell : one.cells)
+            if (const auto owner = owners.find(cell.owner); owner != owners.end()) cell.owner = owner->second;
         const Places places = placesIn(columns, one.cells);
         std::multimap<std::size_t, const ExportObjectRecord*> placed;
         std::size_t behind = columns.size();
@@ -378,12 +351,10 @@ void TableDesign::placeCells() {
         for (const auto& [column, object] : placed) {
             one.row->objects.push_back(object);
             one.row->columns.push_back(column);
+            if (column < columns_.size()) owners[object] = columns_[column];
         }
-        for (std::size_t i = 0; i < places.size(); ++i) {
-            const bool isWord = places[i] && one.cells[i].role == Role::word;
-            if (isWord && fitOfWord(one.cells[i], columns[*places[i]]) >= samePlace + together)
-                names_.insert(one.cells[i].object);
-        }
+        for (const auto& [object, role, owner] : one.cells)
+            if (owner != object && owner == owners[object]) names_.insert(object);
     }
     for (Section& section : sections_)
         std::erase_if(section.rows, [](const Row& row) { return row.objects.empty(); });
