@@ -105,6 +105,12 @@ void expectLaws(const Design& design) {
         if (!faults[i].empty()) ADD_FAILURE() << written(design) << "\n" << laws[i].name << ": " << faults[i];
 }
 
+// Other laws would try the same report for each list.
+void expectList(const Design& design) {
+    const Law law{"columns have their names", columnsHaveTheirNames};
+    EXPECT_EQ(faultsOf(design, {&law, 1}).front(), "") << written(design);
+}
+
 class Reports : public testing::Test {
 protected:
     // All processes have the same servers.
@@ -307,7 +313,7 @@ TEST_F(Reports, NoPageIsMadeForWhatHasNoValues) {
 // Where a reader of the page sees at once which name belongs to which values.
 TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
     // Key figures, each below its own name.
-    expectLaws({.list = {{.section = "RH", .text = "Entries"},
+    expectList({.list = {{.section = "RH", .text = "Entries"},
                          {.section = "RH", .of = "N0", .total = "count", .top = 300},
                          {.section = "RH", .text = "Sum", .left = 3000},
                          {.section = "RH", .of = "N0", .total = "sum", .left = 3000, .top = 300},
@@ -318,14 +324,14 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T0"},
                          {.of = "N0", .left = 3000}}});
     // A record in two lines.
-    expectLaws({.list = {{.section = "PH", .text = "No.", .left = 500, .width = 500, .isRight = true},
+    expectList({.list = {{.section = "PH", .text = "No.", .left = 500, .width = 500, .isRight = true},
                          {.section = "PH", .text = "Debit", .left = 3000},
                          {.section = "PH", .text = "Text", .top = 240},
                          {.of = "N0"},
                          {.of = "N1", .left = 3000},
                          {.of = "T0", .top = 240, .width = 2000}}});
     // Its second line has more headings, which would suit the first as well with its unit.
-    expectLaws({.list = {{.section = "PH", .text = "Amount", .width = 1300},
+    expectList({.list = {{.section = "PH", .text = "Amount", .width = 1300},
                          {.section = "PH", .text = "Town", .left = 1400, .width = 1300},
                          {.section = "PH", .text = "Name", .top = 240, .width = 800},
                          {.section = "PH", .text = "Age", .left = 850, .top = 240, .width = 500},
@@ -337,7 +343,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N1", .left = 850, .top = 240, .width = 500},
                          {.of = "T2", .left = 1400, .top = 240, .width = 1300}}});
     // Titles above the only headings, which are those of the first line.
-    expectLaws({.list = {{.section = "PH", .text = "Sales", .width = 4000, .isTitle = true},
+    expectList({.list = {{.section = "PH", .text = "Sales", .width = 4000, .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 7000, .isTitle = true},
                          {.section = "PH", .text = "Name", .top = 240, .width = 2000},
                          {.section = "PH", .text = "Town", .left = 2100, .top = 240, .width = 2000},
@@ -347,7 +353,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000},
                          {.of = "T4", .left = 7000, .top = 240, .width = 2000}}});
     // As many titles as headings.
-    expectLaws({.list = {{.section = "PH", .text = "Phones", .width = 2000, .isTitle = true},
+    expectList({.list = {{.section = "PH", .text = "Phones", .width = 2000, .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 2100, .width = 2000, .isTitle = true},
                          {.section = "PH", .text = "Name", .top = 240, .width = 2000},
                          {.section = "PH", .text = "Phone", .left = 2100, .top = 240, .width = 2000},
@@ -356,7 +362,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000}}});
     // Some room between the headings of two lines.
-    expectLaws({.list = {{.section = "PH", .text = "Name", .width = 2000},
+    expectList({.list = {{.section = "PH", .text = "Name", .width = 2000},
                          {.section = "PH", .text = "Town", .left = 2100, .width = 2000},
                          {.section = "PH", .text = "Phone", .top = 320, .width = 2000},
                          {.section = "PH", .text = "Street", .left = 2100, .top = 320, .width = 2000},
@@ -365,7 +371,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000}}});
     // Titles of the page, and more headings in the group.
-    expectLaws({.list = {{.section = "PH", .text = "Sales", .isTitle = true},
+    expectList({.list = {{.section = "PH", .text = "Sales", .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 5000, .isTitle = true},
                          {.section = "GH1", .text = "Name"},
                          {.section = "GH1", .text = "Town", .left = 1000},
@@ -377,7 +383,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N2", .left = 4000},
                          {.of = "N3", .left = 5000}}});
     // A total near a heading that is set in, and a unit behind the amount.
-    expectLaws({.list = {{.section = "PH", .text = "Name", .width = 2200},
+    expectList({.list = {{.section = "PH", .text = "Name", .width = 2200},
                          {.section = "PH", .text = "Town", .left = 2700, .width = 2200},
                          {.section = "PH", .text = "Amount", .left = 5000, .width = 2050, .isRight = true},
                          {.of = "T0", .width = 2400},
@@ -386,40 +392,40 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.text = "EUR", .left = 6550, .width = 500},
                          {.section = "RF", .of = "N1", .total = "count", .left = 2800, .width = 1500}}});
     // A subreport above a value of the next line.
-    expectLaws({.list = {{.section = "PH", .text = "#T0"},
+    expectList({.list = {{.section = "PH", .text = "#T0"},
                          {.section = "PH", .text = "#N1", .left = 2600},
                          {.section = "PH", .text = "#N2", .left = 2600, .top = 240},
                          {.of = "T0"},
                          {.of = "N1", .left = 2600, .isInList = true},
                          {.of = "N2", .left = 2600, .top = 240}}});
     // The total of two groups.
-    expectLaws({.list = {{.section = "RH", .text = "#N0", .left = 2200},
+    expectList({.list = {{.section = "RH", .text = "#N0", .left = 2200},
                          {.section = "GH1", .of = "Kind"},
                          {.section = "GH2", .of = "Town", .left = 1000},
                          {.section = "GF2", .of = "N0", .total = "sum", .left = 2200}}});
     // A title, the name of a group and the label of a total stand at the left of the first column.
-    expectLaws({.list = {{.section = "RH", .text = "Sales", .width = 4000, .isTitle = true},
+    expectList({.list = {{.section = "RH", .text = "Sales", .width = 4000, .isTitle = true},
                          {.section = "GH1", .of = "Kind"},
                          {.of = "N0", .left = 600},
                          {.of = "T1", .left = 2600},
                          {.section = "GF1", .text = "Total", .width = 600},
                          {.section = "GF1", .of = "N0", .total = "sum", .left = 600}}});
     // The name of a group and its label stand above one column.
-    expectLaws({.list = {{.section = "PH", .text = "#N0", .width = 2300},
+    expectList({.list = {{.section = "PH", .text = "#N0", .width = 2300},
                          {.section = "PH", .text = "#T1", .left = 2550},
                          {.section = "GH1", .text = "Kind:", .width = 700},
                          {.section = "GH1", .of = "Kind", .left = 700},
                          {.of = "N0", .width = 2300},
                          {.of = "T1", .left = 2550}}});
     // A value behind a word.
-    expectLaws({.list = {{.section = "PH", .text = "#T0", .width = 600},
+    expectList({.list = {{.section = "PH", .text = "#T0", .width = 600},
                          {.section = "PH", .text = "#N1", .left = 1950},
                          {.section = "GH1", .text = "Kind:", .width = 700},
                          {.section = "GH1", .of = "Kind", .left = 700},
                          {.text = "~", .of = "T0", .width = 1800},
                          {.of = "N1", .left = 1950}}});
     // A further section of the details, with a total that is as wide as the amount and its unit.
-    expectLaws({.list = {{.section = "PH", .text = "#N0", .left = 600, .width = 1800, .isRight = true},
+    expectList({.list = {{.section = "PH", .text = "#N0", .left = 600, .width = 1800, .isRight = true},
                          {.section = "PH", .text = "#N1", .left = 2850},
                          {.of = "N0", .left = 600, .width = 1550},
                          {.text = "EUR", .left = 2150, .width = 450},
@@ -427,7 +433,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.section = "D2", .text = "Sum", .width = 600},
                          {.section = "D2", .of = "N2", .left = 600, .width = 2000}}});
     // A heading that ends with the unit names the amount.
-    expectLaws({.list = {{.section = "PH", .text = "#N1", .left = 1200, .width = 2300, .isRight = true},
+    expectList({.list = {{.section = "PH", .text = "#N1", .left = 1200, .width = 2300, .isRight = true},
                          {.of = "N1", .left = 1200, .width = 1850},
                          {.of = "Unit", .left = 3050, .width = 450}}});
 }
