@@ -79,7 +79,7 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
 }
 
 void ColumnGuidelineBuilder::collect() {
-    std::pair<bool, std::size_t> highest;
+    std::tuple<bool, bool, LONG, std::size_t> highest;
     for (const RDSection* section : report_.sections()) {
         const SectionCode& code = section->code();
         const bool isReportHeader = code.kind == AreaPairKind::report && code.isHeader;
@@ -89,8 +89,9 @@ void ColumnGuidelineBuilder::collect() {
             if (objects.empty()) continue;
             if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
                 continue;
-            // Groups have words and totals around the columns of their records.
-            const std::pair rank(code.kind == AreaPairKind::details, objects.size());
+            // Groups have words and totals around the columns of what is inside.
+            const std::tuple rank(code.kind == AreaPairKind::details, objects.size() > 1,
+                                  LONG{code.groupNumber}, objects.size());
             if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && rank > highest) {
                 highest = rank;
                 records_ = section->area();
@@ -139,14 +140,12 @@ void ColumnGuidelineBuilder::makeColumns() {
     for (const RDHorizontalGuideline* line : byFullness) {
         // Those of one line may reach over each other.
         const std::vector<Column> before = columns_;
-        const bool isAlone = std::ranges::count(elements_, line, &LayoutElement::guideline) == 1;
         for (LayoutElement& element : elements_) {
             const auto isAboveOrBelow = [&](const Column& column) {
                 return shareColumn(column.before, element.before);
             };
             if (element.guideline != line || !isOfRecords(element)) continue;
             element.makesColumn = std::ranges::none_of(before, isAboveOrBelow);
-            element.isRemark = isAlone && !element.makesColumn;
             if (element.makesColumn)
                 columns_.push_back({element.before, needsOfValues(*element.object), {&element}});
         }
@@ -196,10 +195,15 @@ ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findColumnOfValues(Layou
     const auto named =
         std::ranges::count_if(element.object->getSection()->verticalRuler()->guidelines(), isLineBefore);
     const RDFieldDefinition* const source = sourceOf(*element.object);
+    const auto isAlone = [&](const LayoutElement& one) {
+        return std::ranges::count(elements_, one.guideline, &LayoutElement::guideline) == 1;
+    };
     const auto areIts = [&](const LayoutElement* member) {
         if (!isOfRecords(*member)) return false;
         if (!isHeading) return source && member->object->getFieldDefinition() == source;
-        return shareColumn(rect, member->before) && !member->isRemark;
+        // A remark below the columns has no heading, or one that is alone, too.
+        return shareColumn(rect, member->before) &&
+               (member->makesColumn || !isAlone(*member) || isAlone(element));
     };
     Column* nearest = nullptr;
     std::tuple<LONG, std::ptrdiff_t, LONG> least;

@@ -38,7 +38,6 @@ private:
         const RDHorizontalGuideline* guideline;
         RECT before;  // it is placed
         bool makesColumn = false;
-        bool isRemark = false;                  // alone in its line, below columns
         const LayoutElement* values = nullptr;  // that it names or sums up
     };
     struct Column {

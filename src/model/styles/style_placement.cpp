@@ -44,6 +44,12 @@ LogicalFont* defaultFontIn(const RDSection& section, LONG kind) {
     return report && report->getFontCache() ? getDefaultObjectFont(*report->getFontCache(), kind) : nullptr;
 }
 
+bool holdsOnlyTexts(const RDHorizontalGuideline& guideline, std::size_t least) {
+    const std::vector<RDReportObject*> objects = attachedObjects(guideline);
+    return guideline.getSection()->code().isHeader && objects.size() >= least &&
+           std::ranges::all_of(objects, &RDReportObject::isTextObject);
+}
+
 }  // namespace
 
 bool showsSummaryField(const RDReportObject& object) {
@@ -90,12 +96,6 @@ std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline) {
     return objects;
 }
 
-bool isLineOfHeadings(const RDHorizontalGuideline& guideline) {
-    const std::vector<RDReportObject*> objects = attachedObjects(guideline);
-    return guideline.getSection()->code().isHeader && objects.size() > 1 &&
-           std::ranges::all_of(objects, &RDReportObject::isTextObject);
-}
-
 RDHorizontalGuideline* getTextGuideline(const RDSection& section) {
     RDHorizontalGuideline* found = nullptr;
     std::ptrdiff_t most = 0;
@@ -109,11 +109,17 @@ RDHorizontalGuideline* getTextGuideline(const RDSection& section) {
         found = guideline.get();
     }
     RDHorizontalGuideline* above = found;
-    while (above && (above == found || isLineOfHeadings(*above))) {
+    while (above && (above == found || holdsOnlyTexts(*above, 2))) {
         found = above;
         above = section.verticalRuler()->findPrevious(found->position());
     }
     return found;
+}
+
+bool isLineOfHeadings(const RDHorizontalGuideline& guideline) {
+    const RDHorizontalGuideline* const first = getTextGuideline(*guideline.getSection());
+    const bool isBelow = first && first->position() < guideline.position() && holdsOnlyTexts(*first, 2);
+    return holdsOnlyTexts(guideline, isBelow ? 1 : 2);
 }
 
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section) {

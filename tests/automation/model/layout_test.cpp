@@ -816,7 +816,8 @@ TEST_F(HostLayout, ReadyMadeStylesMakeColumnsOfAllLinesOfARecord) {
     steps.Width(2400).Height(220);
     const auto price = details.AddFieldObject("{Orders.Price}", 4000, 240);
     header.AddTextObject("Name", 0, 0);
-    const auto first = header.AddTextObject("From", 4000, 0), second = header.AddTextObject("Each", 5200, 0);
+    const auto first = header.AddTextObject("From", 4000, 0), second = header.AddTextObject("Each", 5200, 0),
+               alone = header.AddTextObject("Price", 4000, 240);
     for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
         list.ReportFormatStyle(QVReportFormatStyle{style});
         EXPECT_GT(steps.Left(), name.Left() + name.Width()) << style;
@@ -824,6 +825,7 @@ TEST_F(HostLayout, ReadyMadeStylesMakeColumnsOfAllLinesOfARecord) {
         // The headings of its columns go with the subreport.
         EXPECT_EQ(second.Left() - first.Left(), 1200) << style;
         EXPECT_NEAR(first.Left(), steps.Left(), 100) << style;
+        EXPECT_EQ(alone.Left() + alone.Width(), price.Left() + price.Width()) << style;
     }
 }
 
