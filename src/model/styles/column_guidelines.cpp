@@ -343,15 +343,10 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
     }
 }
 
-// Where vertical lines stand between the columns, words would cross them.
+// In tables, headings stay in their cells.
 bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) const {
-    if (element.makesColumn || !element.guideline || !isLabel(*element.object)) return false;
-    if (!isTable_) return true;
-    const RDSection& section = *element.object->getSection();
-    if (section.code().kind == AreaPairKind::page)
-        return element.guideline->position() < getTextGuideline(section)->position();
-    return section.code().kind != AreaPairKind::details &&
-           StylePass(report_).style == QVReportFormatStyle::dropTable;
+    return !element.makesColumn && element.guideline && isLabel(*element.object) &&
+           !(isTable_ && isLineOfHeadings(*element.guideline));
 }
 
 // Values of records reach as far as they did before, and other words over all that is free.

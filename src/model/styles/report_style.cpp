@@ -113,6 +113,7 @@ void applyReportStyle(RDReportDefinition& report) {
     drawTableLines(pass);
     // Once more, for the new lines.
     rebuildColumnGuidelines(pass);
+    coverTableLines(pass);
     keepPicturesFree(report, pictures);
     // Each arranging takes such room away.
     keepWordsFromEdges(pass);

@@ -123,26 +123,6 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
     }
 }
 
-// The lines between the columns lie below the backgrounds of objects, and would run through the words of
-// those that have none.
-void coverLines(const RDReportDefinition& report) {
-    for (const RDSection* section : report.sections()) {
-        const SectionCode& place = section->code();
-        const bool isOutside =
-            place.kind == AreaPairKind::page || (place.kind == AreaPairKind::report && place.isHeader);
-        const RDSectionOptions& options = section->getOptions();
-        const bool hasColour = options.backColor != RDSectionOptions::noBackColor ||
-                               options.getConditionFormula(ConditionId::sectionBackgroundColour);
-        if (isOutside || hasColour) continue;
-        for (const auto& object : section->objects()) {
-            RDAdornmentType border(object->getBorderFormat());
-            if (!isFixed(*object) || border.backColor != RDAdornmentOptions::noBackColor) continue;
-            border.backColor = white;
-            object->applyBorder(border).ignore();
-        }
-    }
-}
-
 // --- Lines across the page
 
 bool hasRules(const StylePass& pass) {
@@ -319,7 +299,34 @@ void drawTableLines(const StylePass& pass) {
     if (details.sections().empty()) return;
     if (pass.style == QVReportFormatStyle::table) drawTable(pass, details);
     if (pass.style == QVReportFormatStyle::dropTable) drawDropTable(pass, details);
-    if (pass.isTable()) coverLines(pass.report);
+}
+
+// They lie below the backgrounds of objects, and would run through the words of those that have none.
+void coverTableLines(const StylePass& pass) {
+    if (!pass.isTable()) return;
+    std::vector<RDReportObject*> lines;
+    pass.report.collectLines(lines);
+    for (const RDSection* section : pass.report.sections()) {
+        const SectionCode& place = section->code();
+        const bool isOutside =
+            place.kind == AreaPairKind::page || (place.kind == AreaPairKind::report && place.isHeader);
+        const RDSectionOptions& options = section->getOptions();
+        const bool hasColour = options.backColor != RDSectionOptions::noBackColor ||
+                               options.getConditionFormula(ConditionId::sectionBackgroundColour);
+        if (isOutside || hasColour) continue;
+        for (const auto& object : section->objects()) {
+            const RECT rect = object->getRect();
+            const auto crosses = [&](const RDReportObject* line) {
+                return rect.left < line->getPosition().x && line->getPosition().x < rect.right;
+            };
+            const bool isCrossed =
+                isFixed(*object) || (hasBaseline(*object) && std::ranges::any_of(lines, crosses));
+            RDAdornmentType border(object->getBorderFormat());
+            if (!isCrossed || border.backColor != RDAdornmentOptions::noBackColor) continue;
+            border.backColor = white;
+            object->applyBorder(border).ignore();
+        }
+    }
 }
 
 void keepWordsFromEdges(const StylePass& pass) {

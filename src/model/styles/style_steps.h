@@ -68,6 +68,7 @@ void makeRoomForPictures(const StylePass& pass);
 // Frames and column lines of tables, and lines across the page (style_lines.cpp).
 void removeLinesAndBoxes(RDReportDefinition& report);
 void drawTableLines(const StylePass& pass);
+void coverTableLines(const StylePass& pass);
 // Room at the ends of the sections, where lines stand or other words follow.
 void keepWordsFromEdges(const StylePass& pass);
 void addHorizontalRules(const StylePass& pass);

@@ -803,9 +803,15 @@ TEST_F(HostLayout, ReadyMadeStylesLeaveARemarkBelowItsRecord) {
         sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left += 2000, 0);
     const auto remark =
         areaOf(list, "D").Sections().Add().AddFieldObject("{Orders.Product}", 2000, 0).Width(7000);
-    list.ReportFormatStyle(qvRFStandardStyle);
-    EXPECT_EQ(remark.Left(), objectOf<FieldObject>(list, "D", 1).Left());
-    EXPECT_GT(remark.Width(), objectOf<FieldObject>(list, "D", 1).Width());
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        const auto first = objectOf<FieldObject>(list, "D", 1), last = objectOf<FieldObject>(list, "D", 3);
+        EXPECT_EQ(remark.Left(), first.Left()) << style;
+        EXPECT_GT(remark.Left() + remark.Width(), last.Left()) << style;
+    }
+    // The lines of a table would run through it.
+    list.ReportFormatStyle(qvRFTableStyle);
+    EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
 }
 
 TEST_F(HostLayout, ReadyMadeStylesMakeColumnsOfAllLinesOfARecord) {
