@@ -199,12 +199,10 @@ struct Rule {
     bool extendToBottomOfSection = false;
 };
 
-// Something that is longer in some records moves the end of its section.
-bool mayGrow(const RDSection& section) {
-    return std::ranges::any_of(section.objects(), [](const auto& object) {
-        return object->canChangeHeight() &&
-               !(showsWords(*object) && object->getWidth() >= widthOfAllWords(*object));
-    });
+// What is longer in some records moves the end of its section.
+bool mayGrow(const std::unique_ptr<RDReportObject>& object) {
+    return object->canChangeHeight() &&
+           !(showsWords(*object) && object->getWidth() >= widthOfAllWords(*object));
 }
 
 class RuleDrawer {
@@ -244,7 +242,7 @@ public:
             pass_.isOneOf(QVReportFormatStyle::leadingBreak, QVReportFormatStyle::trailingBreak,
                           QVReportFormatStyle::redBlueBorder);
         RDSection* header = lastSection(group.headerArea());
-        if (header && isBreak) drawBelowWords(*header, black);
+        if (header && isBreak) drawInGroupHeader(*header);
         RDSection* footer = firstSection(group.footerArea());
         if (!footer) return;
         const RDHorizontalGuideline* first = guidelinesOf(*footer).getFirst();
@@ -261,8 +259,16 @@ private:
                : pass_.style == QVReportFormatStyle::maroonTealBox ? maroon
                                                                    : black;
     }
+    // A line at the end of the section would touch the first record.
+    void drawInGroupHeader(RDSection& header) const {
+        const auto name = std::ranges::find_if(header.objects(), mayGrow);
+        if (name == header.objects().end() || !showsWords(**name)) return drawBelowWords(header, black);
+        RDAdornmentType border((*name)->getBorderFormat());
+        border.bottomLineStyle = QVLineStyle::single;
+        (*name)->applyBorder(border).ignore();
+    }
     void drawBelowWords(RDSection& section, COLORREF colour) const {
-        const bool grows = mayGrow(section);
+        const bool grows = std::ranges::any_of(section.objects(), mayGrow);
         draw(section, {.y = section.getHeight() - (grows ? 0 : roomAtRule),
                        .colour = colour,
                        .extendToBottomOfSection = grows});

@@ -814,6 +814,18 @@ TEST_F(HostLayout, ReadyMadeStylesLeaveARemarkBelowItsRecord) {
     EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
 }
 
+// At the end of its section, a line would touch the first record.
+TEST_F(HostLayout, ReadyMadeStylesDrawTheLineOfANameThatMayGrowBelowIt) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const auto header = sectionOf(list, "GH1");
+    const auto name = header.AddFieldObject(list.GroupNameFields()[1], 0, 0).CanGrow(true);
+    list.ReportFormatStyle(qvRFLeadingBreakStyle);
+    EXPECT_EQ(name.BottomLineStyle(), qvLSSingleLine);
+    EXPECT_EQ(header.ReportObjects().Count(), 1);
+}
+
 TEST_F(HostLayout, ReadyMadeStylesMakeColumnsOfAllLinesOfARecord) {
     const Report list = newReport({"Orders"});
     const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH");
