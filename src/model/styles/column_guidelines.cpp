@@ -413,9 +413,10 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
 void ColumnGuidelineBuilder::placeEnd(const LayoutElement& element, const Column& column) const {
     auto& drawing = static_cast<RDDrawingObject&>(*element.object);
     const LONG distance = isTable_ ? gap_ / 2 : gapToLine;
-    const bool isRight = element.before.left >= column.centre();
-    const LONG x = isRight ? column.x + column.width + distance : column.x - distance;
     const bool isVerticalLine = drawing.isLineObject() && !static_cast<RDLineObject&>(drawing).isHorizontal();
+    const bool isRight =
+        isVerticalLine ? element.before.left >= column.centre() : element.kind == LayoutElement::Kind::end;
+    const LONG x = isRight ? column.x + column.width + distance : column.x - distance;
     if (element.kind == LayoutElement::Kind::start || isVerticalLine) drawing.setLeft(x);
     if (element.kind == LayoutElement::Kind::end || isVerticalLine)
         drawing.setEndPoint({x, drawing.endPoint().y});

@@ -754,6 +754,12 @@ TEST_F(HostLayout, ReadyMadeStylesLeaveTheWordsOfTotalsWholeAndInTheirOrder) {
         EXPECT_THAT(textOfPdf(pdf), testing::ContainsRegex("[0-9] +orders +Sum of all deliveries +[0-9]"))
             << style;
     }
+    // Frames go around the whole cell.
+    list.ReportFormatStyle(qvRFDropTableStyle);
+    for (const auto object : footer.ReportObjects()) {
+        if (object.as<ReportObject>().Kind() != qvBoxObject) continue;
+        EXPECT_GT(object.as<BoxObject>().Right(), object.as<BoxObject>().Left() + 600);
+    }
 }
 
 TEST_F(HostLayout, ReadyMadeStylesShowTotalsBesideNamesAndNotes) {
