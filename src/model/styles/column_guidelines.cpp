@@ -84,6 +84,11 @@ void ColumnGuidelineBuilder::collect() {
         const SectionCode& code = section->code();
         const bool isReportHeader = code.kind == AreaPairKind::report && code.isHeader;
         if (isReportHeader || !section->verticalRuler()) continue;
+        const auto standsAtLeft = [](const auto& object) {
+            return isFixed(*object) && object->getPosition().x < smallestGap;
+        };
+        mustBeginAtLeft_ = mustBeginAtLeft_ || (code.kind == AreaPairKind::report &&
+                                                std::ranges::any_of(section->objects(), standsAtLeft));
         for (const auto& guideline : section->verticalRuler()->guidelines()) {
             const std::vector<RDReportObject*> objects = attachedObjects(*guideline);
             if (objects.empty()) continue;
@@ -265,7 +270,7 @@ void ColumnGuidelineBuilder::measureMembers() {
         for (const LayoutElement* element : column.members) {
             if (element->kind != LayoutElement::Kind::object || element->makesColumn) continue;
             const bool isWide = findBehind(*element, column) != &column + 1;
-            hasWideObject_ = hasWideObject_ || (isWide && isFixed(*element->object));
+            mustBeginAtLeft_ = mustBeginAtLeft_ || (isWide && isFixed(*element->object));
             ColumnNeeds needs = isWide                         ? ColumnNeeds()
                                 : showsWords(*element->object) ? needsOfWords(*element->object)
                                                                : needsOfValues(*element->object);
@@ -315,8 +320,9 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
                      : alignment == ColumnAlignment::right ? free
                                                            : free / 2;
     if (usableWidth > widePage) x = smallestGap;
-    // With columns in the middle of the page, a subreport below all of them would leave it.
-    if (alignment == ColumnAlignment::usual && hasWideObject_) x = 0;
+    // With columns in the middle of the page, a subreport below all of them would leave it, and a cross-tab
+    // below the list would begin beside them.
+    if (alignment == ColumnAlignment::usual && mustBeginAtLeft_) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);
     for (Column& column : columns_) {
         column.x = static_cast<LONG>(std::min<std::int64_t>(x, longestLength));
@@ -338,7 +344,7 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
                                                                   : 0;
         // A title may be wider than the columns, but not than the page.
         const LONG room = shownWidthOf(*section) - (object.getBorderRect().right - object.getPosition().x);
-        object.setLeft(std::clamp<LONG>(room, 0, left + offset));
+        object.setLeft(std::max<LONG>(std::min(left + offset, room), 0));
         object.makeRoomForBorder();
     }
 }

@@ -81,7 +81,7 @@ private:
     const RDArea* records_ = nullptr;
     std::vector<const RDHorizontalGuideline*> lines_;  // of them, from above
     LONG gap_ = 0;
-    bool hasWideObject_ = false;
+    bool mustBeginAtLeft_ = false;
     // Lines stand between the columns.
     bool isTable_ = false;
 };

@@ -820,6 +820,14 @@ TEST_F(HostLayout, ReadyMadeStylesLeaveARemarkBelowItsRecord) {
     EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
 }
 
+TEST_F(HostLayout, ReadyMadeStylesBeginListsAboveTheirCrossTab) {
+    const Report list = newReport({"Orders"});
+    const auto value = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    sectionOf(list, "RF").AddCrossTabObject(0, 600).RowGroups().Add("{Orders.Product}");
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_LT(value.Left(), 100);
+}
+
 // At the end of its section, a line would touch the first record.
 TEST_F(HostLayout, ReadyMadeStylesDrawTheLineOfANameThatMayGrowBelowIt) {
     const Report list = newReport({"Orders"});
