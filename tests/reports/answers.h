@@ -108,7 +108,7 @@ public:
         std::string sql =
             R"(CREATE TABLE "Customers" ("CustomerId" INTEGER, "Name" VARCHAR(40), "Region" VARCHAR(40));)"
             R"(CREATE TABLE "Orders" ("Id" INTEGER, "Customer" INTEGER, "Product" VARCHAR(40), "Day" DATE, "Units" INTEGER, )"
-            R"("Price" DECIMAL(12,6));)";
+            R"("Price" DECIMAL(14,6));)";
         for (int id = 1; const Customer& row : design.customers)
             sql += insert("Customers", id++, literal(row.name), literal(row.region));
         for (int id = 1; const Order& row : design.orders) {

@@ -323,7 +323,7 @@ void otherTypesBringNoOtherRecords(Trial& trial) {
     };
     static constexpr Type types[] = {
         {"Customer", "INTEGER", "VARCHAR(40)"}, {"Customer", "INTEGER", "MONEY"},
-        {"Units", "INTEGER", "VARCHAR(40)"},    {"Price", "DECIMAL(12,6)", "VARCHAR(40)"},
+        {"Units", "INTEGER", "VARCHAR(40)"},    {"Price", "DECIMAL(14,6)", "VARCHAR(40)"},
         {"Day", "DATE", "VARCHAR(40)"},         {"Day", "DATE", "DATETIME"},
         {"Product", "VARCHAR(40)", "CLOB"},     {"CustomerId", "INTEGER", "VARCHAR(40)"}};
     const Type& type = types[trial.below(std::size(types))];
