@@ -74,6 +74,7 @@ TEST_F(ReportStyles, LookLikeThemselves) {
     made.document->summaryInfo()->setTitle(u"Sales by Region");
     struct Case {
         QVReportFormatStyle style;
+        // The names of groups may be long here, and have the line below them as a border.
         std::size_t lines;
         std::size_t boxes;
         // Of the title.
@@ -92,8 +93,8 @@ TEST_F(ReportStyles, LookLikeThemselves) {
     constexpr COLORREF clear = RDAdornmentOptions::noBackColor;
     const Case cases[] = {
         {Style::standard, 0, 0, none, black, clear, {single, none}, {none, twofold}, black, twofold},
-        {Style::leadingBreak, 6, 0, none, black, clear, {single, none}, {single, twofold}, black, none},
-        {Style::trailingBreak, 6, 0, none, black, clear, {single, none}, {none, twofold}, black, {}},
+        {Style::leadingBreak, 5, 0, none, black, clear, {single, none}, {single, twofold}, black, none},
+        {Style::trailingBreak, 5, 0, none, black, clear, {single, none}, {none, twofold}, black, {}},
         {Style::table, 5, 1, none, black, clear, {none, none}, {none, none}, black, {}},
         {Style::dropTable, 3, 3, none, black, clear, {none, none}, {none, none}, black, {}},
         {Style::executiveLeadingBreak,
@@ -117,7 +118,7 @@ TEST_F(ReportStyles, LookLikeThemselves) {
          black,
          {}},
         {Style::shading, 5, 0, none, black, silver, {none, none}, {none, none}, black, none},
-        {Style::redBlueBorder, 6, 0, none, navy, clear, {single, none}, {single, twofold}, black, none},
+        {Style::redBlueBorder, 5, 0, none, navy, clear, {single, none}, {single, twofold}, black, none},
         {Style::maroonTealBox,
          5,
          0,

@@ -16,6 +16,7 @@ namespace {
 constexpr LONG shortWord = 5;
 constexpr LONG usualWord = 10;
 constexpr LONG longestLine = 41;
+constexpr LONG mostInAnyLine = 1000;
 
 constexpr LONG widthOfCharacter = 100;
 
@@ -39,6 +40,20 @@ LONG characterWidth(const RDFieldObject& object) {
 LONG characterCount(const RDFieldDefinition& field) {
     const DWORD unit = field.valueType() == ValueType::string ? sizeof(char16_t) : 1;
     return static_cast<LONG>(std::min<DWORD>(field.usualLength() / unit, longestLine));
+}
+
+// In a value of the field. The names of groups come from other fields, and are short for dates and numbers.
+LONG mostLetters(const RDFieldDefinition& field) {
+    if (isMemoType(field.valueType())) return mostInAnyLine;
+    if (field.getKind() != FieldKind::groupName) {
+        const DWORD withEnd = std::max<DWORD>(field.usualLength() / sizeof(char16_t), 1);
+        return static_cast<LONG>(std::min<DWORD>(withEnd - 1, mostInAnyLine));
+    }
+    LONG most = longestLine;
+    for (const RDFieldDefinition* source : field.usedFields()) {
+        if (isText(source->valueType())) most = std::max(most, mostLetters(*source));
+    }
+    return most;
 }
 
 ColumnNeeds sameFor(LONG width) {
@@ -123,9 +138,11 @@ LONG widthOfAllWords(const RDReportObject& object) {
     }
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
     if (!field) return 0;
-    const DWORD length =
-        field->getKind() == FieldKind::groupName ? longestLine * sizeof(char16_t) : field->usualLength();
-    return widthOfUsualValues(static_cast<const RDFieldObject&>(object), typeOf(object), length);
+    const auto& shown = static_cast<const RDFieldObject&>(object);
+    const ValueType type = typeOf(object);
+    // Samples of long texts have only forty letters.
+    return isText(type) ? mostLetters(*field) * widthOfWords(shown, u"X")
+                        : widthOfUsualValues(shown, type, 0);
 }
 
 }  // namespace varnock

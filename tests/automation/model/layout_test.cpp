@@ -820,6 +820,28 @@ TEST_F(HostLayout, ReadyMadeStylesLeaveARemarkBelowItsRecord) {
     EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
 }
 
+// Each field is wider than forty large letters, and has room for about half of its value.
+TEST_F(HostLayout, ReadyMadeStylesLetLongWordsOfWideFieldsGoOnInAnotherLine) {
+    runSqlite(database,
+              "CREATE TABLE Notes (Day DATE, Note VARCHAR(250));"
+              "INSERT INTO Notes VALUES ('2026-05-04', replace(printf('%40s', ''), ' ', 'word ') || 'end')");
+    const Report list = newReport({"Notes"});
+    const auto details = sectionOf(list, "D");
+    for (int left = 0; left < 9000; left += 1500) details.AddFieldObject("{Notes.Day}", left, 0).Width(1200);
+    details.AddFieldObject("{Notes.Note}", 0, 300).Width(9000);
+    addFormula(list, "Remark", "'Remark: ' + {Notes.Note}");
+    areaOf(list, "D").Sections().Add().AddFieldObject("{@Remark}", 0, 0).Width(9000);
+    list.AddGroup(0, "{Notes.Note}", qvGCAnyValue, qvAscendingOrder);
+    sectionOf(list, "GH1").AddFieldObject(list.GroupNameFields()[1], 0, 0).Width(9000);
+    const auto endsValue = [](const std::string& row) { return row.ends_with("end"); };
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        // Looks repeat a group's name below it.
+        const auto rows = printedRows(list);
+        EXPECT_EQ(std::ranges::count_if(rows, endsValue), 4) << style;
+    }
+}
+
 TEST_F(HostLayout, ReadyMadeStylesBeginListsAboveTheirCrossTab) {
     const Report list = newReport({"Orders"});
     const auto value = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
