@@ -269,6 +269,10 @@ void ColumnGuidelineBuilder::measureMembers() {
     for (Column& column : columns_) {
         for (const LayoutElement* element : column.members) {
             if (element->kind != LayoutElement::Kind::object || element->makesColumn) continue;
+            // Headings of figures end with them, and don't reach over the next column.
+            if (element->object->isTextObject() && standsLeft(*element->object) && element->values &&
+                standsRight(*element->values->object))
+                static_cast<RDTextObject*>(element->object)->setHorAlignment(QVAlignment::right);
             const bool isWide = findBehind(*element, column) != &column + 1;
             mustBeginAtLeft_ = mustBeginAtLeft_ || (isWide && isFixed(*element->object));
             ColumnNeeds needs = isWide                         ? ColumnNeeds()
@@ -388,8 +392,6 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
 
 void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Column& column) const {
     RDReportObject& object = *element.object;
-    if (object.isTextObject() && standsLeft(object) && element.values && standsRight(*element.values->object))
-        static_cast<RDTextObject&>(object).setHorAlignment(QVAlignment::right);
     // Above columns of a subreport, headings go with it.
     if (element.values && isFixed(*element.values->object))
         return object.setLeft(element.values->object->getPosition().x + element.before.left -

@@ -795,6 +795,16 @@ TEST_F(HostLayout, ReadyMadeStylesLeaveHeadingsAboveFiguresBehindWideFields) {
     EXPECT_EQ(heading.Left() + heading.Width(), price.Left() + price.Width());
 }
 
+TEST_F(HostLayout, ReadyMadeStylesLeaveTwoTextsAboveOneFigureWhole) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Id}", 1900, 0).Width(1000);
+    sectionOf(list, "D").AddFieldObject("{Orders.Product}", 8050, 0).Width(1000);
+    sectionOf(list, "PH").AddTextObject("Sales", 0, 0).Width(1000);
+    sectionOf(list, "PH").AddTextObject("Leeds", 7000, 0).Width(1000);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_THAT(printedRows(list), Contains("Sales Leeds"));
+}
+
 TEST_F(HostLayout, ReadyMadeStylesFollowANewTitle) {
     report.ReportTitle("Sales in May 2026").ReportFormatStyle(qvRFStandardStyle);
     report.ReportTitle("Sales in September 2026");
