@@ -438,6 +438,20 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "Unit", .left = 3050, .width = 450}}});
 }
 
+TEST_F(Reports, LooksKeepHeadingsInSeveralLinesAboveTheirValues) {
+    // The second line is fuller.
+    expectLaws({.list = {{.section = "PH", .text = "#N0"},
+                         {.section = "PH", .text = "#T1", .left = 2400},
+                         {.section = "PH", .text = "#T2", .top = 240, .width = 600},
+                         {.section = "PH", .text = "#N3", .left = 1650, .top = 240, .width = 600},
+                         {.section = "PH", .text = "#N4", .left = 4000, .top = 240},
+                         {.of = "N0", .width = 2100},
+                         {.of = "T1", .left = 2300, .width = 1600},
+                         {.of = "T2", .top = 240, .width = 1500},
+                         {.of = "N3", .left = 1550, .top = 240, .width = 2350},
+                         {.of = "N4", .left = 4000, .top = 240}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

@@ -192,13 +192,17 @@ void ColumnGuidelineBuilder::assignElements() {
 ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findColumnOfValues(LayoutElement& element) {
     const RECT& rect = element.before;
     const bool isHeading = isLineOfHeadings(*element.guideline);
-    // Headings in several lines name as many of the record. Above them may be titles.
-    const auto isLineBefore = [&](const auto& line) {
-        return line->position() < element.guideline->position() && isLineOfHeadings(*line) &&
-               line->connections().size() >= element.guideline->connections().size();
-    };
-    const auto named =
-        std::ranges::count_if(element.object->getSection()->verticalRuler()->guidelines(), isLineBefore);
+    // Headings in several lines name as many of the record. Above them may be titles, which are fewer than
+    // these and than the values.
+    const RDVerticalRulerDefinition& ruler = *element.object->getSection()->verticalRuler();
+    std::ptrdiff_t named = 0;
+    for (const RDHorizontalGuideline* line = ruler.getFirst();
+         line && line->position() < element.guideline->position(); line = ruler.findNext(line->position())) {
+        const RDHorizontalGuideline* const values = named < std::ssize(lines_) ? lines_[named] : nullptr;
+        const std::size_t fewest =
+            std::min(element.guideline->connections().size(), values ? values->connections().size() : 0);
+        if (isLineOfHeadings(*line) && line->connections().size() >= fewest) ++named;
+    }
     const RDFieldDefinition* const source = sourceOf(*element.object);
     const auto isAlone = [&](const LayoutElement& one) {
         return std::ranges::count(elements_, one.guideline, &LayoutElement::guideline) == 1;
