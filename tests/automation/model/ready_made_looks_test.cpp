@@ -1,0 +1,229 @@
+// What ready-made looks make of reports as people have them.
+#include "support/full_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+using testing::Contains;
+using testing::HasSubstr;
+
+class ReadyMadeLooks : public ModelTest {
+protected:
+    Report report = ordersByProduct();
+};
+
+TEST_F(ReadyMadeLooks, GiveEachTotalAPlaceOfItsOwn) {
+    const auto footer = sectionOf(report, "RF");
+    const auto sum = footer.AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 0, 0);
+    const auto mean = footer.AddSummaryFieldObject("{Orders.Quantity}", qvSTAverage, 3000, 0);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        report.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_GE(std::abs(sum.Left() - mean.Left()), std::min(sum.Width(), mean.Width())) << style;
+    }
+}
+
+TEST_F(ReadyMadeLooks, LeaveRoomForANameThatASubreportCovers) {
+    report = newReport({"Orders"});
+    for (const char* by : {"{Orders.Product}", "{Orders.CustomerId}"})
+        report.AddGroup(-1, by, qvGCAnyValue, qvAscendingOrder);
+    for (int column = 0; column < 7; ++column)
+        sectionOf(report, "D").AddFieldObject("{Orders.Id}", column * 1500, 0);
+    const auto inner = sectionOf(report, "GH2");
+    const auto name = inner.AddFieldObject(report.GroupNameFields()[2], 500, 0);
+    inner.AddSubreportObject("Inner", 300, 100);
+    report.ReportFormatStyle(qvRFShadingStyle);
+    EXPECT_GT(name.Width(), 1000);
+}
+
+TEST_F(ReadyMadeLooks, KeepAHeadingWithAFieldWhole) {
+    const auto heading = sectionOf(report, "PH").AddTextObject("From  on", 0, 0);
+    heading.FieldElements().Add(6, "{Orders.Product}");
+    heading.Width(5000);
+    for (int column = 0; column < 7; ++column)
+        sectionOf(report, "D").AddFieldObject("{Orders.Id}", column * 1500, 0);
+    const auto headingOf = [&] { return printedRows(report).front(); };
+    const std::string whole = headingOf();
+    EXPECT_THAT(whole, testing::EndsWith(" on"));
+    report.ReportFormatStyle(qvRFShadingStyle);
+    EXPECT_THAT(printedRows(report), testing::Contains(whole));
+}
+
+TEST_F(ReadyMadeLooks, LeaveTheWordsOfTotalsWholeAndInTheirOrder) {
+    const Report list = newReport({"Orders"});
+    for (const auto& [column, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
+        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const auto footer = sectionOf(list, "GF1");
+    footer.AddSummaryFieldObject("{Orders.Id}", qvSTCount, 0, 0).Width(600);
+    footer.AddTextObject("orders", 700, 0);
+    footer.AddTextObject("Sum of all deliveries", 1500, 0);
+    footer.AddSummaryFieldObject("{Orders.Price}", qvSTSum, 4100, 0);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        exportTo(list, pdf);
+        EXPECT_THAT(textOfPdf(pdf), testing::ContainsRegex("[0-9] +orders +Sum of all deliveries +[0-9]"))
+            << style;
+    }
+    // Frames go around the whole cell.
+    list.ReportFormatStyle(qvRFDropTableStyle);
+    for (const auto object : footer.ReportObjects()) {
+        if (object.as<ReportObject>().Kind() != qvBoxObject) continue;
+        EXPECT_GT(object.as<BoxObject>().Right(), object.as<BoxObject>().Left() + 600);
+    }
+}
+
+TEST_F(ReadyMadeLooks, ShowTotalsBesideNamesAndNotes) {
+    const Report list = newReport({"Orders"});
+    for (const auto& [column, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
+        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const auto footer = sectionOf(list, "GF1");
+    footer.AddFieldObject(list.GroupNameFields()[1], 0, 0).Width(1500);
+    const auto count = footer.AddSummaryFieldObject("{Orders.Product}", qvSTCount, 1600, 0).Width(900);
+    const auto end = sectionOf(list, "RF");
+    end.AddTextObject(
+           "All prices are without taxes, and are valid until the end of the year unless a new "
+           "list comes earlier than anybody has thought.",
+           0, 0)
+        .Width(2000);
+    const auto all = end.AddSummaryFieldObject("{Orders.Product}", qvSTCount, 2100, 0).Width(900);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_GE(count.Width(), 400) << style;
+        EXPECT_GE(all.Width(), 700) << style;
+    }
+}
+
+// Fields of words are often wider than what they show.
+TEST_F(ReadyMadeLooks, LeaveHeadingsAboveFiguresBehindWideFields) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0).Width(2500);
+    const auto price = sectionOf(list, "D").AddFieldObject("{Orders.Price}", 1800, 0);
+    sectionOf(list, "PH").AddTextObject("Product", 0, 0);
+    const auto heading = sectionOf(list, "PH").AddTextObject("Price", 1800, 0).HorAlignment(qvRightAlign);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(heading.Left() + heading.Width(), price.Left() + price.Width());
+}
+
+TEST_F(ReadyMadeLooks, LeaveTwoTextsAboveOneFigureWhole) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Id}", 1900, 0).Width(1000);
+    sectionOf(list, "D").AddFieldObject("{Orders.Product}", 8050, 0).Width(1000);
+    sectionOf(list, "PH").AddTextObject("Sales", 0, 0).Width(1000);
+    sectionOf(list, "PH").AddTextObject("Leeds", 7000, 0).Width(1000);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_THAT(printedRows(list), Contains("Sales Leeds"));
+}
+
+TEST_F(ReadyMadeLooks, FollowANewTitle) {
+    report.ReportTitle("Sales in May 2026").ReportFormatStyle(qvRFStandardStyle);
+    report.ReportTitle("Sales in September 2026");
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("Sales in September 2026"));
+}
+
+TEST_F(ReadyMadeLooks, LeaveARemarkBelowItsRecord) {
+    const Report list = newReport({"Orders"});
+    int left = 0;
+    for (const char* column : {"Id", "Quantity", "Price"})
+        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left += 2000, 0);
+    const auto remark =
+        areaOf(list, "D").Sections().Add().AddFieldObject("{Orders.Product}", 2000, 0).Width(7000);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        const auto first = objectOf<FieldObject>(list, "D", 1), last = objectOf<FieldObject>(list, "D", 3);
+        EXPECT_EQ(remark.Left(), first.Left()) << style;
+        EXPECT_GT(remark.Left() + remark.Width(), last.Left()) << style;
+    }
+    // The lines of a table would run through it.
+    list.ReportFormatStyle(qvRFTableStyle);
+    EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
+}
+
+// Each field is wider than forty large letters, and has room for about half of its value.
+TEST_F(ReadyMadeLooks, LetLongWordsOfWideFieldsGoOnInAnotherLine) {
+    runSqlite(database,
+              "CREATE TABLE Notes (Day DATE, Note VARCHAR(250));"
+              "INSERT INTO Notes VALUES ('2026-05-04', replace(printf('%40s', ''), ' ', 'word ') || 'end')");
+    const Report list = newReport({"Notes"});
+    const auto details = sectionOf(list, "D");
+    for (int left = 0; left < 9000; left += 1500) details.AddFieldObject("{Notes.Day}", left, 0).Width(1200);
+    details.AddFieldObject("{Notes.Note}", 0, 300).Width(9000);
+    addFormula(list, "Remark", "'Remark: ' + {Notes.Note}");
+    areaOf(list, "D").Sections().Add().AddFieldObject("{@Remark}", 0, 0).Width(9000);
+    list.AddGroup(0, "{Notes.Note}", qvGCAnyValue, qvAscendingOrder);
+    sectionOf(list, "GH1").AddFieldObject(list.GroupNameFields()[1], 0, 0).Width(9000);
+    const auto endsValue = [](const std::string& row) { return row.ends_with("end"); };
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        // Looks repeat a group's name below it.
+        const auto rows = printedRows(list);
+        EXPECT_EQ(std::ranges::count_if(rows, endsValue), 4) << style;
+    }
+}
+
+TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTab) {
+    const Report list = newReport({"Orders"});
+    const auto value = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    sectionOf(list, "RF").AddCrossTabObject(0, 600).RowGroups().Add("{Orders.Product}");
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_LT(value.Left(), 100);
+}
+
+// At the end of its section, a line would touch the first record.
+TEST_F(ReadyMadeLooks, DrawTheLineOfANameThatMayGrowBelowIt) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const auto header = sectionOf(list, "GH1");
+    const auto name = header.AddFieldObject(list.GroupNameFields()[1], 0, 0).CanGrow(true);
+    list.ReportFormatStyle(qvRFLeadingBreakStyle);
+    EXPECT_EQ(name.BottomLineStyle(), qvLSSingleLine);
+    EXPECT_EQ(header.ReportObjects().Count(), 1);
+}
+
+TEST_F(ReadyMadeLooks, MakeColumnsOfAllLinesOfARecord) {
+    const Report list = newReport({"Orders"});
+    const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH");
+    const auto name = details.AddFieldObject("{Orders.Product}", 0, 0).Width(2000);
+    const auto steps = details.AddSubreportObject("Steps", 4000, 0);
+    steps.Width(2400).Height(220);
+    const auto price = details.AddFieldObject("{Orders.Price}", 4000, 240);
+    header.AddTextObject("Name", 0, 0);
+    const auto first = header.AddTextObject("From", 4000, 0), second = header.AddTextObject("Each", 5200, 0),
+               alone = header.AddTextObject("Price", 4000, 240);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_GT(steps.Left(), name.Left() + name.Width()) << style;
+        EXPECT_NEAR(steps.Left(), price.Left(), 100) << style;
+        // The headings of its columns go with the subreport.
+        EXPECT_EQ(second.Left() - first.Left(), 1200) << style;
+        EXPECT_NEAR(first.Left(), steps.Left(), 100) << style;
+        EXPECT_EQ(alone.Left() + alone.Width(), price.Left() + price.Width()) << style;
+    }
+}
+
+TEST_F(ReadyMadeLooks, LeaveWideTotalsAndOwnWordsAndLargeLetters) {
+    const Report list = newReport({"Orders"});
+    const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH"), end = sectionOf(list, "RF");
+    std::vector<TextObject> headings;
+    for (const auto& [column, left] : {std::pair("Ordered", 0), {"Product", 2000}, {"Quantity", 4500}}) {
+        details.AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
+        headings.push_back(header.AddTextObject(column, left, 0));
+    }
+    objectOf<FieldObject>(list, "D", 2).Font().Size(16);
+    const auto total = end.AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 4500, 0).Width(2300);
+    end.AddTextObject("Total", 0, 0);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        list.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_GE(total.Width(), 2300) << style;
+        EXPECT_GE(headings[2].Left(), headings[1].Left() + headings[1].Width()) << style;
+        for (const auto object : end.ReportObjects()) {
+            if (object.as<ReportObject>().Kind() != qvTextObject) continue;
+            EXPECT_EQ(object.as<TextObject>().Text(), "Total") << style;
+        }
+    }
+}
+}  // namespace
+}  // namespace varnock
