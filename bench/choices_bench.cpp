@@ -23,6 +23,21 @@ int main(int count, char** arguments) try {
         }
         return report;
     };
+    const Choice withStatistics = [&](bool withDetails) {
+        const auto report = plain(withDetails);
+        for (const char* footer : {"GF2", "GF1", "RF"}) {
+            const auto add = [&](QVSummaryType operation, auto... second) {
+                report.Sections().Item(footer).AddSummaryFieldObject("{Orders.Amount}", operation, 0, 260,
+                                                                     second...);
+            };
+            for (const auto operation :
+                 {qvSTSampleVariance, qvSTSampleStandardDeviation, qvSTPopVariance, qvSTPopStandardDeviation})
+                add(operation);
+            for (const auto operation : {qvSTDCorrelation, qvSTDCovariance, qvSTDWeightedAvg})
+                add(operation, "{Orders.Quantity}");
+        }
+        return report;
+    };
     const Choice groupedByServer = [&](bool withDetails) {
         return withoutAverages(withDetails).PerformGroupingOnServer(true);
     };
@@ -36,6 +51,7 @@ int main(int count, char** arguments) try {
     const std::pair<const char*, Choice> choices[] = {{"as it is", plain},
                                                       {"without averages", withoutAverages},
                                                       {"and grouped on the server", groupedByServer},
+                                                      {"with seven statistics", withStatistics},
                                                       {"total page count", withPageCount},
                                                       {"also saved with data", savingData},
                                                       {"from that saved data", fromSavedData}};
