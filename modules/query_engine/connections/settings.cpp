@@ -21,8 +21,8 @@ constexpr TextView ownNames[] = {
 
 constexpr TextView odbcDrivers[] = {u"qvdb_odbc.dll", u"qvdb_ado.dll", u"qvdb_oracle.dll"};
 constexpr TextView sqliteDriver = u"qvdb_sqlite.dll";
-// Their source may be a file.
-constexpr TextView fileDrivers[] = {u"qvdb_ado.dll", u"qvdb_dao.dll"};
+// Their source may be a file. A table that was added by its file alone names no driver.
+constexpr TextView fileDrivers[] = {u"", u"qvdb_ado.dll", u"qvdb_dao.dll"};
 
 CString valueOf(const QEPropertySet& properties, std::span<const TextView> names, bool& isFromFile) {
     const QEProperty* found = properties.findFirst(names);
@@ -147,8 +147,8 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
     const bool isSqlite = isSameEngineName(driverName, sqliteDriver);
     const CString file = besideReport(namedFile(driverName, properties), reportFolder);
     const bool isThere = isFileThere(file);
-    if (isSqlite || (driverName.empty() && !file.empty()) ||
-        (mayReadSqlite(driverName) && isThere && isSqliteFile(file)))
+    const bool isDataFile = driverName.empty() && !properties.text(property_name::dataFile).empty();
+    if (isSqlite || isDataFile || (mayReadSqlite(driverName) && isThere && isSqliteFile(file)))
         return plainSettings(DriverKind::sqlite, file);
     if (!isThere) missingFile = file;
     if (!isAmong(odbcDrivers, driverName)) return settingsWithoutDriver(properties, driverName, file);

@@ -642,7 +642,8 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
             },
             [&](const std::string& place) {
                 table.ConnectBufferString((byPath ? "Data File=" : "PreQEServerName=") + place);
-            }};
+            },
+            [&](const std::string& place) { table.SetTableLocation("Orders", "", "Data Source=" + place); }};
         for (const auto& leadTo : ways) {
             leadTo(other);
             EXPECT_EQ(printedRows(report).size(), 50);
