@@ -71,6 +71,9 @@ TEST(Moments, KeepSmallDifferencesBesideLargeNumbersAndFractions) {
     MomentsSum large;
     for (const double step : {1, 2, 3, 4, 5}) large.add(1e14 + step);
     EXPECT_EQ(large.result().squaresX, 10);
+    MomentsSum besideFractions;
+    for (const double step : {1, 2, 3, 4, 5}) besideFractions.add(4e12 + step, step / 3);
+    EXPECT_DOUBLE_EQ(besideFractions.result().squaresX, 10);
     // A column that never changes has no spread, whatever stands beside it.
     MomentsSum constant;
     for (const double step : {1, 2, 3, 4, 5}) constant.add(0.1 + 0.2, step / 3);

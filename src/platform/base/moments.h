@@ -11,6 +11,8 @@ namespace varnock {
 
 using WideNumber = __int128;
 
+inline constexpr std::int64_t million = 1'000'000;
+
 // Decimals that `DecimalSum` knows are multiplied and added up as whole millionths, with all their digits:
 // what is 0 on paper, such as the covariance of columns that have nothing to do with each other, is 0 here.
 // Whoever uses it adds up other numbers, and those from 9e12 on, as they are. It has room for all that a
@@ -34,7 +36,7 @@ struct ProductSum {
     static bool findMillionths(double value, std::int64_t& millionths) noexcept {
         if (!(std::abs(value) < 9e12)) return false;
         const double decimals = DecimalSum::isWhole(value) ? 0 : DecimalSum::takeDecimals(value);
-        millionths = static_cast<std::int64_t>(value) * 1'000'000 + static_cast<std::int64_t>(decimals);
+        millionths = static_cast<std::int64_t>(value) * million + static_cast<std::int64_t>(decimals);
         return DecimalSum::isWhole(value);
     }
 };
@@ -100,13 +102,15 @@ public:
     Moments result() const noexcept;
 
 private:
+    // Whole numbers stay as they are, however large.
     static double fromMillionths(std::int64_t millionths) noexcept {
-        return static_cast<double>(millionths) / 1e6;
+        return static_cast<double>(millionths / million) + static_cast<double>(millionths % million) / 1e6;
     }
     void addOther(double x, double y) noexcept;
-    // The whole number next to the mean, and what the sum has beyond it.
+    // The whole number next to the mean, and what the sum has beyond it, both in millionths.
     std::pair<std::int64_t, std::int64_t> meanOf(WideNumber sum) const noexcept {
-        return {static_cast<std::int64_t>(sum / count_), static_cast<std::int64_t>(sum % count_)};
+        const auto next = static_cast<std::int64_t>(sum / count_) / million * million;
+        return {next, static_cast<std::int64_t>(sum - WideNumber{next} * count_)};
     }
     double aroundMeans(ProductSum products, WideNumber sumX, WideNumber sumY) const noexcept;
 
