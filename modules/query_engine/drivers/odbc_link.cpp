@@ -128,7 +128,6 @@ public:
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
     bool ignoresCase(const Sql& statement, TextView column) override;
-    bool findsCaselessColumn(const Sql& statement, TextView column);
     CString collationFor(const QELink& link) override;
     std::unique_ptr<Cursor> open(const Request& request) override;
 
@@ -146,6 +145,7 @@ private:
     // alter a column meanwhile.
     template <class Ask>
     CString remembered(const std::u16string& question, Ask&& ask);
+    bool findsCaselessColumn(const Sql& statement, TextView column);
     template <class Call>
     std::vector<CatalogueRow> catalogue(std::size_t columns, Call&& call) const;
     // An empty owner leaves it to the driver. Those that are found have the owner that the driver gives.

@@ -50,9 +50,7 @@ bool keepsAllPixels(const RDReportObject& object) {
 // Twice as many as print shows, as whole numbers of them become one there. None where the picture's own size
 // counts.
 SIZE enoughPixels(const RDBlobFieldObject& object) {
-    const PictureCrop& crop = object.crop();
-    const bool isCropped = crop.left != 0 || crop.top != 0 || crop.right != 0 || crop.bottom != 0;
-    if (isCropped || object.getObjectFormat().mayGrow() || keepsAllPixels(object)) return {};
+    if (!object.crop().isWhole() || object.getObjectFormat().mayGrow() || keepsAllPixels(object)) return {};
     constexpr LONG pixelsPerInch = 600;
     const SIZE frame = object.getSize();
     return {mulDiv(frame.cx, pixelsPerInch, twipsPerInch), mulDiv(frame.cy, pixelsPerInch, twipsPerInch)};
@@ -86,7 +84,7 @@ void PFFormattedPictureObject::show(PictureObject picture, bool takesPictureSize
 
     fillsFrame_ = !objectFormat().canGrow || !knowsSize;
     if (fillsFrame_) {
-        if (shown_.wasSideways && !isCropped()) crop_ = marginsWithin(shown_.size, wholeSize_);
+        if (shown_.wasSideways && crop_.isWhole()) crop_ = marginsWithin(shown_.size, wholeSize_);
         crop_.computeScales(shown_.size, wholeSize_);
     } else if (takesPictureSize && isVisible()) {
         const SIZE size = crop_.mapPointToPicture(shown_.size);
@@ -95,14 +93,10 @@ void PFFormattedPictureObject::show(PictureObject picture, bool takesPictureSize
     }
 }
 
-bool PFFormattedPictureObject::isCropped() const noexcept {
-    return crop_.left != 0 || crop_.top != 0 || crop_.right != 0 || crop_.bottom != 0;
-}
-
 RECT PFFormattedPictureObject::wholeRect(const RECT& shown) const {
     // An uncut picture just fills its frame. Its scales won't do: they are rounded to thousandths, which
     // shows in a large picture that is made small.
-    return !fillsFrame_ || isCropped() ? crop_.getFullRect(shown, shown_.size) : shown;
+    return fillsFrame_ && crop_.isWhole() ? shown : crop_.getFullRect(shown, shown_.size);
 }
 
 void PFFormattedPictureObject::keepPrintedPixels() {
@@ -143,7 +137,7 @@ MetafilePtr PFFormattedPictureObject::recordPicture(Printer* printer) const {
 // --- Page data
 
 GlobalBlockPtr PFFormattedPictureObject::getImageHandle() const {
-    return isCropped() || isSplitAtTop() || isSplitAtBottom() ? nullptr : shown_.picture.bitmap;
+    return !crop_.isWhole() || isSplitAtTop() || isSplitAtBottom() ? nullptr : shown_.picture.bitmap;
 }
 
 bool PFFormattedPictureObject::wantsMetafile(const FormatRegistry& registry) const {

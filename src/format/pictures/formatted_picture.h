@@ -49,7 +49,6 @@ protected:
     PageRecord& writeImagePart(PageRecord& record, FormatRegistry& registry) const;
 
 private:
-    bool isCropped() const noexcept;
     // Where the whole picture would lie when the part shown fills the rectangle.
     RECT wholeRect(const RECT& shown) const;
 

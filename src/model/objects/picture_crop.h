@@ -18,6 +18,9 @@ struct PictureCrop {
     LONG horizontalScale = naturalScale;
     LONG verticalScale = naturalScale;
 
+    // Neither cut nor with a margin.
+    bool isWhole() const noexcept { return left == 0 && top == 0 && right == 0 && bottom == 0; }
+
     // The size at which a picture of that natural size is shown.
     SIZE mapPointToPicture(const SIZE& natural) const;
     // From the size at which a picture is shown to its natural one. A scale of 0 counts as the natural scale.
