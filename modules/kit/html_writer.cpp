@@ -261,7 +261,20 @@ bool HtmlWriter::isTooWide(const PageItem& item) {
     // The symbol at the left edge may lie below what is cut off, but not below a whole number.
     const bool isWhole = item.excess == PageItem::Excess::marked;
     const TextView text = run->text.substr(isWhole ? 0 : line.symbolLength);
-    return screenFor(*run->font).textExtent(text).cx > roomIn(item) + margin;
+    const LONG spare = roomIn(item) + margin - screenFor(*run->font).textExtent(text).cx;
+    // Measuring takes time, and no sign is wider than its font is high.
+    const auto signs = static_cast<LONG>(line.hiddenBefore.size() + line.hiddenBehind.size());
+    if (spare < 0 || spare >= signs * run->font->size) return spare < 0;
+    return widthOfSigns(*run, line.hiddenBefore) + widthOfSigns(*run, line.hiddenBehind) > spare;
+}
+
+LONG HtmlWriter::widthOfSigns(const PageTextLine::Run& run, TextView signs) {
+    return signs.empty() ? 0 : screenFor(*run.font).textExtent(signs).cx;
+}
+
+void HtmlWriter::leaveRoomForSigns(RECT& box, const PageTextLine& line, const PageTextLine::Run& run) {
+    if (line.alignment != PageAlignment::right) box.left += widthOfSigns(run, line.hiddenBefore);
+    if (line.alignment != PageAlignment::left) box.right -= widthOfSigns(run, line.hiddenBehind);
 }
 
 void HtmlWriter::writeMarks(PageItem item, POINT margins) {
@@ -274,13 +287,14 @@ void HtmlWriter::writeMarks(PageItem item, POINT margins) {
     piece.runs = {&run, 1};
     line.pieces = {&piece, 1};
     line.symbolLength = 0;
+    line.hiddenBefore = line.hiddenBehind = {};
     item.lines = {&line, 1};
     item.excess = PageItem::Excess::cut;
     writeItem(item, margins);
 }
 
 // The rows of a list differ in their texts and tops, so what is the same for a column is worked out once.
-bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
+bool HtmlWriter::writePlainText(const PageItem& item, RECT box) {
     const bool isLink =
         !item.link.empty() || item.opensSubreport || (addressOfGroup && !item.groupPath.empty());
     if (item.lines.size() != 1 || !item.packedBitmap.empty() || item.clip || item.rotation != 0 ||
@@ -295,6 +309,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, const RECT& box) {
     }
     const TextView text = withoutLastBlanks(run->text);
     if (text.empty()) return true;
+    leaveRoomForSigns(box, line, *run);
     const bool isCut = item.excess == PageItem::Excess::cut && isTooWide(item);
     const PlainLook wanted{run->font, box.left, box.width(), box.height(), line.alignment, isCut};
     std::string& classes = plainLooks_[wanted];
@@ -343,6 +358,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box) {
     std::string content;
     std::string more;
     if (isOneElement) {
+        if (item.rotation == 0) leaveRoomForSigns(box, first, *onlyRunOf(first));
         content = contentOf(first, look);
         const bool isCut = item.excess == PageItem::Excess::cut && isTooWide(item);
         more = cssOverflow(isCut, first) + cssAlignment(first);

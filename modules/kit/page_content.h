@@ -66,6 +66,9 @@ struct PageTextLine {
     bool beginsDesignedParagraph = true;
     // The first letters of a number that stand at the left edge, away from the rest: a currency symbol.
     std::size_t symbolLength = 0;
+    // Signs that other numbers of the column show there, such as brackets: this one keeps their room, so that
+    // its digits stand below theirs.
+    TextView hiddenBefore = {}, hiddenBehind = {};
     std::span<const Piece> pieces;
 
     // At the edge where the line begins.

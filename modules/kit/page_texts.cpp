@@ -16,6 +16,12 @@ Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
     return added;
 }
 
+// What a number's symbols lack: a sign, or the currency.
+std::string_view withoutShown(std::string_view full, std::string_view shown) {
+    if (full.starts_with(shown)) return full.substr(shown.size());
+    return full.ends_with(shown) ? full.substr(0, full.size() - shown.size()) : std::string_view();
+}
+
 }  // namespace
 
 PageTextLine PageTextLine::placedIn(LONG boxWidth) const {
@@ -183,9 +189,11 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
     const LONG flags = record.u8();
     // Before and behind the number: the fixed ones, then the floating ones; the last is always empty.
     std::string_view symbols[5];
-    for (std::string_view& symbol : std::span(symbols, flags & isNumeric ? 5 : 0)) {
-        record.utf8();
-        symbol = record.utf8();
+    std::string_view hidden[5];
+    for (int i = 0; i < (flags & isNumeric ? 5 : 0); ++i) {
+        const std::string_view full = record.utf8();
+        symbols[i] = record.utf8();
+        hidden[i] = withoutShown(full, symbols[i]);
     }
     PageTextLine& line = addTo(lines, allLines_);
     line.height = font.lineHeight;
@@ -204,6 +212,14 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
         if (line.alignment == PageAlignment::right) line.symbolLength = symbolLength;
         for (const std::string_view part : {symbols[2], text, symbols[3], symbols[1]}) keep(part);
         run.text = textFrom(start);
+        const auto keepHidden = [&](int first, int second) {
+            const std::size_t begin = characters_.size();
+            keep(hidden[first]);
+            keep(hidden[second]);
+            return textFrom(begin);
+        };
+        line.hiddenBefore = keepHidden(0, 2);
+        line.hiddenBehind = keepHidden(3, 1);
         line.rightToLeft = !(flags & isNumeric) && isReadFromRight(run.text);
         hasDigits = std::ranges::any_of(run.text, isAsciiDigit);
     }

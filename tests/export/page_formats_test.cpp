@@ -1,4 +1,6 @@
 // The formats that are made from pages, and printing.
+#include <regex>
+
 #include "export/exported_sales.h"
 #include "foundation/printing/printer.h"
 #include "model/objects/blob_field_object.h"
@@ -502,6 +504,31 @@ TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
     EXPECT_THAT(sales.textAs(html40), Not(HasSubstr(whole)));
     addAmount(1000, 900);
     EXPECT_THAT(sales.textAs(html40), HasSubstr(whole));
+}
+
+TEST(HtmlExport, KeepsRoomForTheBracketsOfOtherNumbersInTheColumn) {
+    ExportedSales sales(2);
+    sales.query("UPDATE Orders SET Amount = iif(Id = 1, 5, -5)");
+    // The second one has room for the digits alone, so pages have marks there.
+    for (const RECT& place : {RECT{0, 0, 1500, 240}, RECT{1500, 0, 1970, 240}}) {
+        RDFieldObject& amount = sales.addField(sales.field(u"Orders.Amount"), sales.details(), place);
+        amount.fieldFormatToChange().common().useSystemDefaults = false;
+        amount.fieldFormatToChange().number().negativeType = NegativeType::bracketed;
+        amount.fieldFormatToChange().number().allowFieldClipping = false;
+    }
+    const std::string html = sales.textAs(html40);
+    const std::regex digits(">5\\.00<");
+    EXPECT_EQ(std::distance(std::sregex_iterator(html.begin(), html.end(), digits), {}), 1);
+
+    const auto widthOf = [&](const std::string& value) {
+        std::smatch found;
+        const std::regex element("class=\"_[0-9]+ (_[0-9]+)\" [^>]*>" + value + "<");
+        if (!std::regex_search(html, found, element)) return 0.0;
+        const std::regex rule("\\." + found.str(1) + "\\{left:[0-9.]+pt;width:([0-9.]+)pt");
+        return std::regex_search(html, found, rule) ? std::stod(found.str(1)) : 0.0;
+    };
+    constexpr double bracket = 3.33;  // in that font
+    EXPECT_NEAR(widthOf("\\(5\\.00\\)") - widthOf("5\\.00"), bracket, 0.1);
 }
 
 TEST(HtmlExport, GivesLinksTheirPlaceAndPicturesTheirNames) {
