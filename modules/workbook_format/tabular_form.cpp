@@ -125,7 +125,7 @@ void TabularForm::keepHeadings(TableDesign& design) {
     };
     std::vector<ObjectRow> values(design.width());
     std::ptrdiff_t valuesInLine = 0;
-    Names best;
+    Names names;
     TableDesign::Section* headings = nullptr;
     for (TableDesign::Section& section : design.sections()) {
         if (isTable(*section.area)) {
@@ -137,27 +137,25 @@ void TabularForm::keepHeadings(TableDesign& design) {
             }
             continue;
         }
-        Names names = namesIn(section, design);
+        // No other one has any.
+        if (Names own = namesIn(section, design); !own.empty()) {
+            names = std::move(own);
+            headings = &section;
+        }
         section.rows.clear();
-        if (names.empty()) continue;
-        best = std::move(names);
-        headings = &section;
     }
     if (!headings) return;
-    const auto hasValues = [&](const ObjectRow& column) { return countValues(column) > 0; };
-    const auto count = std::ranges::count_if(best | std::views::keys,
-                                             [&](std::size_t column) { return hasValues(values[column]); });
-    // A few texts are rather a title or the name of a group. In the page header, only a single one is.
-    const bool areFew =
-        headings->area->code != exportPageHeader
-            ? count * 2 <= valuesInLine
-            : best.size() == 1 && (count == 0 || std::ranges::count_if(values, hasValues) > 2);
+    const auto count = std::ranges::count_if(
+        names | std::views::keys, [&](std::size_t column) { return countValues(values[column]) > 0; });
+    // A few texts are rather a title or the name of a group. In the page header, only one without a value is.
+    const bool areFew = headings->area->code == exportPageHeader ? names.size() == 1 && count == 0
+                                                                 : count * 2 <= valuesInLine;
     if (areFew) return;
-    if (groups_) moveToInnermost(best, values, design);
+    if (groups_) moveToInnermost(names, values, design);
     headingArea_ = headings->area;
     headingSection_ = headings->record;
     auto& [objects, columns] = headings->rows.emplace_back();
-    for (auto& [column, lines] : best) {
+    for (auto& [column, lines] : names) {
         objects.push_back(lines.back());
         columns.push_back(column);
         if (lines.size() > 1) linesOf_.emplace(lines.back(), std::move(lines));
