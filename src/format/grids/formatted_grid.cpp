@@ -30,7 +30,7 @@ constexpr PerAxis<std::size_t> mostLinesOfName{4, 8};
 
 ErrorNumber formatGridField(RDFieldObject& design, const void* value, const FormatArguments& arguments,
                             std::unique_ptr<PFFormattedReportObject>& formatted,
-                            ValueType namedType = ValueType::none) {
+                            ValueType namedType = ValueType::string) {
     std::unique_ptr<PFFormattedFieldObject> field;
     if (ErrorNumber error = PFFormattedFieldObject::create(design, arguments.cursor, value, &design, field))
         return error;

@@ -323,6 +323,14 @@ TEST_F(HostCrossTabs, HaveOuterNamesThatAreToldApartInOneRowOrColumn) {
     }
 }
 
+TEST_F(HostCrossTabs, WriteLongTextsSmaller) {
+    report = newReport({"Orders"});
+    report.RecordSelectionFormula("{Orders.Product} > 'W'");
+    addCrossTab("RH", {}, {"{Orders.CustomerId}"}, "Maximum({Orders.Product})");
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("Wildflower honey, 6 kg"));
+}
+
 TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
     report.RecordSelectionFormula("{L.Id} = 1");
     addFormula(report, "Long", "{L.Id} + 12345678901233");
