@@ -36,11 +36,9 @@ private:
     void beginRow(const RowOrigin& origin) override {
         row_.clear();
         column_ = 0;
-        const std::uint16_t area = origin.area.code;
-        const bool isHeader =
-            area == exportReportHeader || area == exportPageHeader || area == exportGroupHeader;
         // Some programs read no row that is wider than the headings. What stands alone is a title or a name.
-        width_ = isHeader && origin.cellCount > 1 ? designOf(origin.report).width() : origin.width;
+        const bool mayBeHeadings = isAboveTable(origin.area) && origin.cellCount > 1;
+        width_ = mayBeHeadings ? firstColumn() + designOf(origin.report).width() : origin.width;
     }
 
     void writeCell(const Services& services, const TableCell& cell) override {
