@@ -510,6 +510,18 @@ print(sheet.row_values(4), sheet.row_values(sheet.nrows - 1)))"),
                       testing::EndsWith("\r\n,6\r\n")));
 }
 
+TEST(RecordExports, PutTheLabelOfATotalBesideIt) {
+    ExportedSales sales(1);
+    const auto addLine = [&](RDSection& section, LONG top, const char16_t* label, RDFieldDefinition& value) {
+        sales.addText(label, section, {0, top, 900, top + 240});
+        sales.addField(value, section, {1000, top, 3000, top + 240});
+    };
+    addLine(sales.details(), 0, u"Number", sales.field(u"Orders.Id"));
+    addLine(sales.details(), 300, u"Amount", sales.field(u"Orders.Amount"));
+    addLine(sales.footer(0), 0, u"Total", sales.total(0, u"Orders.Amount"));
+    EXPECT_THAT(sales.textAs(commaSeparatedValues), HasSubstr("\r\n,,\"Total\","));
+}
+
 TEST(RecordExports, PutTheNameOfAGroupIntoItsColumnOfTheDetails) {
     ExportedSales sales(1, 1);
     sales.query("UPDATE Orders SET Region = 'North', City = 'Rome'");
