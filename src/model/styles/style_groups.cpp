@@ -129,18 +129,20 @@ RDFieldObject* findGroupName(const StylePass& pass, const RDSection& section, co
 // empty.
 RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x) {
     constexpr LONG shortName = 1000, usualName = 2600;
+    RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
             // A total that reaches in from the column before will be as narrow as that.
             const RECT rect = object->getRect();
             const LONG right = showsSummaryField(*object) ? rect.left + shortName / 2 : rect.right;
-            const LONG end = x + (object->isTextObject() ? usualName : shortName);
+            const LONG end = x + (&line == own             ? std::min(name->getWidth(), shortName)
+                                  : object->isTextObject() ? usualName
+                                                           : shortName);
             return object != name && rect.left < end && x < right;
         });
     };
     const RDVerticalRulerDefinition& ruler = guidelinesOf(section);
     // Once there, it stays.
-    RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     if (own && own != ruler.getFirst() && isFree(static_cast<RDHorizontalGuideline&>(*own)))
         return static_cast<RDHorizontalGuideline&>(*own);
     RDHorizontalGuideline* const totals = findSummaryGuideline(section);
