@@ -452,6 +452,21 @@ TEST_F(Reports, LooksKeepHeadingsInSeveralLinesAboveTheirValues) {
                          {.of = "N4", .left = 4000, .top = 240}}});
 }
 
+TEST_F(Reports, LooksKeepNamesOfGroupsInTheirLine) {
+    expectLaws({.chance = 993,
+                .list = {{.of = "N0"},
+                         {.section = "GH1", .of = "Kind"},
+                         {.section = "GH1", .text = "Kind:", .left = 3000}}});
+}
+
+TEST_F(Reports, LooksKeepTheOrderOfValuesWhereAnotherLineIsFuller) {
+    expectLaws({.list = {{.of = "N0"},
+                         {.of = "N1", .left = 2150},
+                         {.of = "N4", .left = 2800, .top = 240},
+                         {.of = "N6", .left = 7200, .top = 240},
+                         {.text = "EUR", .left = 8350, .top = 240}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.

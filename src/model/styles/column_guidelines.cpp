@@ -45,6 +45,11 @@ LONG widthBeside(const RDReportObject& object) {
     return width < ofWords / 5 * 4 ? width : ofWords;
 }
 
+// A line of subreports may have no guideline.
+std::size_t countOf(const RDHorizontalGuideline* line) {
+    return line ? line->connections().size() : 0;
+}
+
 // The groups of a hierarchy are printed further right the deeper they stand.
 LONG usableWidthOf(const RDReportDefinition& report, const RDSection& details) {
     constexpr std::int64_t usualDepth = 6;
@@ -64,6 +69,7 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
     if (!records_ || !details) return false;
     makeColumns();
     if (widthOfAll(ColumnNeeds().size()) == 0) return false;
+    matchHeadings();
     assignElements();
     measureMembers();
     const LONG usableWidth = usableWidthOf(report_, *details);
@@ -136,12 +142,18 @@ bool ColumnGuidelineBuilder::isOfRecords(const LayoutElement& element) const {
     return element.kind == LayoutElement::Kind::object && element.object->getSection()->area() == records_;
 }
 
+ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::columnOf(const LayoutElement& value) {
+    const auto holds = [&](const Column& column) {
+        return std::ranges::find(column.members, &value) != column.members.end();
+    };
+    const auto found = std::ranges::find_if(columns_, holds);
+    return found == columns_.end() ? nullptr : &*found;
+}
+
 // Of the fullest line and, of each other one, of what stands beside all of those.
 void ColumnGuidelineBuilder::makeColumns() {
     std::vector<const RDHorizontalGuideline*> byFullness = lines_;
-    std::ranges::stable_sort(byFullness, std::greater<>(), [](const RDHorizontalGuideline* line) {
-        return line ? line->connections().size() : 0;
-    });
+    std::ranges::stable_sort(byFullness, std::greater<>(), countOf);
     for (const RDHorizontalGuideline* line : byFullness) {
         // Those of one line may reach over each other.
         const std::vector<Column> before = columns_;
@@ -158,8 +170,35 @@ void ColumnGuidelineBuilder::makeColumns() {
     std::ranges::stable_sort(columns_, {}, leftOf);
 }
 
-// Totals and names of groups go to the column of the values that they are made of, if nothing stands between.
-// All else stays in the column where it begins, with what stands there beside it.
+// Lines of headings name those of the record in their order. Titles above them have larger letters, or are
+// alone where several values begin the record.
+void ColumnGuidelineBuilder::matchHeadings() {
+    const std::size_t valuesOfFirst = std::ranges::count_if(elements_, [&](const LayoutElement& element) {
+        // A unit is none.
+        return element.guideline == lines_.front() && isOfRecords(element) &&
+               !(element.object->isTextObject() &&
+                 static_cast<const RDTextObject&>(*element.object).isPlainText());
+    });
+    for (const RDSection* section : report_.sections()) {
+        if (!section->code().isHeader || !section->verticalRuler()) continue;
+        const RDVerticalRulerDefinition& ruler = *section->verticalRuler();
+        std::vector<const RDHorizontalGuideline*> headings;
+        for (const auto* line = ruler.getFirst(); line; line = ruler.findNext(line->position()))
+            if (holdsOnlyTexts(*line)) headings.push_back(line);
+        const auto isTitle = [&](const RDHorizontalGuideline* line) {
+            const std::size_t most = std::ranges::max(headings | std::views::transform(countOf));
+            return line->getExtentAbove() > headings.back()->getExtentAbove() ||
+                   countOf(line) < std::min({most, valuesOfFirst, std::size_t{2}});
+        };
+        while (headings.size() > lines_.size() || (!headings.empty() && isTitle(headings.front())))
+            headings.erase(headings.begin());
+        if (headings.size() == 1 && countOf(headings.front()) == 1) continue;
+        for (std::ptrdiff_t line = 0; line < std::ssize(headings); ++line) namedLines_[headings[line]] = line;
+    }
+}
+
+// Headings, totals and names of groups go to the column of their values, if nothing stands between. All else
+// stays in the column where it begins, with what stands there beside it.
 void ColumnGuidelineBuilder::assignElements() {
     std::vector<LayoutElement*> others;
     for (LayoutElement& element : elements_) {
@@ -176,59 +215,55 @@ void ColumnGuidelineBuilder::assignElements() {
         if (element->guideline) {
             auto& [next, values] =
                 behind.try_emplace(element->guideline, &columns_.back(), nullptr).first->second;
-            Column* const own = findColumnOfValues(*element);
-            const bool isTaken = own && values && !isFixed(*values->object) &&
-                                 shareColumn(element->values->before, values->before);
-            if (own > next || isTaken) element->values = nullptr;
+            element->values = findValues(*element);
+            Column* const own = element->values ? columnOf(*element->values) : nullptr;
+            const auto standsBetween = [&](const LayoutElement* other) {
+                return other->guideline == element->guideline && other->before.left < element->before.left &&
+                       findAt(*other) > own;
+            };
+            // Several headings may stand above the columns of one subreport.
+            if (!own || own > next || (element->values == values && !isFixed(*values->object)) ||
+                std::ranges::any_of(others, standsBetween))
+                element->values = nullptr;
             place = next = element->values ? own : std::min(place, next);
             values = element->values;
         }
-        place->members.insert(place->members.begin(), element);
+        place->members.push_back(element);
+        if (isOfRecords(*element)) place->before.left = std::min(place->before.left, element->before.left);
     }
+    for (Column& column : columns_)
+        std::ranges::stable_sort(column.members, {},
+                                 [](const LayoutElement* member) { return member->before.left; });
 }
 
 // Those of the records that a heading stands over, or that a total or the name of a group is made of: of
-// several those with the nearest edge.
-ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findColumnOfValues(LayoutElement& element) {
-    const RECT& rect = element.before;
-    const bool isHeading = isLineOfHeadings(*element.guideline);
-    // Headings in several lines name as many of the record. Above them may be titles, which are fewer than
-    // these and than the values.
-    const RDVerticalRulerDefinition& ruler = *element.object->getSection()->verticalRuler();
-    std::ptrdiff_t named = 0;
-    for (const RDHorizontalGuideline* line = ruler.getFirst();
-         line && line->position() < element.guideline->position(); line = ruler.findNext(line->position())) {
-        const RDHorizontalGuideline* const values = named < std::ssize(lines_) ? lines_[named] : nullptr;
-        const std::size_t fewest =
-            std::min(element.guideline->connections().size(), values ? values->connections().size() : 0);
-        if (isLineOfHeadings(*line) && line->connections().size() >= fewest) ++named;
-    }
+// several those with the nearest edges.
+const ColumnGuidelineBuilder::LayoutElement* ColumnGuidelineBuilder::findValues(
+    const LayoutElement& element) const {
+    const auto named = namedLines_.find(element.guideline);
     const RDFieldDefinition* const source = sourceOf(*element.object);
-    const auto isAlone = [&](const LayoutElement& one) {
-        return std::ranges::count(elements_, one.guideline, &LayoutElement::guideline) == 1;
-    };
-    const auto areIts = [&](const LayoutElement* member) {
-        if (!isOfRecords(*member)) return false;
-        if (!isHeading) return source && member->object->getFieldDefinition() == source;
-        // A remark below the columns has no heading, or one that is alone, too.
-        return shareColumn(rect, member->before) &&
-               (member->makesColumn || !isAlone(*member) || isAlone(element));
-    };
-    Column* nearest = nullptr;
+    const LayoutElement* nearest = nullptr;
     std::tuple<LONG, std::ptrdiff_t, LONG> least;
-    for (Column& column : columns_) {
-        for (const LayoutElement* member : column.members) {
-            if (!areIts(member)) continue;
-            const LONG atLeft = std::abs(member->before.left - rect.left),
-                       atRight = std::abs(member->before.right - rect.right);
-            const auto line = std::ranges::find(lines_, member->guideline) - lines_.begin();
-            const std::tuple distance(std::max(std::min(atLeft, atRight), indentOfGroup),
-                                      std::abs(line - named), atLeft + atRight);
-            if (nearest && distance >= least) continue;
-            nearest = &column;
-            element.values = member;
-            least = distance;
+    for (const LayoutElement& value : elements_) {
+        if (!isOfRecords(value)) continue;
+        std::ptrdiff_t lines = 0;  // from the one that is named
+        if (named != namedLines_.end()) {
+            if (!shareColumn(element.before, value.before)) continue;
+            lines = std::abs(std::ranges::find(lines_, value.guideline) - lines_.begin() - named->second);
+        } else if (!source || value.object->getFieldDefinition() != source) {
+            continue;
         }
+        const LONG atLeft = std::abs(value.before.left - element.before.left),
+                   atRight = std::abs(value.before.right - element.before.right);
+        // Subreports beside other values have headings for each of their columns.
+        const bool isInside = value.makesColumn && isFixed(*value.object) &&
+                              value.before.left <= element.before.left &&
+                              element.before.right <= value.before.right;
+        const LONG toEdge = isInside ? 0 : std::min(atLeft, atRight);
+        const std::tuple distance(std::max(toEdge, indentOfGroup), lines, atLeft + atRight);
+        if (nearest && distance >= least) continue;
+        nearest = &value;
+        least = distance;
     }
     return nearest;
 }
@@ -277,11 +312,18 @@ void ColumnGuidelineBuilder::measureMembers() {
             if (element->object->isTextObject() && standsLeft(*element->object) && element->values &&
                 standsRight(*element->values->object))
                 static_cast<RDTextObject*>(element->object)->setHorAlignment(QVAlignment::right);
-            const bool isWide = findBehind(*element, column) != &column + 1;
-            mustBeginAtLeft_ = mustBeginAtLeft_ || (isWide && isFixed(*element->object));
-            ColumnNeeds needs = isWide                         ? ColumnNeeds()
-                                : showsWords(*element->object) ? needsOfWords(*element->object)
-                                                               : needsOfValues(*element->object);
+            mustBeginAtLeft_ = mustBeginAtLeft_ || isFixed(*element->object);
+            const Column* const behind = findBehind(*element, column);
+            const bool isFree = behind == columns_.data() + columns_.size() ||
+                                behind->membersOn(element->guideline).empty() ||
+                                (isOfRecords(*element) && !isFixed(*element->object));
+            if (isFree && behind != &column + 1) continue;
+            ColumnNeeds needs = showsWords(*element->object) ? needsOfWords(*element->object)
+                                                             : needsOfValues(*element->object);
+            // What stands over several columns has the room of all.
+            for (const Column* other = &column + 1; other < behind; ++other)
+                for (std::size_t step = 0; step < needs.size(); ++step)
+                    needs[step] = std::max(needs[step] - other->needs[step] - smallestGap, 0);
             for (LONG& need : needs) need += widthBefore(*element, column);
             increaseTo(column.needs, needs);
         }
@@ -360,7 +402,7 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
 // In tables, headings stay in their cells.
 bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) const {
     return !element.makesColumn && element.guideline && isLabel(*element.object) &&
-           !(isTable_ && isLineOfHeadings(*element.guideline));
+           !(isTable_ && isHeading(element));
 }
 
 // Values of records reach as far as they did before, and other words over all that is free.
@@ -369,7 +411,7 @@ const ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findBehind(const L
     const Column *next = &column + 1, *const end = columns_.data() + columns_.size();
     if (!isFixed(*element.object) && !isFreeLabel(element)) return next;
     while (next != end && next->membersOn(element.guideline).empty() &&
-           (!isOfRecords(element) || element.before.right > next->before.left))
+           (!isOfRecords(element) || element.before.right > next->centre()))
         ++next;
     return next;
 }
@@ -378,11 +420,12 @@ const ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findBehind(const L
 LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column, LONG left,
                                           LONG least) const {
     const LONG leastRight = left + std::min(element.object->getWidth(), usualName);
-    // Texts may be longer than the columns are wide together.
     const Column* const next = findBehind(element, column);
-    LONG right = next != columns_.data() + columns_.size() ? next->x - gap_
-                 : element.object->isTextObject()          ? shownWidthOf(*element.object->getSection())
-                                                           : columns_.back().x + columns_.back().width;
+    const bool isLast = next == columns_.data() + columns_.size();
+    LONG right = isLast ? columns_.back().x + columns_.back().width : next->x - gap_;
+    if (isOfRecords(element)) return std::max(right - left, usualGap);
+    // Texts may be longer than the columns are wide together.
+    if (isLast && element.object->isTextObject()) right = shownWidthOf(*element.object->getSection());
     const RECT rect = element.object->getRect();
     for (const auto& other : element.object->getSection()->objects()) {
         const RECT found = other->getRect();
@@ -414,7 +457,7 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
         const RECT values = element.values->object->getRect();
         if (left <= values.left || values.right - left >= widthBeside(object)) {
             left = std::max(left, values.left);
-            right = isLineOfHeadings(*element.guideline) ? values.right : std::min(values.right, right);
+            right = isHeading(element) ? values.right : std::min(values.right, right);
         }
     }
     if (hasBaseline(object))

@@ -5,6 +5,7 @@
 //     ColumnAlignment::usual);
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "model/areas/guideline.h"
@@ -55,8 +56,11 @@ private:
     void collect();
     bool isOfRecords(const LayoutElement& element) const;
     void makeColumns();
+    void matchHeadings();
+    bool isHeading(const LayoutElement& element) const { return namedLines_.contains(element.guideline); }
     void assignElements();
-    Column* findColumnOfValues(LayoutElement& element);
+    const LayoutElement* findValues(const LayoutElement& element) const;
+    Column* columnOf(const LayoutElement& value);
     Column* findAt(const LayoutElement& element);
     void measureMembers();
     void setColumnWidths(LONG usableWidth);
@@ -79,7 +83,8 @@ private:
     std::vector<Column> columns_;
     // The details, or the groups that are shown without them.
     const RDArea* records_ = nullptr;
-    std::vector<const RDHorizontalGuideline*> lines_;  // of them, from above
+    std::vector<const RDHorizontalGuideline*> lines_;                    // of them, from above
+    std::map<const RDHorizontalGuideline*, std::ptrdiff_t> namedLines_;  // by lines of headings
     LONG gap_ = 0;
     bool mustBeginAtLeft_ = false;
     // Lines stand between the columns.

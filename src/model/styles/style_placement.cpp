@@ -44,12 +44,6 @@ LogicalFont* defaultFontIn(const RDSection& section, LONG kind) {
     return report && report->getFontCache() ? getDefaultObjectFont(*report->getFontCache(), kind) : nullptr;
 }
 
-bool holdsOnlyTexts(const RDHorizontalGuideline& guideline, std::size_t least) {
-    const std::vector<RDReportObject*> objects = attachedObjects(guideline);
-    return guideline.getSection()->code().isHeader && objects.size() >= least &&
-           std::ranges::all_of(objects, &RDReportObject::isTextObject);
-}
-
 }  // namespace
 
 bool showsSummaryField(const RDReportObject& object) {
@@ -96,6 +90,11 @@ std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline) {
     return objects;
 }
 
+bool holdsOnlyTexts(const RDHorizontalGuideline& guideline) {
+    const std::vector<RDReportObject*> objects = attachedObjects(guideline);
+    return !objects.empty() && std::ranges::all_of(objects, &RDReportObject::isTextObject);
+}
+
 RDHorizontalGuideline* getTextGuideline(const RDSection& section) {
     RDHorizontalGuideline* found = nullptr;
     std::ptrdiff_t most = 0;
@@ -109,17 +108,11 @@ RDHorizontalGuideline* getTextGuideline(const RDSection& section) {
         found = guideline.get();
     }
     RDHorizontalGuideline* above = found;
-    while (above && (above == found || holdsOnlyTexts(*above, 2))) {
+    while (above && (above == found || (above->connections().size() > 1 && holdsOnlyTexts(*above)))) {
         found = above;
         above = section.verticalRuler()->findPrevious(found->position());
     }
     return found;
-}
-
-bool isLineOfHeadings(const RDHorizontalGuideline& guideline) {
-    const RDHorizontalGuideline* const first = getTextGuideline(*guideline.getSection());
-    const bool isBelow = first && first->position() < guideline.position() && holdsOnlyTexts(*first, 2);
-    return holdsOnlyTexts(guideline, isBelow ? 1 : 2);
 }
 
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section) {

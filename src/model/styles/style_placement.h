@@ -37,8 +37,8 @@ void ensureGuidelines(RDSection& section, std::size_t count);
 void ensureEmptyFirstLine(RDSection& section);
 // The objects may be moved to other guidelines meanwhile.
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
-// Several texts side by side in a header, and nothing else. One alone may be a title, but not below others.
-bool isLineOfHeadings(const RDHorizontalGuideline& guideline);
+// False without any.
+bool holdsOnlyTexts(const RDHorizontalGuideline& guideline);
 // The one with the most texts; of equal ones the lower one, but the first of several
 // lines of headings. None without texts.
 RDHorizontalGuideline* getTextGuideline(const RDSection& section);
