@@ -173,6 +173,17 @@ void ColumnGuidelineBuilder::makeColumns() {
 // Lines of headings name those of the record in their order. Titles above them have larger letters, or are
 // alone where several values begin the record.
 void ColumnGuidelineBuilder::matchHeadings() {
+    // A remark below the columns has no heading.
+    std::erase_if(lines_, [&](const RDHorizontalGuideline* line) {
+        const auto isRemark = [&](const LayoutElement& element) {
+            const auto isCrossed = [&](const Column& column) {
+                return element.before.left < column.centre() && column.centre() < element.before.right;
+            };
+            return element.guideline == line && std::ranges::count_if(columns_, isCrossed) > 1;
+        };
+        return std::ranges::count(elements_, line, &LayoutElement::guideline) == 1 &&
+               std::ranges::any_of(elements_, isRemark);
+    });
     const std::size_t valuesOfFirst = std::ranges::count_if(elements_, [&](const LayoutElement& element) {
         // A unit is none.
         return element.guideline == lines_.front() && isOfRecords(element) &&
@@ -248,8 +259,9 @@ const ColumnGuidelineBuilder::LayoutElement* ColumnGuidelineBuilder::findValues(
         if (!isOfRecords(value)) continue;
         std::ptrdiff_t lines = 0;  // from the one that is named
         if (named != namedLines_.end()) {
-            if (!shareColumn(element.before, value.before)) continue;
-            lines = std::abs(std::ranges::find(lines_, value.guideline) - lines_.begin() - named->second);
+            const auto line = std::ranges::find(lines_, value.guideline);
+            if (line == lines_.end() || !shareColumn(element.before, value.before)) continue;
+            lines = std::abs(line - lines_.begin() - named->second);
         } else if (!source || value.object->getFieldDefinition() != source) {
             continue;
         }
