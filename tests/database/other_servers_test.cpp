@@ -302,6 +302,16 @@ TEST_F(MariaDbTest, CommandsJoinTextsThatTheServerTakesForEqual) {
     }
 }
 
+// The server knows no such join.
+TEST_F(MariaDbTest, BothTablesOfALinkCanKeepAllTheirRows) {
+    run("CREATE TABLE a (n integer); INSERT INTO a VALUES (1), (2);"
+        "CREATE TABLE b AS SELECT n + 1 AS n FROM a;");
+    add(u"a");
+    add(u"b");
+    document->link(u"a.n", u"b.n", QEJoinType::fullOuter);
+    EXPECT_EQ(document->rows({u"a.n", u"b.n"}), "1|\n2|2\n|3\n");
+}
+
 // Its driver takes this for a statement without rows, and leaves them for the next one to read.
 TEST_F(MariaDbTest, AStatementThatFailsHarmsNoOther) {
     run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2);");

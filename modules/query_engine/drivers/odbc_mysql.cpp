@@ -17,6 +17,8 @@ public:
         return firstMySqlToken(text, hasBackslashes_, quotesNames_);
     }
 
+    bool joinsFully() const override { return false; }
+
     CString literal(const QEValue& value) const override {
         CString text = Dialect::literal(value);
         if (!hasBackslashes_) return text;

@@ -187,7 +187,9 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         apart != computed.end())
         links.push_back(Connection::of(*apart->expression->connection).link());
 
-    if (std::ranges::count(links, links.front()) == std::ssize(links)) {
+    const bool canJoin = std::ranges::count(query.links, QEJoinType::fullOuter, &QELink::joinType) == 0 ||
+                         links.front()->dialect()->joinsFully();
+    if (canJoin && std::ranges::count(links, links.front()) == std::ssize(links)) {
         const std::shared_ptr<const Dialect> dialect = links.front()->dialect();
         SqlWriter writer(*dialect, form);
         for (const QETablePtr& table : tables)

@@ -44,6 +44,9 @@ public:
     // Whether a command or procedure can stand where a table does.
     virtual bool nestsQueries() const { return false; }
 
+    // Whether it can join two tables so that both keep all their rows.
+    virtual bool joinsFully() const { return true; }
+
     // What an author's text, which isn't empty, begins with.
     virtual SqlToken firstToken(TextView text) const { return firstSqlToken(text); }
 
