@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <ranges>
+#include <tuple>
 
 #include "kit/plain_values.h"
 #include "platform/text/string.h"
@@ -171,14 +172,16 @@ void TabularForm::prepareTable(TableDesign& design) {
     const auto isValue = [&](const auto* object) {
         return isField(object) && levelNamedBy(object, design) == 0;
     };
-    std::pair<std::ptrdiff_t, std::uint16_t> most;
+    // Of equals, footers have the totals.
+    std::tuple<std::ptrdiff_t, std::uint16_t, bool> most;
     TableDesign::Row* fullest = nullptr;
     bool hasBlocksInGroups = false;
     for (TableDesign::Section& section : design.sections()) {
         if (!isOfGroup(section)) continue;
         hasBlocksInGroups |= !section.blocks.empty();
         for (TableDesign::Row& row : section.rows) {
-            const std::pair found(std::ranges::count_if(row.objects, isValue), levelOf(*section.area));
+            const std::tuple found(std::ranges::count_if(row.objects, isValue), levelOf(*section.area),
+                                   section.area->code == exportGroupFooter);
             if (found > most && std::ranges::any_of(row.objects, isField)) {
                 most = found;
                 fullest = &row;
@@ -190,9 +193,40 @@ void TabularForm::prepareTable(TableDesign& design) {
     // groups.
     if (hasBlocksInGroups && fullest && std::ranges::count_if(fullest->objects, isField) < 2)
         groups_ = nullptr;
+    if (groups_) fullest = &takeTotalsToHeader(design, *fullest);
     if (groups_) addNames(design, fullest->objects);
     const auto hasBlocks = [](const auto& section) { return !section.blocks.empty(); };
     hasOnlyBlocks_ = !groups_ && std::ranges::any_of(design.sections(), hasBlocks);
+}
+
+TableDesign::Row& TabularForm::takeTotalsToHeader(TableDesign& design, TableDesign::Row& fullest) {
+    TableDesign::Row* header = nullptr;
+    const ExportAreaRecord* area = nullptr;
+    ObjectRow shown;
+    const auto isField = [](const auto* object) { return fieldOf(*object) != nullptr; };
+    for (TableDesign::Section& section : design.sections()) {
+        if (!isOfGroup(section) || levelOf(*section.area) != levelOf(*groups_)) continue;
+        const bool isHeader = section.area->code == exportGroupHeader;
+        for (TableDesign::Row& row : section.rows) {
+            // Headings of the footer's columns.
+            if (isHeader && std::ranges::none_of(row.objects, isField)) return fullest;
+            for (const ExportObjectRecord* object : row.objects | std::views::filter(isField)) {
+                if (levelNamedBy(object, design) > 0) continue;
+                shown.push_back(object);
+                if (fieldOf(*object)->kind == exportSummaryField) continue;
+                if (!isHeader) return fullest;
+                if (!header) header = &row;
+                area = section.area;
+            }
+        }
+    }
+    if (!header) return fullest;
+    groups_ = area;
+    for (const ExportObjectRecord* object : shown) {
+        const auto isSame = [&](const auto* one) { return fieldOf(*one) == fieldOf(*object); };
+        if (std::ranges::none_of(header->objects, isSame)) header->objects.push_back(object);
+    }
+    return *header;
 }
 
 void TabularForm::addNames(const TableDesign& design, ObjectRow& row) const {

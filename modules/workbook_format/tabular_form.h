@@ -28,6 +28,9 @@ public:
 
 private:
     void prepareTable(TableDesign& design);
+    // What a group's header tells of its records, such as the name of a customer, is right only there, and
+    // totals are known there already. So they go there, unless the footer has other values, too.
+    TableDesign::Row& takeTotalsToHeader(TableDesign& design, TableDesign::Row& fullest);
     // Those of the groups around the row's values, which usually stand in headers.
     void addNames(const TableDesign& design, ObjectRow& row) const;
     // Leaves the table, and what may be its headings.

@@ -467,6 +467,20 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
     EXPECT_EQ(read(script), "['Product', 'Sold on']\n['Wildflower honey, 6 kg', 'Wildflower honey, 6 kg']\n");
 }
 
+TEST_F(SheetCells, OfTheTabularFormHaveTotalsBesideWhatTheHeadersOfTheirGroupsTell) {
+    report.RecordSelectionFormula("{Orders.Id} < 10003");
+    report.AddGroup(0, "{Orders.Ordered}", host::qvGCMonthly, host::qvAscendingOrder);
+    report.ExportOptions().ExcelUseTabularFormat(true);
+    sectionOf(report, "GF1").AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 6000, 0);
+    // Of the first record.
+    sectionOf(report, "GH1").AddFieldObject("{Orders.Product}", 0, 0);
+    const std::string script = "for row in sheet.get_rows(): print([cell.value for cell in row])";
+    EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 58.0]\n");
+    // Headings beside it are those of the totals.
+    sectionOf(report, "GH1").AddTextObject("Sold", 6000, 400);
+    EXPECT_EQ(read(script), "['Sold']\n[58.0]\n");
+}
+
 TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
     const auto header = sectionOf(report, "PH");
     auto addLine = [&, top = 0](std::initializer_list<std::pair<const char*, int>> texts) mutable {
