@@ -13,7 +13,8 @@ extern "C" const char* __tsan_default_options() {
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:psqlodbcw.so";
 }
-// MariaDB's driver clears a statement's last error while it is cancelled, as the statement's own thread may be doing.
+// MariaDB's driver clears a statement's last error while it is cancelled, as the statement's own thread may
+// be doing.
 extern "C" const char* __tsan_default_suppressions() {
     return "race:libmaodbc.so";
 }
