@@ -230,10 +230,11 @@ void columnsHaveTheirNames(Trial& trial) {
     const std::vector<Mark>& marks = trial.design.list;
     if (marks.empty() || !isReadable(marks)) return;
     const Report report = listOf(trial);
-    const auto names = namesOnPaper(marks);
-    const std::vector<const Mark*> headings = headingsIn(marks);
+    const std::vector<const Mark*> headings = headingsIn(marks), values = valuesIn(marks);
+    // Nobody can tell whether a single text above several values is their title or the name of one.
+    const bool areNamed = headings.size() > 1 || values.size() == 1;
+    const auto names = areNamed ? namesOnPaper(marks) : std::map<std::string, std::string>();
     // Tabular workbooks leave subreports out.
-    std::vector<const Mark*> values = valuesIn(marks);
     const auto isInTable = [](const Mark* value) { return !value->isInList; };
     const auto unitCount = std::ranges::count(marks, "Unit", &Mark::of);
     const auto valueCount = std::ranges::count_if(values, isInTable) + unitCount;
