@@ -272,9 +272,20 @@ LONG HtmlWriter::widthOfSigns(const PageTextLine::Run& run, TextView signs) {
     return signs.empty() ? 0 : screenFor(*run.font).textExtent(signs).cx;
 }
 
-void HtmlWriter::leaveRoomForSigns(RECT& box, const PageTextLine& line, const PageTextLine::Run& run) {
-    if (line.alignment != PageAlignment::right) box.left += widthOfSigns(run, line.hiddenBefore);
-    if (line.alignment != PageAlignment::left) box.right -= widthOfSigns(run, line.hiddenBehind);
+void HtmlWriter::leaveRoomForSigns(RECT& box, const PageItem& item, const PageTextLine::Run& run) {
+    const PageTextLine& line = item.lines.front();
+    const LONG before = line.alignment == PageAlignment::right ? 0 : widthOfSigns(run, line.hiddenBefore);
+    const LONG behind = line.alignment == PageAlignment::left ? 0 : widthOfSigns(run, line.hiddenBehind);
+    if (item.rotation == 90) {
+        box.top += behind;
+        box.bottom -= before;
+    } else if (item.rotation == 270) {
+        box.top += before;
+        box.bottom -= behind;
+    } else {
+        box.left += before;
+        box.right -= behind;
+    }
 }
 
 void HtmlWriter::writeMarks(PageItem item, POINT margins) {
@@ -309,7 +320,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, RECT box) {
     }
     const TextView text = withoutLastBlanks(run->text);
     if (text.empty()) return true;
-    leaveRoomForSigns(box, line, *run);
+    leaveRoomForSigns(box, item, *run);
     const bool isCut = item.excess == PageItem::Excess::cut && isTooWide(item);
     const PlainLook wanted{run->font, box.left, box.width(), box.height(), line.alignment, isCut};
     std::string& classes = plainLooks_[wanted];
@@ -358,7 +369,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box) {
     std::string content;
     std::string more;
     if (isOneElement) {
-        if (item.rotation == 0) leaveRoomForSigns(box, first, *onlyRunOf(first));
+        leaveRoomForSigns(box, item, *onlyRunOf(first));
         content = contentOf(first, look);
         const bool isCut = item.excess == PageItem::Excess::cut && isTooWide(item);
         more = cssOverflow(isCut, first) + cssAlignment(first);

@@ -50,8 +50,8 @@ private:
     // for others.
     bool writePlainText(const PageItem& item, RECT box);
     LONG widthOfSigns(const PageTextLine::Run& run, TextView signs);
-    // Takes that of signs which the line's number doesn't show from the box.
-    void leaveRoomForSigns(RECT& box, const PageTextLine& line, const PageTextLine::Run& run);
+    // Takes that of signs which the item's number doesn't show from the box.
+    void leaveRoomForSigns(RECT& box, const PageItem& item, const PageTextLine::Run& run);
     void writeLink(const PageItem& item, const RECT& box, const CString& address);
     // The name is for those who can't see the picture.
     std::string markupOfPicture(const PageItem& item, const RECT& box, TextView name);

@@ -218,6 +218,8 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
             keep(hidden[second]);
             return textFrom(begin);
         };
+        // At the right, a sign that isn't shown needs no room before the number.
+        if (line.alignment == PageAlignment::right) hidden[2] = {};
         line.hiddenBefore = keepHidden(0, 2);
         line.hiddenBehind = keepHidden(3, 1);
         line.rightToLeft = !(flags & isNumeric) && isReadFromRight(run.text);

@@ -507,28 +507,36 @@ TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
 }
 
 TEST(HtmlExport, KeepsRoomForTheBracketsOfOtherNumbersInTheColumn) {
-    ExportedSales sales(2);
-    sales.query("UPDATE Orders SET Amount = iif(Id = 1, 5, -5)");
-    // The second one has room for the digits alone, so pages have marks there.
-    for (const RECT& place : {RECT{0, 0, 1500, 240}, RECT{1500, 0, 1970, 240}}) {
-        RDFieldObject& amount = sales.addField(sales.field(u"Orders.Amount"), sales.details(), place);
-        amount.fieldFormatToChange().common().useSystemDefaults = false;
-        amount.fieldFormatToChange().number().negativeType = NegativeType::bracketed;
-        amount.fieldFormatToChange().number().allowFieldClipping = false;
-    }
-    const std::string html = sales.textAs(html40);
-    const std::regex digits(">5\\.00<");
-    EXPECT_EQ(std::distance(std::sregex_iterator(html.begin(), html.end(), digits), {}), 1);
+    for (const WORD rotation : {0, 90, 270}) {
+        ExportedSales sales(2);
+        sales.query("UPDATE Orders SET Amount = iif(Id = 1, 5, -5)");
+        // The second one has room for the closing bracket, too, which is all that pages need. The third one
+        // has it for the digits alone, so pages have marks there.
+        LONG left = 0;
+        for (const LONG length : {1500, 470, 410}) {
+            const SIZE size = rotation == 0 ? SIZE{length, 240} : SIZE{240, length};
+            RDFieldObject& amount = sales.addField(sales.field(u"Orders.Amount"), sales.details(),
+                                                   {left, 0, left + size.cx, size.cy});
+            amount.formatToChange().rotation = rotation;
+            amount.fieldFormatToChange().common().useSystemDefaults = false;
+            amount.fieldFormatToChange().number().negativeType = NegativeType::bracketed;
+            amount.fieldFormatToChange().number().allowFieldClipping = false;
+            left += length;
+        }
+        const std::string html = sales.textAs(html40);
+        const std::regex digits(">5\\.00<");
+        EXPECT_EQ(std::distance(std::sregex_iterator(html.begin(), html.end(), digits), {}), 2);
 
-    const auto widthOf = [&](const std::string& value) {
-        std::smatch found;
-        const std::regex element("class=\"_[0-9]+ (_[0-9]+)\" [^>]*>" + value + "<");
-        if (!std::regex_search(html, found, element)) return 0.0;
-        const std::regex rule("\\." + found.str(1) + "\\{left:[0-9.]+pt;width:([0-9.]+)pt");
-        return std::regex_search(html, found, rule) ? std::stod(found.str(1)) : 0.0;
-    };
-    constexpr double bracket = 3.33;  // in that font
-    EXPECT_NEAR(widthOf("\\(5\\.00\\)") - widthOf("5\\.00"), bracket, 0.1);
+        const auto widthOf = [&](const std::string& value) {
+            std::smatch found;
+            const std::regex element("class=\"_[0-9]+ (_[0-9]+)\" [^>]*>" + value + "<");
+            if (!std::regex_search(html, found, element)) return 0.0;
+            const std::regex rule("\\." + found.str(1) + "\\{left:[^;]+;width:([0-9.]+)pt");
+            return std::regex_search(html, found, rule) ? std::stod(found.str(1)) : 0.0;
+        };
+        constexpr double bracket = 3.33;  // in that font
+        EXPECT_NEAR(widthOf("\\(5\\.00\\)") - widthOf("5\\.00"), bracket, 0.1) << rotation;
+    }
 }
 
 TEST(HtmlExport, GivesLinksTheirPlaceAndPicturesTheirNames) {
