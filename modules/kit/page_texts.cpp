@@ -193,7 +193,7 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
     for (int i = 0; i < (flags & isNumeric ? 5 : 0); ++i) {
         const std::string_view full = record.utf8();
         symbols[i] = record.utf8();
-        hidden[i] = withoutShown(full, symbols[i]);
+        if (full.size() > symbols[i].size()) hidden[i] = withoutShown(full, symbols[i]);
     }
     PageTextLine& line = addTo(lines, allLines_);
     line.height = font.lineHeight;
