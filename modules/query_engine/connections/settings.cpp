@@ -145,9 +145,12 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
         return settingsWithoutDriver(properties, property_name::connectionHandle, {});
 
     const bool isSqlite = isSameEngineName(driverName, sqliteDriver);
-    const CString file = besideReport(namedFile(driverName, properties), reportFolder);
+    const CString named = namedFile(driverName, properties);
+    const CString file = besideReport(named, reportFolder);
     const bool isThere = isFileThere(file);
-    const bool isDataFile = driverName.empty() && !properties.text(property_name::dataFile).empty();
+    // A path leads to no server, also where its file is missing.
+    const bool isDataFile =
+        driverName.empty() && (named.find(u'/') >= 0 || !properties.text(property_name::dataFile).empty());
     if (isSqlite || isDataFile || (mayReadSqlite(driverName) && isThere && isSqliteFile(file)))
         return plainSettings(DriverKind::sqlite, file);
     if (!isThere) missingFile = file;

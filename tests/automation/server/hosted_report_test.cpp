@@ -645,6 +645,9 @@ TEST_F(ReportForHosts, ReadsAnewWhereItsConnectionLeadsElsewhere) {
             },
             [&](const std::string& place) { table.SetTableLocation("Orders", "", "Data Source=" + place); }};
         for (const auto& leadTo : ways) {
+            leadTo(folder.path("nowhere.db"));
+            EXPECT_THAT(failureOf([&] { printedRows(report); }).text,
+                        HasSubstr("nowhere.db\" was not found"));
             leadTo(other);
             EXPECT_EQ(printedRows(report).size(), 50);
             leadTo(database);
