@@ -91,7 +91,11 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
                     ValueType type, SIZE room, bool isInGrid) {
     if (!context.selectFont(&font)) return {text, &font};
     const auto hasRoom = [&](TextView part) { return context.getTextExtent(part).cx <= room.cx; };
-    if (hasRoom(text)) return {text, &font};
+    // What stands behind a line break isn't shown in a single line.
+    const bool hasOneLine = room.cy < 2 * font.height();
+    const TextView shown =
+        text.view().substr(0, hasOneLine ? text.view().find_first_of(u"\r\n") : TextView::npos);
+    if (hasRoom(shown)) return {text, &font};
     if (isNumericType(type)) {
         LogicalFont* const smaller =
             mayBeSmaller(type, isInGrid) ? fontWithRoom(context, fonts, font, text, room.cx) : nullptr;
@@ -100,9 +104,8 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
 
     const bool isName = type == ValueType::string;
     const TextView word = widestWord(context, text, isName);
-    const bool hasOneLine = room.cy < 2 * font.height();
     if (!hasOneLine && hasRoom(word)) return {text, &font};
-    const TextView line = isName && !hasOneLine ? word : text.view();
+    const TextView line = isName && !hasOneLine ? word : shown;
     if (LogicalFont* const smaller = fontWithRoom(context, fonts, font, line, room.cx))
         return {text, smaller};
     // The first line of a date still shows whole words.

@@ -329,6 +329,18 @@ TEST_F(HostCrossTabs, WriteLongTextsSmaller) {
     addCrossTab("RH", {}, {"{Orders.CustomerId}"}, "Maximum({Orders.Product})");
     exportTo(report, pdf);
     EXPECT_THAT(textOfPdf(pdf), HasSubstr("Wildflower honey, 6 kg"));
+
+    // Their second line isn't shown, and needs no room.
+    const auto text = addFormula(report, "Text", "{Orders.Product}");
+    addCrossTab("RH", {}, {"{Orders.CustomerId}"}, "Maximum({@Text})");
+    report.ExportOptions().HTMLFileName(folder.path("cells.html"));
+    const auto shown = [&](const char* formula) {
+        text.Text(formula);
+        exportTo(report, folder.path("cells.html"), qvEFTHTML40);
+        return folder.read("cells.html");
+    };
+    EXPECT_EQ(shown("Left({Orders.Product}, 4) & ChrW(10) & 'of several plants'"),
+              shown("Left({Orders.Product}, 4)"));
 }
 
 TEST_F(HostCrossTabs, NeverCutANumberThatTakesThePlaceOfAnotherValue) {
