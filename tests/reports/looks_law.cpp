@@ -76,8 +76,11 @@ void addCompany(Trial& trial, const Report& report) {
         footer.AddSummaryFieldObject("{@Worth}", qvSTSum, 5000, 2 * first).Width(1800);
     }
     const std::vector<Place> places = placesIn(report);
-    const auto isHeading = [](const Place& place) {
-        return place.section == "PH" && place.object.as<TextObject>().Text().front() == '#';
+    const std::string header = report.Sections().Item("PH").Name(),
+                      details = report.Sections().Item("D").Name();
+    const auto isHeading = [&](const Place& place) {
+        return place.section == header && place.object.Kind() == qvTextObject &&
+               place.object.as<TextObject>().Text().front() == '#';
     };
     if (isAdded("wide headings")) {
         for (const Place& place : places)
@@ -85,9 +88,10 @@ void addCompany(Trial& trial, const Report& report) {
                 place.object.Width(place.right - place.left + 150);
     }
     if (isAdded("a large font")) {
-        const auto value = std::ranges::find(places, "D", &Place::section);
-        if (value != places.end() && value->object.Kind() == qvFieldObject)
-            value->object.as<FieldObject>().Font().Size(16);
+        // Letters of another line would reach into what stands below.
+        const auto lowest = std::ranges::max_element(
+            places, {}, [&](const Place& place) { return std::pair(place.section == details, place.top); });
+        if (lowest->object.Kind() == qvFieldObject) lowest->object.as<FieldObject>().Font().Size(16);
     }
 }
 
