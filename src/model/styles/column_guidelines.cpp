@@ -175,20 +175,14 @@ void ColumnGuidelineBuilder::makeColumns() {
 void ColumnGuidelineBuilder::matchHeadings() {
     // A remark below the columns has no heading.
     std::erase_if(lines_, [&](const RDHorizontalGuideline* line) {
-        const auto isRemark = [&](const LayoutElement& element) {
-            const auto isCrossed = [&](const Column& column) {
-                return element.before.left < column.centre() && column.centre() < element.before.right;
-            };
-            return element.guideline == line && std::ranges::count_if(columns_, isCrossed) > 1;
+        const RECT& first = std::ranges::find(elements_, line, &LayoutElement::guideline)->before;
+        const auto isCrossed = [&](const Column& column) {
+            return first.left < column.centre() && column.centre() < first.right;
         };
-        return std::ranges::count(elements_, line, &LayoutElement::guideline) == 1 &&
-               std::ranges::any_of(elements_, isRemark);
+        return countOf(line) == 1 && std::ranges::count_if(columns_, isCrossed) > 1;
     });
     const std::size_t valuesOfFirst = std::ranges::count_if(elements_, [&](const LayoutElement& element) {
-        // A unit is none.
-        return element.guideline == lines_.front() && isOfRecords(element) &&
-               !(element.object->isTextObject() &&
-                 static_cast<const RDTextObject&>(*element.object).isPlainText());
+        return element.guideline == lines_.front() && isOfRecords(element);
     });
     for (const RDSection* section : report_.sections()) {
         if (!section->code().isHeader || !section->verticalRuler()) continue;
@@ -444,7 +438,7 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
         if (isFixed(*other) && shareLine(rect, found) && found.left > column.x)
             right = std::min(right, std::max(found.left - usualGap, leastRight));
     }
-    const LONG room = std::max(right - left, std::min(column.width, usualGap));
+    const LONG room = std::max(right - left, usualGap);
     if (!element.object->isTextObject()) return room;
     return std::min(std::max(widthOfAllWords(*element.object), least - left), room);
 }
