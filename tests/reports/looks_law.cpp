@@ -91,7 +91,8 @@ void addCompany(Trial& trial, const Report& report) {
         // Letters of another line would reach into what stands below.
         const auto lowest = std::ranges::max_element(
             places, {}, [&](const Place& place) { return std::pair(place.section == details, place.top); });
-        if (lowest->object.Kind() == qvFieldObject) lowest->object.as<FieldObject>().Font().Size(16);
+        if (lowest->section == details && lowest->object.Kind() == qvFieldObject)
+            lowest->object.as<FieldObject>().Font().Size(16);
     }
 }
 
