@@ -91,7 +91,9 @@ void addCompany(Trial& trial, const Report& report) {
         // Letters of another line would reach into what stands below.
         const auto lowest = std::ranges::max_element(
             places, {}, [&](const Place& place) { return std::pair(place.section == details, place.top); });
-        if (lowest->section == details && lowest->object.Kind() == qvFieldObject)
+        // In a narrower field they would be cut already.
+        const bool hasRoom = lowest->right - lowest->left > 1000;
+        if (hasRoom && lowest->section == details && lowest->object.Kind() == qvFieldObject)
             lowest->object.as<FieldObject>().Font().Size(16);
     }
 }
