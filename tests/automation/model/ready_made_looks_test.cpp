@@ -10,6 +10,15 @@ using testing::HasSubstr;
 
 class ReadyMadeLooks : public ModelTest {
 protected:
+    // Three columns side by side, and a group whose footer is empty.
+    Report newGroupedList() const {
+        const Report list = newReport({"Orders"});
+        for (const auto& [column, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
+            sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
+        list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+        return list;
+    }
+
     Report report = ordersByProduct();
 };
 
@@ -50,10 +59,7 @@ TEST_F(ReadyMadeLooks, KeepAHeadingWithAFieldWhole) {
 }
 
 TEST_F(ReadyMadeLooks, LeaveTheWordsOfTotalsWholeAndInTheirOrder) {
-    const Report list = newReport({"Orders"});
-    for (const auto& [column, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
-        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
-    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const Report list = newGroupedList();
     const auto footer = sectionOf(list, "GF1");
     footer.AddSummaryFieldObject("{Orders.Id}", qvSTCount, 0, 0).Width(600);
     footer.AddTextObject("orders", 700, 0);
@@ -74,10 +80,7 @@ TEST_F(ReadyMadeLooks, LeaveTheWordsOfTotalsWholeAndInTheirOrder) {
 }
 
 TEST_F(ReadyMadeLooks, ShowTotalsBesideNamesAndNotes) {
-    const Report list = newReport({"Orders"});
-    for (const auto& [column, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
-        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
-    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const Report list = newGroupedList();
     const auto footer = sectionOf(list, "GF1");
     footer.AddFieldObject(list.GroupNameFields()[1], 0, 0).Width(1500);
     const auto count = footer.AddSummaryFieldObject("{Orders.Product}", qvSTCount, 1600, 0).Width(900);
