@@ -44,8 +44,10 @@ public:
             }).hasOther = !design.instead.empty();
         if (!design.join.empty())
             addChoice("join", [this](bool isThere) { join((design_.join == "left") == isThere); });
-        // Databases sort for formulas that count, and then only they know the order of their rows.
+        // Databases sort for formulas that count, and then only they know the order of their rows. Kept
+        // records stay in their former order within groups.
         add("sorting", [this](bool isThere) {
+            if (!isThere && isCounted() && !design_.groups.empty()) report.DiscardSavedData();
             while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
             for (const Sorting& sorting : isThere ? design_.sorting : std::vector<Sorting>())
                 report.RecordSortFields().Add(field(sorting.by), direction(sorting.descends));

@@ -137,8 +137,11 @@ bool isReadable(const std::vector<Mark>& marks) {
     if (values.empty()) return false;
     if (headings.empty()) return std::ranges::none_of(marks, areOnEachOther);
     const int fullest = std::ranges::max(headings | std::views::values);
-    const bool mayBeTitle =
-        headings.begin()->second < fullest && headings.begin()->second < values.begin()->second;
+    // With the units of its amounts.
+    const auto inFirst = std::ranges::count_if(marks, [&](const Mark& mark) {
+        return mark.section == valuesIn(marks)[0]->section && mark.top == values.begin()->first;
+    });
+    const bool mayBeTitle = headings.begin()->second < fullest && headings.begin()->second < inFirst;
     const bool isLineMissed =
         !namedLines.empty() &&
         std::distance(values.begin(), values.find(*namedLines.rbegin())) >= std::ssize(namedLines);
@@ -156,6 +159,8 @@ std::map<std::string, std::string> namesOnPaper(const std::vector<Mark>& marks) 
     const std::vector<const Mark*> headings = headingsIn(marks);
     for (const Mark* heading : headings) linesOfHeadings.insert(heading->top);
     const std::vector<const Mark*> values = valuesIn(marks);
+    // Nobody can tell whether a single text above several values is their title or the name of one.
+    if (headings.size() == 1 && values.size() > 1) return {};
     for (const Mark* value : values) linesOfRecord.insert(value->top);
     const auto standsAbove = [&](const Mark& heading, const Mark& value) {
         int end = value.left + value.width;
@@ -231,9 +236,7 @@ void columnsHaveTheirNames(Trial& trial) {
     if (marks.empty() || !isReadable(marks)) return;
     const Report report = listOf(trial);
     const std::vector<const Mark*> headings = headingsIn(marks), values = valuesIn(marks);
-    // Nobody can tell whether a single text above several values is their title or the name of one.
-    const bool areNamed = headings.size() > 1 || values.size() == 1;
-    const auto names = areNamed ? namesOnPaper(marks) : std::map<std::string, std::string>();
+    const auto names = namesOnPaper(marks);
     // Tabular workbooks leave subreports out.
     const auto isInTable = [](const Mark* value) { return !value->isInList; };
     const auto unitCount = std::ranges::count(marks, "Unit", &Mark::of);

@@ -22,6 +22,8 @@ constexpr LONG usualName = 2600;
 constexpr LONG largestGap = 960;
 constexpr LONG smallestOffset = 60;
 constexpr LONG widePage = 17280;
+// In letters.
+constexpr int longestHeading = 30;
 
 // Words that begin at the left, and needn't be as narrow as the column they stand in.
 bool isLabel(const RDReportObject& object) {
@@ -170,35 +172,61 @@ void ColumnGuidelineBuilder::makeColumns() {
     std::ranges::stable_sort(columns_, {}, leftOf);
 }
 
-// Lines of headings name those of the record in their order. Titles above them have larger letters, or are
-// alone where several values begin the record.
-void ColumnGuidelineBuilder::matchHeadings() {
-    // A remark below the columns has no heading.
-    std::erase_if(lines_, [&](const RDHorizontalGuideline* line) {
-        const RECT& first = std::ranges::find(elements_, line, &LayoutElement::guideline)->before;
-        const auto isCrossed = [&](const Column& column) {
-            return first.left < column.centre() && column.centre() < first.right;
-        };
-        return countOf(line) == 1 && std::ranges::count_if(columns_, isCrossed) > 1;
-    });
+const ColumnGuidelineBuilder::LayoutElement& ColumnGuidelineBuilder::firstOn(
+    const RDHorizontalGuideline* line) const {
+    return *std::ranges::find(elements_, line, &LayoutElement::guideline);
+}
+
+// A value that reaches over several columns, or a list of its own.
+bool ColumnGuidelineBuilder::isRemark(const RDHorizontalGuideline* line) const {
+    const RECT& value = firstOn(line).before;
+    const auto isCrossed = [&](const Column& column) {
+        return value.left < column.centre() && column.centre() < value.right;
+    };
+    return countOf(line) == 0 || (countOf(line) == 1 && std::ranges::count_if(columns_, isCrossed) > 1);
+}
+
+// Without the titles above them, which are long, have larger letters, or are alone where several values begin
+// the record.
+std::vector<const RDHorizontalGuideline*> ColumnGuidelineBuilder::headingsIn(
+    const RDVerticalRulerDefinition& ruler) const {
     const std::size_t valuesOfFirst = std::ranges::count_if(elements_, [&](const LayoutElement& element) {
         return element.guideline == lines_.front() && isOfRecords(element);
     });
-    for (const RDSection* section : report_.sections()) {
-        if (!section->code().isHeader || !section->verticalRuler()) continue;
-        const RDVerticalRulerDefinition& ruler = *section->verticalRuler();
-        std::vector<const RDHorizontalGuideline*> headings;
-        for (const auto* line = ruler.getFirst(); line; line = ruler.findNext(line->position()))
-            if (holdsOnlyTexts(*line)) headings.push_back(line);
-        const auto isTitle = [&](const RDHorizontalGuideline* line) {
-            const std::size_t most = std::ranges::max(headings | std::views::transform(countOf));
-            return line->getExtentAbove() > headings.back()->getExtentAbove() ||
-                   countOf(line) < std::min({most, valuesOfFirst, std::size_t{2}});
-        };
-        while (headings.size() > lines_.size() || (!headings.empty() && isTitle(headings.front())))
-            headings.erase(headings.begin());
-        if (headings.size() == 1 && countOf(headings.front()) == 1) continue;
-        for (std::ptrdiff_t line = 0; line < std::ssize(headings); ++line) namedLines_[headings[line]] = line;
+    std::vector<const RDHorizontalGuideline*> lines;
+    for (const auto* line = ruler.getFirst(); line; line = ruler.findNext(line->position()))
+        if (holdsOnlyTexts(*line)) lines.push_back(line);
+    const auto isTitle = [&](const RDHorizontalGuideline* line) {
+        const std::size_t fullest = std::ranges::max(lines | std::views::transform(countOf));
+        const auto& first = static_cast<const RDTextObject&>(*attachedObjects(*line).front());
+        return (countOf(line) == 1 && first.getText().length() > longestHeading) ||
+               line->getExtentAbove() > lines.back()->getExtentAbove() ||
+               countOf(line) < std::min({fullest, valuesOfFirst, std::size_t{2}});
+    };
+    while (lines.size() > lines_.size() || (!lines.empty() && isTitle(lines.front())))
+        lines.erase(lines.begin());
+    return lines;
+}
+
+// Lines of headings name those of the record in their order.
+void ColumnGuidelineBuilder::matchHeadings() {
+    // A remark has none if it stands in another section, or if there isn't one for each line.
+    const RDSection* const section = firstOn(lines_.front()).object->getSection();
+    std::erase_if(lines_, [&](const RDHorizontalGuideline* line) {
+        return isRemark(line) && firstOn(line).object->getSection() != section;
+    });
+    std::vector<std::vector<const RDHorizontalGuideline*>> headings;
+    std::size_t most = 0;
+    for (const RDSection* header : report_.sections()) {
+        if (!header->code().isHeader || !header->verticalRuler()) continue;
+        headings.push_back(headingsIn(*header->verticalRuler()));
+        most = std::max(most, headings.back().size());
+    }
+    for (auto line = lines_.end(); line != lines_.begin() && lines_.size() > most;)
+        if (isRemark(*--line)) line = lines_.erase(line);
+    for (const auto& lines : headings) {
+        if (lines.size() == 1 && countOf(lines.front()) == 1) continue;
+        for (std::ptrdiff_t line = 0; line < std::ssize(lines); ++line) namedLines_[lines[line]] = line;
     }
 }
 
@@ -227,14 +255,20 @@ void ColumnGuidelineBuilder::assignElements() {
                        findAt(*other) > own;
             };
             // Several headings may stand above the columns of one subreport.
-            if (!own || own > next || (element->values == values && !isFixed(*values->object)) ||
-                std::ranges::any_of(others, standsBetween))
-                element->values = nullptr;
+            const auto isInOrder = [&] {
+                return own <= next && (!values || element->values->before.left < values->before.left ||
+                                       (element->values == values && isFixed(*values->object)));
+            };
+            if (!own || !isInOrder() || std::ranges::any_of(others, standsBetween)) element->values = nullptr;
             place = next = element->values ? own : std::min(place, next);
             values = element->values;
         }
         place->members.push_back(element);
-        if (isOfRecords(*element)) place->before.left = std::min(place->before.left, element->before.left);
+        // But two columns never begin in one place.
+        const bool isFree =
+            place == columns_.data() || element->before.left > leftOf(place[-1]) + smallestOffset;
+        if (isOfRecords(*element) && isFree)
+            place->before.left = std::min(place->before.left, element->before.left);
     }
     for (Column& column : columns_)
         std::ranges::stable_sort(column.members, {},
@@ -251,6 +285,10 @@ const ColumnGuidelineBuilder::LayoutElement* ColumnGuidelineBuilder::findValues(
     std::tuple<LONG, std::ptrdiff_t, LONG> least;
     for (const LayoutElement& value : elements_) {
         if (!isOfRecords(value)) continue;
+        // What reaches over a subreport isn't a heading of its columns.
+        if (isFixed(*value.object) && (element.before.left < value.before.left - smallestOffset ||
+                                       element.before.right > value.before.right + usualGap))
+            continue;
         std::ptrdiff_t lines = 0;  // from the one that is named
         if (named != namedLines_.end()) {
             const auto line = std::ranges::find(lines_, value.guideline);
@@ -272,6 +310,10 @@ const ColumnGuidelineBuilder::LayoutElement* ColumnGuidelineBuilder::findValues(
         least = distance;
     }
     return nearest;
+}
+
+bool ColumnGuidelineBuilder::isAboveSubreport(const LayoutElement& element) {
+    return element.values && isFixed(*element.values->object);
 }
 
 // All belongs where it begins, and the ends of lines to the nearest column.
@@ -300,7 +342,8 @@ std::vector<const ColumnGuidelineBuilder::LayoutElement*> ColumnGuidelineBuilder
     return found;
 }
 
-LONG ColumnGuidelineBuilder::widthBefore(const LayoutElement& element, const Column& column) const {
+LONG ColumnGuidelineBuilder::startOf(const LayoutElement& element, const Column& column) const {
+    if (isAboveSubreport(element)) return element.before.left - element.values->before.left;
     LONG width = 0;
     for (const LayoutElement* other : column.membersOn(element.guideline)) {
         if (other == &element) break;
@@ -320,9 +363,9 @@ void ColumnGuidelineBuilder::measureMembers() {
                 static_cast<RDTextObject*>(element->object)->setHorAlignment(QVAlignment::right);
             mustBeginAtLeft_ = mustBeginAtLeft_ || isFixed(*element->object);
             const Column* const behind = findBehind(*element, column);
-            const bool isFree = behind == columns_.data() + columns_.size() ||
-                                behind->membersOn(element->guideline).empty() ||
-                                (isOfRecords(*element) && !isFixed(*element->object));
+            const bool isFree = !isFixed(*element->object) &&
+                                (isOfRecords(*element) || behind == columns_.data() + columns_.size() ||
+                                 behind->membersOn(element->guideline).empty());
             if (isFree && behind != &column + 1) continue;
             ColumnNeeds needs = showsWords(*element->object) ? needsOfWords(*element->object)
                                                              : needsOfValues(*element->object);
@@ -330,7 +373,7 @@ void ColumnGuidelineBuilder::measureMembers() {
             for (const Column* other = &column + 1; other < behind; ++other)
                 for (std::size_t step = 0; step < needs.size(); ++step)
                     needs[step] = std::max(needs[step] - other->needs[step] - smallestGap, 0);
-            for (LONG& need : needs) need += widthBefore(*element, column);
+            for (LONG& need : needs) need += startOf(*element, column);
             increaseTo(column.needs, needs);
         }
     }
@@ -377,8 +420,9 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
                                                            : free / 2;
     if (usableWidth > widePage) x = smallestGap;
     // With columns in the middle of the page, a subreport below all of them would leave it, and a cross-tab
-    // below the list would begin beside them.
-    if (alignment == ColumnAlignment::usual && mustBeginAtLeft_) x = 0;
+    // below the list would begin beside them. Columns that fill the page leave only the gap behind them.
+    const bool areFull = free < gap_ + smallestGap;
+    if (alignment == ColumnAlignment::usual && (mustBeginAtLeft_ || areFull)) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);
     for (Column& column : columns_) {
         column.x = static_cast<LONG>(std::min<std::int64_t>(x, longestLength));
@@ -411,15 +455,26 @@ bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) const {
            !(isTable_ && isHeading(element));
 }
 
+// Of what no record shows, so that it needn't be as narrow as the column it stands in.
+bool ColumnGuidelineBuilder::isLoneTotal(const LayoutElement& element) {
+    return !element.makesColumn && !element.values && showsSummaryField(*element.object);
+}
+
 // Values of records reach as far as they did before, and other words over all that is free.
 const ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findBehind(const LayoutElement& element,
                                                                          const Column& column) const {
     const Column *next = &column + 1, *const end = columns_.data() + columns_.size();
-    if (!isFixed(*element.object) && !isFreeLabel(element)) return next;
-    while (next != end && next->membersOn(element.guideline).empty() &&
-           (!isOfRecords(element) || element.before.right > next->centre()))
-        ++next;
+    if (!isFixed(*element.object) && !isFreeLabel(element) && !isLoneTotal(element)) return next;
+    const auto isUnder = [&](const Column& other) {
+        return !isOfRecords(element) || isFixed(*element.object) || element.before.right > other.centre();
+    };
+    while (next != end && next->membersOn(element.guideline).empty() && isUnder(*next)) ++next;
     return next;
+}
+
+LONG ColumnGuidelineBuilder::endBefore(const Column* next) const {
+    const bool isEnd = next == columns_.data() + columns_.size();
+    return isEnd ? columns_.back().x + columns_.back().width : next->x - gap_;
 }
 
 // Nobody knows how long a group's name will be. What covers it already leaves it its usual room.
@@ -428,7 +483,7 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
     const LONG leastRight = left + std::min(element.object->getWidth(), usualName);
     const Column* const next = findBehind(element, column);
     const bool isLast = next == columns_.data() + columns_.size();
-    LONG right = isLast ? columns_.back().x + columns_.back().width : next->x - gap_;
+    LONG right = endBefore(next);
     if (isOfRecords(element)) return std::max(right - left, usualGap);
     // Texts may be longer than the columns are wide together.
     if (isLast && element.object->isTextObject()) right = shownWidthOf(*element.object->getSection());
@@ -445,14 +500,19 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
 
 void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Column& column) const {
     RDReportObject& object = *element.object;
-    // Above columns of a subreport, headings go with it.
-    if (element.values && isFixed(*element.values->object))
-        return object.setLeft(element.values->object->getPosition().x + element.before.left -
-                              element.values->before.left);
     const auto line = column.membersOn(element.guideline);
     const auto place = std::ranges::find(line, &element);
     const bool isFree = isFreeLabel(element), isFirst = place == line.begin(),
                isLast = place + 1 == line.end();
+    // Above columns of a subreport, headings go with it.
+    if (isAboveSubreport(element)) {
+        const RECT values = element.values->object->getRect();
+        object.setLeft(values.left + startOf(element, column));
+        const LONG end = std::max(column.x + column.width, values.right);
+        const LONG room = std::max(end - object.getPosition().x, widthOfAllWords(object));
+        if (isLast) object.setWidth(std::min(object.getWidth(), room));
+        return;
+    }
     // Names of inner groups stand a little further in.
     const SectionCode& section = object.getSection()->code();
     const bool isName = isFree && section.kind == AreaPairKind::group && object.isFieldObject();
@@ -463,9 +523,15 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
         const RECT values = element.values->object->getRect();
         if (left <= values.left || values.right - left >= widthBeside(object)) {
             left = std::max(left, values.left);
+            // Several totals may stand above one another's values.
+            if (!isLast)
+                right = std::max(left + widthBeside(object),
+                                 place[1]->values->object->getPosition().x - smallestGap);
             right = isHeading(element) ? values.right : std::min(values.right, right);
         }
     }
+    if (isLast && isLoneTotal(element))
+        right = std::max(right, std::min(left + object.getWidth(), endBefore(findBehind(element, column))));
     if (hasBaseline(object))
         object.setWidth(isFree && isLast ? widthOfLabel(element, column, left, right) : right - left);
     object.setLeft(left);

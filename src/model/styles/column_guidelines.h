@@ -56,6 +56,9 @@ private:
     void collect();
     bool isOfRecords(const LayoutElement& element) const;
     void makeColumns();
+    const LayoutElement& firstOn(const RDHorizontalGuideline* line) const;
+    bool isRemark(const RDHorizontalGuideline* line) const;
+    std::vector<const RDHorizontalGuideline*> headingsIn(const RDVerticalRulerDefinition& ruler) const;
     void matchHeadings();
     bool isHeading(const LayoutElement& element) const { return namedLines_.contains(element.guideline); }
     void assignElements();
@@ -67,10 +70,14 @@ private:
     void placeColumns(LONG usableWidth, ColumnAlignment alignment);
     void alignSingleObjects(RDSection* section, ColumnAlignment alignment) const;
     bool isFreeLabel(const LayoutElement& element) const;
+    static bool isLoneTotal(const LayoutElement& element);
     // The first column that the element doesn't reach over, or the end of them.
     const Column* findBehind(const LayoutElement& element, const Column& column) const;
-    // Of what shares the column and the line with the element, and stands before it.
-    LONG widthBefore(const LayoutElement& element, const Column& column) const;
+    // Where the room before a column ends, or that of all.
+    LONG endBefore(const Column* next) const;
+    static bool isAboveSubreport(const LayoutElement& element);
+    // Within the column, behind what stands there in the same line, or from the left edge of its subreport.
+    LONG startOf(const LayoutElement& element, const Column& column) const;
     LONG widthOfLabel(const LayoutElement& element, const Column& column, LONG left, LONG least) const;
     void placeObject(const LayoutElement& element, const Column& column) const;
     void placeEnd(const LayoutElement& element, const Column& column) const;
