@@ -233,7 +233,10 @@ std::pair<std::size_t, Names> namesIn(const TableDesign::Section& section,
         rows.erase(mostNames(rows.front()) > mostNames(rows.back()) ? rows.end() - 1 : rows.begin());
     if (rows.empty()) return named;
     const std::size_t fullest = std::ranges::max_element(rows, {}, mostNames) - rows.begin();
-    const std::size_t best = bestLineOf(rows[fullest]) - lines.begin();
+    // Where there is one for each line, and the first has a name for each value, none is a title.
+    const bool areAll =
+        rows.size() == lines.size() && countNames(rows.front(), lines.front()) == std::ssize(lines.front());
+    const std::size_t best = areAll ? fullest : bestLineOf(rows[fullest]) - lines.begin();
     const Places places = placesInOrder(rows.size(), lines.size(), [&](std::size_t row, std::size_t line) {
         return (row <=> fullest) == (line <=> best) ? countNames(rows[row], lines[line]) : 0;
     });

@@ -12,13 +12,25 @@ namespace varnock::kit {
 
 namespace {
 
-// That of a text's first words; null if a field makes them.
-const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
+// Of a text's first words; null if a field makes them.
+const ExportTextRunRecord* firstWordsOf(const ExportObjectRecord& object) {
     if (object.kind != exportTextObject) return nullptr;
     const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
     if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) return nullptr;
     const ExportTextElementRecord& first = *text.paragraphs[0]->elements[0];
-    return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element)->font;
+    return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element);
+}
+
+const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
+    const ExportTextRunRecord* const words = firstWordsOf(object);
+    return words ? words->font : nullptr;
+}
+
+// Longer than any column is wide.
+bool isNote(const ObjectRow& line) {
+    constexpr std::size_t longestName = 30;
+    const ExportTextRunRecord* const words = line.size() == 1 ? firstWordsOf(*line[0]) : nullptr;
+    return words && words->text && std::u16string_view(words->text).size() > longestName;
 }
 
 const ExportFontRecord* firstFontIn(const ObjectRow& line) {
@@ -188,7 +200,8 @@ bool isTitleAbove(const ObjectRow& upper, const ObjectRow& lower) {
                                   (own->font.weight < font->font.weight ||
                                    own->sizeInTwips > std::int64_t{font->sizeInTwips} * 5 / 4));
     };
-    return gapBetween(upper, lower) > lower[0]->height || std::ranges::any_of(upper, standsOut);
+    return isNote(upper) || gapBetween(upper, lower) > lower[0]->height ||
+           std::ranges::any_of(upper, standsOut);
 }
 
 bool goesOn(const ObjectRow& upper, const ObjectRow& lower) {

@@ -26,7 +26,7 @@ bool isOfPage(const ExportObjectRecord& object);
 bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area);
 bool isAlignedRight(const ExportObjectRecord& object);
 // Whether what stands above a line of headings is none itself: a title is larger, or thinner than bold
-// headings, or stands apart, or has a date or page number beside it.
+// headings, or long, or stands apart, or has a date or page number beside it.
 bool isTitleAbove(const ObjectRow& upper, const ObjectRow& lower);
 // Whether the two lines are read as one, as in "Unit" above "price".
 bool goesOn(const ObjectRow& upper, const ObjectRow& lower);

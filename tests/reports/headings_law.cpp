@@ -82,6 +82,8 @@ Report listOf(const Trial& trial) {
                         values + " FROM (VALUES (1), (2), (3), (4), (5))");
     const Report report = Application().NewReport().DisplayProgressDialog(false);
     report.Database().Tables().Add(file, "List");
+    // Many lists are wider than a page upright.
+    report.PaperOrientation(qvLandscape);
     const std::vector<Mark>& marks = trial.design.list;
     report.AddGroup(0, "{List.Kind}", qvGCAnyValue, qvAscendingOrder);
     if (!hasDetails(marks)) {

@@ -106,7 +106,6 @@ void looksKeepListsReadable(Trial& trial) {
     if (marks.empty() || !isReadable(marks)) return;
     const Report report = listOf(trial);
     const auto look = QVReportFormatStyle{trial.below(10)};
-    report.PaperOrientation(qvLandscape);
     addCompany(trial, report);
     const std::vector<Place> before = placesIn(report);
     report.ReportTitle("Sales in May").ReportFormatStyle(look).ReportTitle("Sales in September and October");

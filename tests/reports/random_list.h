@@ -43,6 +43,8 @@ public:
     }
 
 private:
+    static constexpr int widestList = 15000;  // as a page on its side
+
     struct Room {
         int left, width;
     };
@@ -54,6 +56,7 @@ private:
         std::vector<Room> rooms;
         for (int left = indent_, count = 1 + below(5) + oneIn(2); count > 0; --count) {
             const int width = 900 + 100 * below(16);
+            if (left + width > widestList) break;
             rooms.push_back({left, width});
             left += width + 50 * below(6);
         }
