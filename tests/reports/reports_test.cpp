@@ -432,6 +432,16 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N1", .left = 2850},
                          {.section = "D2", .text = "Sum", .width = 600},
                          {.section = "D2", .of = "N2", .left = 600, .width = 2000}}});
+    // Three lines, of which the last has most headings, in the places of those of the second.
+    expectList({.list = {{.section = "PH", .text = "#N0"},
+                         {.section = "PH", .text = "#T1", .top = 240},
+                         {.section = "PH", .text = "#T3", .top = 480},
+                         {.section = "PH", .text = "#N4", .left = 1500, .top = 480},
+                         {.of = "N0"},
+                         {.of = "T1", .top = 240},
+                         {.of = "N2", .left = 1500, .top = 240},
+                         {.of = "T3", .top = 480},
+                         {.of = "N4", .left = 1500, .top = 480}}});
     // A heading that ends with the unit names the amount.
     expectList({.list = {{.section = "PH", .text = "#N1", .left = 1200, .width = 2300, .isRight = true},
                          {.of = "N1", .left = 1200, .width = 1850},
@@ -450,6 +460,26 @@ TEST_F(Reports, LooksKeepHeadingsInSeveralLinesAboveTheirValues) {
                          {.of = "T2", .top = 240, .width = 1500},
                          {.of = "N3", .left = 1550, .top = 240, .width = 2350},
                          {.of = "N4", .left = 4000, .top = 240}}});
+}
+
+TEST_F(Reports, LooksKeepTitlesAboveSubreportsOnThePage) {
+    expectLaws({.list = {{.section = "PH", .text = "Sales"},
+                         {.section = "PH", .text = "Leeds", .left = 7000},
+                         {.of = "T0"},
+                         {.of = "T1", .left = 2500},
+                         {.of = "N2", .left = 4050},
+                         {.of = "N3", .left = 5450},
+                         {.of = "N4", .left = 6700, .width = 900, .isInList = true}}});
+}
+
+TEST_F(Reports, LooksKeepTheOrderOfTotalsWhoseValuesShareAColumn) {
+    expectLaws({.list = {{.of = "N0"},
+                         {.of = "N1", .left = 2400},
+                         {.of = "N2", .top = 240},
+                         {.of = "T3", .left = 3300, .top = 240},
+                         {.of = "T4", .left = 4650, .top = 240},
+                         {.section = "RF", .of = "N1", .total = "count"},
+                         {.section = "RF", .of = "N2", .total = "count", .left = 2050}}});
 }
 
 TEST_F(Reports, LooksKeepNamesOfGroupsInTheirLine) {
