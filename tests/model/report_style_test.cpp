@@ -208,6 +208,13 @@ TEST_F(ReportStyles, StandStillWhenTheyAreTakenAgain) {
 
 TEST_F(ReportStyles, KeepTitleDateHeadingsAndLinesApart) {
     made.document->summaryInfo()->setTitle(u"Sales of every region and city");
+    // Somebody's own title, in larger letters above the headings.
+    const RDSection& header = made.section(AreaPairKind::page, true);
+    FontDescription large;
+    large.mask = fontGroup::size;
+    large.size = 280;
+    applyFontAndColour(made.addText(made.section(AreaPairKind::page, true), u"Leeds", {0, 0, 3000, 220}),
+                       large, black);
     for (LONG style = 0; style < 10; ++style) {
         SCOPED_TRACE(style);
         apply(static_cast<QVReportFormatStyle>(style));
@@ -217,11 +224,14 @@ TEST_F(ReportStyles, KeepTitleDateHeadingsAndLinesApart) {
         EXPECT_LE(title->getBorderRect().bottom, date->getRect().top);
         EXPECT_GE(title->getWidth(), 4500);
         EXPECT_GE(date->getWidth(), widthOfUsualValues(*date, ValueType::date, 0));
-        for (const auto& object : made.section(AreaPairKind::page, true).objects()) {
+        for (const auto& object : header.objects()) {
             EXPECT_TRUE(!object->isTextObject() || object->getRect().top >= date->getRect().bottom);
             if (!object->isDrawingObject()) continue;
             const LONG y = object->getPosition().y;
-            EXPECT_TRUE(y <= title->getRect().top || y >= date->getRect().bottom) << y;
+            for (const auto& words : header.objects())
+                EXPECT_TRUE(words->isDrawingObject() || y <= words->getRect().top ||
+                            y >= words->getRect().bottom)
+                    << y;
         }
     }
 }
@@ -287,6 +297,9 @@ TEST_F(ReportStyles, KeepTotalsAndTheirLabelWholeOnAFullPage) {
         EXPECT_GE(label->getWidth(), widthOfWords(*label));
         EXPECT_LE(details.getObjectsRight(), report.page().getPrintableSize().cx);
     }
+    // With a double frame.
+    apply(QVReportFormatStyle::maroonTealBox);
+    EXPECT_GE(findTotalLabel()->getBorderRect().left, 0);
 }
 
 TEST_F(ReportStyles, DropATitleThatTheDocumentLost) {

@@ -424,6 +424,8 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
     const bool areFull = free < gap_ + smallestGap;
     if (alignment == ColumnAlignment::usual && (mustBeginAtLeft_ || areFull)) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);
+    for (const LayoutElement* member : columns_.front().members)
+        x = std::max<std::int64_t>(x, member->object->withRoomForBorder({}).left);
     for (Column& column : columns_) {
         column.x = static_cast<LONG>(std::min<std::int64_t>(x, longestLength));
         x += column.width + gap_;

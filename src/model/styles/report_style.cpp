@@ -69,7 +69,8 @@ void makeRoomForHeadingLine(const StylePass& pass) {
     }
     const LONG missing = bottom + headings->getLineHeight() - top;
     if (bottom == 0 || missing <= 0) return;
-    headings->setSpacing(headings->getSpacing() + missing);
+    // Less than a line would go when lines are arranged.
+    headings->setSpacing(headings->getSpacing() + std::max(missing, headings->getLineHeight()));
     // Each empty line has a guideline, by which frames of tables are placed.
     header->arrangeOnGuidelines(true, true);
 }
