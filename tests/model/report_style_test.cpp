@@ -302,6 +302,19 @@ TEST_F(ReportStyles, KeepTotalsAndTheirLabelWholeOnAFullPage) {
     EXPECT_GE(findTotalLabel()->getBorderRect().left, 0);
 }
 
+TEST_F(ReportStyles, PutTheLabelOfTotalsBeforeTheFirstOne) {
+    RDSection& footer = made.section(AreaPairKind::report, false);
+    const RDFieldObject& count = made.addField(footer, made.total(0), {0, 0, 600, 220});
+    const RDTextObject& unit = made.addText(footer, u"orders", {700, 0, 1500, 220});
+    for (const auto style : {QVReportFormatStyle::standard, QVReportFormatStyle::maroonTealBox}) {
+        apply(style);
+        const RDTextObject* const label = findTotalLabel();
+        ASSERT_TRUE(label);
+        EXPECT_LT(label->getRect().right, count.getPosition().x);
+        EXPECT_LT(count.getRect().right, unit.getPosition().x);
+    }
+}
+
 TEST_F(ReportStyles, DropATitleThatTheDocumentLost) {
     made.document->summaryInfo()->setTitle(u"Sales");
     apply(QVReportFormatStyle::table);

@@ -1,6 +1,7 @@
 // Title, print date and page number, and the label in front of the grand totals.
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "fields/definitions/special_variable_field.h"
 #include "foundation/document/summary_info.h"
@@ -239,7 +240,10 @@ void styleTotalLabel(const StylePass& pass) {
     } else if (!label) {
         label = makeTextObject(text, *section, *totals, 0);
     }
-    if (label) applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
+    if (!label) return;
+    applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
+    // Before a total at the very left, too.
+    label->setLeft(std::min(leftOf(label), std::ranges::min(beside | std::views::transform(leftOf)) - 1));
 }
 
 FontDescription headingFont() {
