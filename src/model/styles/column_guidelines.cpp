@@ -502,19 +502,18 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
 
 void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Column& column) const {
     RDReportObject& object = *element.object;
-    const auto line = column.membersOn(element.guideline);
-    const auto place = std::ranges::find(line, &element);
-    const bool isFree = isFreeLabel(element), isFirst = place == line.begin(),
-               isLast = place + 1 == line.end();
     // Above columns of a subreport, headings go with it.
     if (isAboveSubreport(element)) {
         const RECT values = element.values->object->getRect();
         object.setLeft(values.left + startOf(element, column));
         const LONG end = std::max(column.x + column.width, values.right);
         const LONG room = std::max(end - object.getPosition().x, widthOfAllWords(object));
-        if (isLast) object.setWidth(std::min(object.getWidth(), room));
-        return;
+        return object.setWidth(std::min(object.getWidth(), room));
     }
+    const auto line = column.membersOn(element.guideline);
+    const auto place = std::ranges::find(line, &element);
+    const bool isFree = isFreeLabel(element), isFirst = place == line.begin(),
+               isLast = place + 1 == line.end();
     // Names of inner groups stand a little further in.
     const SectionCode& section = object.getSection()->code();
     const bool isName = isFree && section.kind == AreaPairKind::group && object.isFieldObject();
