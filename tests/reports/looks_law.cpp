@@ -92,7 +92,7 @@ void addCompany(Trial& trial, const Report& report) {
         const auto lowest = std::ranges::max_element(
             places, {}, [&](const Place& place) { return std::pair(place.section == details, place.top); });
         // In a narrower field they would be cut already.
-        const bool hasRoom = lowest->right - lowest->left > 1000;
+        const bool hasRoom = lowest->right - lowest->left > 1200;
         if (hasRoom && lowest->section == details && lowest->object.Kind() == qvFieldObject)
             lowest->object.as<FieldObject>().Font().Size(16);
     }
