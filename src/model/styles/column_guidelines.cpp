@@ -531,8 +531,13 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
             right = isHeading(element) ? values.right : std::min(values.right, right);
         }
     }
-    if (isLast && isLoneTotal(element))
-        right = std::max(right, std::min(left + object.getWidth(), endBefore(findBehind(element, column))));
+    if (isLast && isLoneTotal(element)) {
+        // One without room in the column begins with the free one behind it, where it will be found again.
+        const Column *const next = &column + 1, *const behind = findBehind(element, column);
+        if (!isFirst && behind != next && place[-1]->object->getBorderRect().right < next->x)
+            left = std::min(left, next->x);
+        right = std::max(right, std::min(left + object.getWidth(), endBefore(behind)));
+    }
     if (hasBaseline(object))
         object.setWidth(isFree && isLast ? widthOfLabel(element, column, left, right) : right - left);
     object.setLeft(left);
