@@ -52,7 +52,11 @@ private:
         std::vector<const LayoutElement*> membersOn(const RDHorizontalGuideline* line) const;
     };
 
+    // In twips.
+    static constexpr LONG usualGap = 200, smallestOffset = 60;
+
     static LONG leftOf(const Column& column) { return column.before.left; }
+    static std::size_t countOf(const RDHorizontalGuideline* line);
     void collect();
     bool isOfRecords(const LayoutElement& element) const;
     void makeColumns();
