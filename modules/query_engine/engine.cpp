@@ -21,7 +21,11 @@ public:
     }
 
     HRESULT openRowset(const QEQuery& query, bool inBackground, std::unique_ptr<QERowset>& rowset) override {
-        return answering([&] { rowset = openRows(query, inBackground); });
+        return answering([&] {
+            rowset = openRows(query, inBackground);
+            for (const QETablePtr& table : tablesOf(query))
+                if (!table->holdsHostRows()) Connection::of(*table->connection).noteRows();
+        });
     }
     HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements,
                              bool& holdSelection) override {

@@ -316,6 +316,8 @@ CString Connection::reader() const {
     for (const Setting& setting : logon.others) {
         if (!own.find(setting.name)) name += u"\n" + setting.name + u"=" + setting.value;
     }
+    // What has been read by it is somebody else's.
+    if (hasOtherReader_) name += u'\n';
     return name;
 }
 

@@ -54,7 +54,11 @@ public:
         return settings().kind == DriverKind::odbc ? share_ && pool_->holdsLink(*share_) : isOpen();
     }
     bool namesReader() const override { return settings().namesReader(); }
-    CString readerName() const override { return logonInUse().user; }
+    void noteRows() { rowsReadFor_ = {settings().user, namesReader(), logonInUse().user}; }
+    CString readerName() const override {
+        const auto& [user, isOfHost, reader] = rowsReadFor_;
+        return user == settings().user && isOfHost == namesReader() ? reader : CString();
+    }
     CString reader() const override;
     bool closeForNextReader(QEMatchMode mode) override;
     bool hasSamePlace(const QEConnection& other) const override;
@@ -85,6 +89,8 @@ private:
     LinkPool::SharePtr share_;
     // Another has taken its place since the last run.
     bool hasOtherReader_ = false;
+    // When rows were read last: the user whom it named, whether a host had named him, and who read them.
+    std::tuple<CString, bool, CString> rowsReadFor_;
 
     // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
     mutable std::vector<Setting> resolvedFrom_;

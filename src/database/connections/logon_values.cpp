@@ -64,9 +64,10 @@ CString QEObjectRef::getOrigin() const {
     return origin;
 }
 
-bool QEObjectRef::keepsPasswordsOf(const QEObjectRef& former) const {
+bool QEObjectRef::keepsLogonOf(const QEObjectRef& former) const {
     // Files know no users.
     if (connection_->isFileConnection()) return true;
+    if (readLogOnInfo().userId != former.readLogOnInfo().userId) return false;
     const auto passwordsOf = [](const QEObjectRef& connection) {
         CString texts;
         for (const QEPropertyPtr& property : connection.getProperties()->items) {

@@ -9,7 +9,7 @@ ConnectionChange::Move::Move(const QETableRef& table, const QEObjectRef& from, c
     : table(table),
       from(from),
       to(table.getConnection()),
-      hasSameReader(to.connection()->reader() == reader && to.keepsPasswordsOf(from)),
+      hasSameReader(to.connection()->reader() == reader && to.keepsLogonOf(from)),
       hasSamePlace(to.hasSamePlace(from)) {}
 
 ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) {

@@ -83,10 +83,11 @@ public:
     virtual bool holdsLogon() const = 0;
     // Whether a host has given it a password or a user. A report's file names only its designer.
     virtual bool namesReader() const = 0;
-    // By whose logon it reads; before it is open, the user whom it names. Empty for files.
+    // By whose logon rows were read last, whoever has looked at the tables since. Empty where it names
+    // another user now, and for files.
     virtual CString readerName() const = 0;
-    // That name, with the settings that the logon has and the connection hasn't itself: by these, one user
-    // may read as several.
+    // By whose logon it reads; before it is open, the user whom it names. With the settings that the logon
+    // has and the connection hasn't itself: by these, one user may read as several.
     virtual CString reader() const = 0;
     // Before a run. Closes it where somebody else would read now than at the last one, or from elsewhere: it
     // has changed since, or reads by the logon for all reports, and another user has logged on. Answers

@@ -103,6 +103,16 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
     EXPECT_TRUE(ofBob.HasSavedData());
     logOn(ofBob, "ann", "ann");
     expectRowsOf("ann", ofBob, "saved by bob, for whom it was lent");
+    // Nor has anybody read them who only looked at the tables.
+    logOnForAll("ann");
+    const host::Report verified = opened("saved.rpt");
+    verified.Database().Verify();
+    verified.Save(folder.path("again.rpt"));
+    logOn(verified, "ann", "ann");
+    expectRowsOf("ann", verified, "saved by bob, and verified by ann");
+    const host::Report again = opened("again.rpt");
+    logOn(again, "ann", "ann");
+    expectRowsOf("ann", again, "saved by bob, and again once ann had verified it");
 }
 
 TEST_F(Readers, NeedNoRightToColumnsThatTheReportLacks) {
@@ -402,6 +412,11 @@ TEST_F(Readers, SaveTheirOwnRecords) {
         held.Save(folder.path("saved.rpt"));
         expectRowsOf(user, opened("saved.rpt"), "saved before it has run");
     }
+    logOnForAll("ann");
+    held.Database().Verify();
+    logOn(held, "ann", "ann");
+    held.Save(folder.path("saved.rpt"));
+    expectRowsOf("ann", opened("saved.rpt"), "verified by ann, after bob has read it");
 }
 
 // Also where hosts want the logons of reports kept apart.
