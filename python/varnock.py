@@ -24,6 +24,7 @@ import enum
 import math
 import numbers
 import os
+import threading
 import uuid
 from decimal import Decimal
 from pathlib import Path
@@ -176,11 +177,11 @@ def _take_text(text):
         _free_text(text)
 
 
-def _read(variant) -> Any:
-    """The value, which the variant keeps as well."""
+def _read(variant, turn=None) -> Any:
+    """The value, which the variant keeps as well. Objects share the turn of the one that answers them."""
     kind = variant.type
     if kind & _ARRAY:
-        return _read_array(variant.array[0])
+        return _read_array(variant.array[0], turn)
     if kind in _NUMBERS:
         return getattr(variant, _NUMBERS[kind])
     if kind == _BOOL:
@@ -194,10 +195,10 @@ def _read(variant) -> Any:
     if kind in _NOTHING or not variant.pointer:
         return None
     if kind == _UNKNOWN:
-        return _Items(_query(variant.pointer, _IENUMVARIANT))
+        return _Items(_query(variant.pointer, _IENUMVARIANT), turn)
     if kind == _DISPATCH:
         _add_reference(variant.pointer)
-        return _adopt(globals().get(_take_text(_interface_name(variant.pointer))[1:], Object), variant.pointer)
+        return _adopt(globals().get(_take_text(_interface_name(variant.pointer))[1:], Object), variant.pointer, turn)
     raise TypeError(f'the library answers a value of the type {kind}')
 
 
@@ -208,7 +209,7 @@ def _read_date(date):
     return moment if day else moment.time()
 
 
-def _read_array(array):
+def _read_array(array, turn):
     bounds = c.cast(c.byref(array, _Array.bounds.offset), c.POINTER(_Bound))
     counts = [bounds[i].count for i in range(array.dimensions)]
     if array.type == _BYTE and len(counts) == 1:
@@ -221,7 +222,7 @@ def _read_array(array):
         else:
             element = _Variant(type=array.type)
             c.memmove(c.addressof(element) + _Variant.value.offset, place, array.element_size)
-        values.append(_read(element))
+        values.append(_read(element, turn))
     return _nested(values, counts)
 
 
@@ -313,16 +314,31 @@ class _Answer(_Variant):
         return _read(self)
 
 
-def _adopt(class_, pointer):
+def _adopt(class_, pointer, turn=None):
     """The object takes over the reference."""
     made = object.__new__(class_)
     object.__setattr__(made, '_pointer', pointer)
+    # Any thread may call the application, and watch a job.
+    is_free = issubclass(class_, (Application, PrintingStatus))
+    object.__setattr__(made, '_turn', None if is_free else turn or threading.RLock())
     return made
+
+
+@contextlib.contextmanager
+def _taken(turn):
+    """Two threads in one report at once would destroy its memory."""
+    if turn and not turn.acquire(blocking=False):
+        raise Error(0x80070005, 'Another thread uses the report. Open one for each request, or guard it by a lock.')
+    try:
+        yield
+    finally:
+        if turn:
+            turn.release()
 
 
 class Object:
     """An object of the library: a report, a section ... Two are equal when they stand for the same one."""
-    __slots__ = ('_pointer', '__weakref__')
+    __slots__ = ('_pointer', '_turn', '__weakref__')
 
     def __new__(cls):
         raise TypeError(f'the library makes each {cls.__name__} itself: begin with varnock.Application()')
@@ -382,6 +398,10 @@ class Object:
         return self._invoke(name, _METHOD, values)
 
     def _invoke(self, name, kind, values):
+        with _taken(None if name in ('CancelPrinting', 'PrintingStatus') else self._turn):
+            return self._run(name, kind, values)
+
+    def _run(self, name, kind, values):
         member = c.c_int32()
         _ids_of_names(self._pointer, _NO_ID, c.c_char_p(name.encode('utf-16-le') + bytes(2)), 1, 0, member)
         if member.value == _NO_MEMBER:
@@ -400,7 +420,7 @@ class Object:
             if code < 0 and not failure.result:
                 text = text or _take_text(_take_error_text())
             _check(failure.result or code, text, name)
-            return _read(result)
+            return _read(result, self._turn)
         finally:
             for variant in (*arguments, result):
                 _clear(variant)
@@ -471,8 +491,8 @@ class Indexed(Generic[_Value]):
 class _Items:
     """Walks over a collection."""
 
-    def __init__(self, pointer):
-        self._pointer = pointer
+    def __init__(self, pointer, turn):
+        self._pointer, self._turn = pointer, turn
 
     def __del__(self, release=_release):
         release(self._pointer)
@@ -482,13 +502,14 @@ class _Items:
 
     def __next__(self):
         item = _Variant()
-        result = _next_item(self._pointer, 1, item, None)
+        with _taken(self._turn):
+            result = _next_item(self._pointer, 1, item, None)
         if result < 0:
             _check(result, _take_text(_take_error_text()))
         if result:
             raise StopIteration
         try:
-            return _read(item)
+            return _read(item, self._turn)
         finally:
             _clear(item)
 

@@ -1,4 +1,5 @@
 """What Python's hosts rely on: values, objects and mistakes. The argument is a database like that of the demo."""
+import concurrent.futures
 import contextlib
 import datetime
 import http.client
@@ -194,6 +195,25 @@ class PythonHost(unittest.TestCase):
         page = self.report.PageEngine.CreatePageGenerator([]).Pages[1]
         html = page.RenderHTML(False, varnock.qvPlainPageStyle, 1, '', varnock.qvUISafeArrayType)
         self.assertTrue(html.startswith(b'<!DOCTYPE html>'))
+
+    def test_threads_in_one_report_at_once_are_refused(self):
+        def export(_):
+            try:
+                self.report.DiscardSavedData()
+                self.report.PageEngine.CreatePageGenerator([]).Export(varnock.qvUISafeArrayType)
+                return 'made'
+            except varnock.Error as error:
+                return str(error)
+
+        class Reports(varnock.Application):
+            """Any thread may call it, as it may the library's own."""
+
+        self.assertIsNone(Reports()._turn)
+        self.report.ExportOptions.FormatType = varnock.qvEFTCommaSeparatedValues
+        with concurrent.futures.ThreadPoolExecutor(4) as threads:
+            answers = set(threads.map(export, range(1000)))
+        self.assertLessEqual(
+            answers, {'made', 'Another thread uses the report. Open one for each request, or guard it by a lock.'})
 
     def test_the_example_of_a_viewer_answers_its_links(self):
         spec = importlib.util.spec_from_file_location('viewer', VIEWER)
