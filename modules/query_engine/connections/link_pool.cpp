@@ -174,6 +174,11 @@ void LinkPool::rest(Share& share) const {
             return open && open->link == share.link && !open->isResting;
         });
         if (!isUsed) link = share.link;
+        if (link && link->keepsOthersOut()) {
+            for (const std::weak_ptr<Share>& known : shares_) {
+                if (const SharePtr open = known.lock(); open && open->link == link) open->link.reset();
+            }
+        }
     }
     if (link) link->rest();
 }

@@ -55,6 +55,8 @@ public:
     virtual std::shared_ptr<Link> forReport(DWORD /*number*/) { return shared_from_this(); }
     // No report uses it any more. The logon stays, and logs on again for the next one.
     virtual void rest() {}
+    // Whether other programs may have to wait until the link ends, also while it rests.
+    virtual bool keepsOthersOut() const { return false; }
 
     virtual std::vector<CatalogueEntry> listTables() = 0;
     // An empty schema is the one that the user works in. A table and a procedure may have the same name;

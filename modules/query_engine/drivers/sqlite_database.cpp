@@ -1,5 +1,7 @@
 #include "query_engine/drivers/sqlite_database.h"
 
+#include <thread>
+
 #include "platform/text/code_page.h"
 #include "query_engine/drivers/driver.h"
 #include "query_engine/drivers/sqlite_functions.h"
@@ -15,6 +17,19 @@ void SqliteDatabase::open(const std::string& name, int access) {
     handle_.reset(opened);
     check(result);
     endWithJob();
+}
+
+bool SqliteDatabase::hasLog() const {
+    constexpr int placeOfVersion = 19, versionWithLog = 2, mostWaits = 50;
+    sqlite3_file* file = nullptr;
+    if (sqlite3_file_control(*this, "main", SQLITE_FCNTL_FILE_POINTER, &file) || !file->pMethods)
+        return false;
+    // Whoever takes the log away has the file for himself meanwhile.
+    for (int waits = 0; file->pMethods->xLock(file, SQLITE_LOCK_SHARED) == SQLITE_BUSY && waits < mostWaits;
+         ++waits)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    char version = 0;
+    return file->pMethods->xRead(file, &version, 1, placeOfVersion) == SQLITE_OK && version == versionWithLog;
 }
 
 void SqliteDatabase::endWithJob() noexcept {

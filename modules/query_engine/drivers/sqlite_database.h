@@ -22,6 +22,9 @@ public:
     // Where that fails, SQLite can still be asked why.
     void open(const std::string& name, int access);
     operator sqlite3*() const noexcept { return handle_.get(); }
+    // Whether its writers write a log first. Looks into the file without a statement, which would open the
+    // log. Until the next one, nobody who ends takes the log away.
+    bool hasLog() const;
 
     // Fails unless SQLite's result is a success.
     void check(int result) const;

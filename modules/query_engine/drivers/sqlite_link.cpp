@@ -37,13 +37,17 @@ std::pair<std::time_t, long> lastChangeOf(const std::string& path) {
     return {status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
 }
 
-// Whether no writer has left anything beside the database or has it open with a log, and this program may not
-// write there either.
+// Whether no writer has left anything beside the database or has it open with a log, and this program mustn't
+// write there either: it may not, or the files would be another user's than the database, who couldn't write
+// into them. They get its rights, and those of root are given to the owner.
 bool isUnwritten(const std::string& path) {
     const auto isThere = [&](const char* ending) { return ::access((path + ending).c_str(), F_OK) == 0; };
     const std::string folder = std::filesystem::path(path).parent_path();
+    struct stat status {};
+    const bool isOthers = ::geteuid() != 0 && ::stat(path.c_str(), &status) == 0 &&
+                          status.st_uid != ::geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
     return !isThere("-wal") && !isThere("-journal") &&
-           ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0;
+           (isOthers || ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0);
 }
 
 // The name by which SQLite opens a file that nobody writes to.
@@ -69,6 +73,9 @@ public:
         return path_.empty() ||
                (lastChangeOf(path_) == lastChange_ && (!isOpenAsUnwritten_ || isUnwritten(path_)));
     }
+    // While the database has a log, SQLite locks the file until it is closed. Its program can't have it for
+    // itself then, nor put the log back into it at its end.
+    bool keepsOthersOut() const override { return ::access(logPath_.c_str(), F_OK) == 0; }
     std::vector<CatalogueEntry> listTables() override {
         return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'");
     }
@@ -106,6 +113,7 @@ private:
     std::vector<CatalogueEntry> catalogue(const Sql& condition);
 
     const std::string path_;
+    const std::string logPath_ = path_ + "-wal";
     const std::optional<std::pair<dev_t, ino_t>> identity_;
     const std::pair<std::time_t, long> lastChange_;
     // Opened by `nameOfUnwritten`.
@@ -185,20 +193,14 @@ SqliteLink::SqliteLink(std::string path)
     }
     // Otherwise SQLite counts its memory, under one lock for all threads. It refuses once it is in use.
     [[maybe_unused]] static const int withoutStatistics = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-    const auto openAs = [&](const std::string& name, int access) {
-        database_.open(name, access);
-        configure();
-    };
     try {
-        try {
-            openAs(path_, path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
-        } catch (const Failure&) {
-            // A database with a log needs the log's files, even for reading, unless it is opened so.
-            const int code = sqlite3_errcode(database_);
-            if ((code != SQLITE_READONLY && code != SQLITE_CANTOPEN) || !isUnwritten(path_)) throw;
-            isOpenAsUnwritten_ = true;
-            openAs(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
-        }
+        database_.open(path_,
+                       path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
+        // A database with a log needs the log's files, even for reading, unless it is opened so.
+        isOpenAsUnwritten_ = database_.hasLog() && isUnwritten(path_);
+        if (isOpenAsUnwritten_)
+            database_.open(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+        configure();
     } catch (const Failure& failure) {
         if (isJobCancelled()) throw;
         if (const char* cause = failureOfMachine())

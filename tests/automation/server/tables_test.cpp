@@ -45,6 +45,35 @@ TEST_F(TablesOfHosts, MoveWithTheQueryOfTheHost) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Old WHERE Id < 1010"));
 }
 
+// Where the database has a log, SQLite lets nobody have the file for himself while another has it open.
+TEST_F(TablesOfHosts, LeaveTheFileToItsProgramOnceTheirReportCloses) {
+    EXPECT_EQ(runSqlite(database, "PRAGMA journal_mode = WAL"), "wal\n");
+    report = newReport({"Orders"});
+    show(report, "D", {"{Orders.Id}"});
+    EXPECT_FALSE(printedRows(report).empty());
+    report = newReport({});
+    EXPECT_EQ(runSqlite(database, "PRAGMA journal_mode = DELETE"), "delete\n");
+}
+
+// SQLite makes the files of a database's log for readers, too. Its owner couldn't write into another user's.
+TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
+    if (geteuid() != 0) GTEST_SKIP() << "Only root can be another user.";
+    runSqlite(database, "PRAGMA journal_mode = WAL");
+    constexpr uid_t owner = 65534, reader = 1;
+    ASSERT_EQ(chown(database.c_str(), owner, owner), 0);
+    std::filesystem::permissions(folder.path(""), std::filesystem::perms::all);
+    for (const mode_t rights : {0644, 0666}) {
+        ASSERT_EQ(chmod(database.c_str(), rights), 0);
+        ASSERT_EQ(seteuid(reader), 0);
+        report = newReport({"Orders"});
+        show(report, "D", {"{Orders.Id}"});
+        EXPECT_FALSE(printedRows(report).empty());
+        ASSERT_EQ(seteuid(0), 0);
+        // Where all may write, he can.
+        EXPECT_EQ(std::filesystem::exists(database + "-shm"), rights == 0666);
+    }
+}
+
 // Each customer's data is a file.
 TEST_F(TablesOfHosts, TakeSubreportsAlongOnceTheirReportHasLeft) {
     const std::string other = folder.path("other.db");
