@@ -133,7 +133,15 @@ TEST(Summaries, AddManyValuesOfThreeDecimalsWithoutARemainder) {
         run.addOrder(u"S", nullptr, -(5001 - i) - 0.123);
     }
     for (const double amount : {1.101, 2.202, -3.303}) run.addOrder(u"W", nullptr, amount);
-    EXPECT_EQ(TotalledReport::describe(*run.total()), "0 (N 1.25031e+07, S -1.25031e+07, W 0)");
+    // Of twelfths, some are decimals.
+    for (const double months : {12, -12}) {
+        for (const double amount : {752.46, 313.84, 64.09}) {
+            run.addOrder(u"X", nullptr, amount / months);
+            run.addOrder(months > 0 ? u"Y" : u"Z", nullptr, amount / months);
+        }
+    }
+    EXPECT_EQ(TotalledReport::describe(*run.total()),
+              "0 (N 1.25031e+07, S -1.25031e+07, W 0, X 0, Y 94.1992, Z -94.1992)");
 }
 
 TEST(Summaries, AreNothingWhereInfiniteValuesLeaveNoNumber) {

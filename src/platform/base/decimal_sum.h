@@ -13,25 +13,26 @@ namespace varnock {
 struct DecimalSum {
     // Of whole numbers, and of those that are no decimals.
     double number = 0;
-    // Of all further decimals, and what additions to `number` have rounded away.
+    // Of all further decimals.
     double millionths = 0;
+    // What additions to `number` have rounded away.
+    double lost = 0;
 
     void add(double value) noexcept {
         if (!isWhole(value)) millionths += takeDecimals(value);
-        const double sum = number + value;
-        const double lost = std::abs(number) >= std::abs(value) ? number - sum + value : value - sum + number;
-        millionths += lost * 1e6;
-        number = sum;
+        addAsItIs(value);
     }
     void add(const DecimalSum& more) noexcept {
-        add(more.number);
+        addAsItIs(more.number);
         millionths += more.millionths;
+        lost += more.lost;
     }
     double value() const noexcept {
-        if (millionths == 0 || !std::isfinite(number)) return number;
+        if (!std::isfinite(number)) return number;
+        const double all = number + lost;
         // A quotient of whole numbers is the double that stands for the decimal.
-        const bool isExact = std::abs(number) < 1e9 && isWhole(number);
-        return isExact ? (number * 1e6 + millionths) / 1e6 : number + millionths / 1e6;
+        const bool isExact = std::abs(all) < 1e9 && isWhole(all);
+        return isExact ? (all * 1e6 + millionths) / 1e6 : number + (lost + millionths / 1e6);
     }
 
     // False for some that are very large.
@@ -56,6 +57,11 @@ struct DecimalSum {
     }
 
 private:
+    void addAsItIs(double value) noexcept {
+        const double sum = number + value;
+        lost += std::abs(number) >= std::abs(value) ? number - sum + value : value - sum + number;
+        number = sum;
+    }
     // Of numbers below 2^51: beside the one that is added, no fraction has room.
     static double nearestWhole(double value) noexcept { return value + 0x1.8p52 - 0x1.8p52; }
 };

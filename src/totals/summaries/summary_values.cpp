@@ -69,8 +69,9 @@ std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
     return makeStatisticsSummary(info);
 }
 
-// Takes in one value, or the number of another slot.
-void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, DWORD count) {
+// Takes in one value, or the total of another slot, whose number may be an extreme.
+void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, const auto& total,
+                   DWORD count) {
     double& extreme = slot.total.number;
     if (operation == QVSummaryType::maximum) {
         if (number > extreme || std::isnan(extreme) || slot.state == SummarySlot::State::empty)
@@ -79,7 +80,7 @@ void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, DW
         if (number < extreme || std::isnan(number) || slot.state == SummarySlot::State::empty)
             extreme = number;
     } else {
-        slot.total.add(number);
+        slot.total.add(total);
     }
     slot.count += count;
     slot.state = SummarySlot::State::accumulating;
@@ -179,7 +180,7 @@ ErrorNumber DSSummaryValues::addTypedValue(WORD index, ValueType type, const voi
         info.operation() == QVSummaryType::count && info.sourceKind != SummarySource::preSummarised;
     const double number = countsOne ? engineOne : fieldValueToDouble(type, value);
     if (isKeptInSlot(info)) {
-        includeNumber(slot, info.operation(), number, 1);
+        includeNumber(slot, info.operation(), number, number, 1);
         return errors::none;
     }
     const bool fits = isNumericType(info.valueType()) ? isNumericType(type) : type == info.valueType();
@@ -215,8 +216,7 @@ void DSSummaryValues::mergeSlot(WORD index, const DSSummaryValues& other, WORD o
     SummarySlot& slot = slots_[index];
     if (info.keeperIndex() != index || more.state != SummarySlot::State::accumulating) return;
     if (!more.summary) {
-        includeNumber(slot, info.operation(), more.total.number, more.count);
-        slot.total.millionths += more.total.millionths;
+        includeNumber(slot, info.operation(), more.total.number, more.total, more.count);
     } else if (slot.summary) {
         slot.summary->merge(info, *more.summary);
     } else {
