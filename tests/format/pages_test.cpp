@@ -264,6 +264,18 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
                  r.pageFooter(), column(0));
          },
          "A 1 2 3 =6 / B 4 5 6 =15 / 7 C 8 9 =24 / 10 11 12 =33"},
+        {"variables that sections set which show nothing and have no room",
+         [](Report& r) {
+             const CString sum = u"WhilePrintingRecords; NumberVar sum";
+             r.select(u"{Orders.Id} > 1");
+             RDArea& area = *r.details().area();
+             r.report().addSection(area.areaPair()->createSection(true, 1));
+             r.addField(r.addFormula(u"Add", sum + u" := sum + {Orders.Id}; ''"), *area.sections()[1],
+                        column(0));
+             r.addField(r.addFormula(u"End", sum + u" := 0; ''"), r.footer(1), column(0));
+             r.addField(r.addFormula(u"Show", sum + u"; '=' + ToText(sum, 0)"), r.pageFooter(), column(0));
+         },
+         "A 2 3 =0 / B 4 5 =9 / 6 7 =0 / C 8 9 =17 / 10 11 =38 / 12 =0"},
         {"variables of formats in details that may be blank",
          [](Report& r) {
              const CString sum = u"WhilePrintingRecords; NumberVar sum";

@@ -22,6 +22,13 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     return static_cast<LONG>(std::min<std::int64_t>(height, longestLength));
 }
 
+// Sections without contents that had no room end with the page, whose footer goes by what they have computed.
+// But a group's header may keep its distance on the next page, and a row its place in the next column.
+bool mayStayBehind(const PFAreaWorkEntry& area) {
+    const AreaCode& code = area.area->code();
+    return !area.isInColumns && !(code.kind == AreaPairKind::group && code.isHeader);
+}
+
 }  // namespace
 
 ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
@@ -132,7 +139,8 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
                                   (options->newPageBefore || options->newPageAfter) &&
                                   !options->suppressIfBlank && code.sectionIndex > 0 &&
                                   entry.objects.empty() && entry.section->getHeight() > 0;
-        if (pendingPage_ && (!pendingPage_->start || mayStayEmpty)) {
+        const bool mayBeginPage = pendingPage_ && (!pendingPage_->start || mayStayEmpty);
+        if (mayBeginPage) {
             pendingPage_->start = mark;
             pendingPage_->start->point.isEmptyPage = mayStayEmpty;
         }
@@ -153,6 +161,8 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
             breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
             return errors::none;
         }
+        if (mayBeginPage && !pendingPage_->isAskedFor && mayStayBehind(run.entry))
+            pendingPage_->start.reset();
     }
 
     if (!shown) {
@@ -290,6 +300,7 @@ void PageBuilder::waitForContents(const AreaRun& run, Mark mark) {
     page_->markHiddenSection(run.entry.flowLevel);
     pendingPage_ =
         PendingPage{run.start && run.firstIndex ? *run.start : std::move(mark), run.entry.isInColumns};
+    if (mayStayBehind(run.entry) && !takesSectionsAlong()) pendingPage_->start.reset();
 }
 
 ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Mark& mark,

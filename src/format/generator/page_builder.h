@@ -66,7 +66,7 @@ private:
     // A new page was asked for, or a section without contents has found no room. The page begins at `start`,
     // but only once a section has something to show.
     struct PendingPage {
-        // None until the next section comes.
+        // None until a section comes that it can begin with.
         std::optional<Mark> start{};
         // The next column will do.
         bool mayStartColumn = false;
