@@ -88,6 +88,16 @@ std::optional<QEMoment> dayOfDigits(std::int64_t number, bool mayBeSeconds) {
     return calendarDayOf(day).ok() ? std::optional(day) : std::nullopt;
 }
 
+// '20240102030405', which would be milliseconds of the years 2572 to 2635.
+std::optional<QEMoment> momentOfDigits(std::int64_t number) {
+    std::optional<QEMoment> moment = dayOfDigits(number / 1'000'000, true);
+    const auto hour = static_cast<int>(number / 10'000 % 100), minute = static_cast<int>(number / 100 % 100),
+               second = static_cast<int>(number % 100);
+    if (!moment || hour > 23 || minute > 59 || second > 59) return {};
+    moment->seconds = (hour * 60 + minute) * 60 + second;
+    return moment;
+}
+
 // Java writes a day as the moment at which it begins in its zone, and a time as one of 1 January 1970. Those
 // of early 1970 would be taken for seconds, but no day begins at such a second.
 std::optional<QEMoment> momentOfInteger(std::int64_t number, ValueKind wanted) {
@@ -96,6 +106,7 @@ std::optional<QEMoment> momentOfInteger(std::int64_t number, ValueKind wanted) {
     };
     if (wanted == ValueKind::time) return isWithin(2) ? momentSince1970(inLocalTime(number)) : std::nullopt;
     if (const auto day = dayOfDigits(number, wanted == ValueKind::dateTime)) return day;
+    if (const auto moment = momentOfDigits(number)) return moment;
     if (wanted != ValueKind::date || !isWithin(115) || number % secondsInDay == 0) return {};
     const std::int64_t local = inLocalTime(number);
     return local % millisecondsInDay == 0 ? momentSince1970(local) : std::nullopt;

@@ -78,6 +78,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"DATE", "", "'20240102'", ValueType::date, "2024-01-02"},
         {"DATE", "", "20241302", ValueType::date, "1970-08-23"},
         {"DATETIME", "", "'20240102'", ValueType::dateTime, "2024-01-02 00:00:00"},
+        {"DATETIME", "", "'20240102030405'", ValueType::dateTime, "2024-01-02 03:04:05"},
         {"TIMESTAMP", "", "1700000000", ValueType::dateTime, "2023-11-14 22:13:20"},
         {"TIMESTAMP", "", "-86400000000", ValueType::dateTime, "1967-04-07 00:00:00"},
         {"TIMESTAMP", "", "1700000000000000", ValueType::dateTime, "2023-11-14 22:13:20"},
@@ -451,6 +452,28 @@ TEST_F(DatabaseTest, CodesBehindNumbersStayWhole) {
         document = DatabaseReport::create();
         add(u"v");
         EXPECT_EQ(document->rows({u"v.code"}), expected);
+    }
+}
+
+// SQLite takes any value in any column.
+TEST_F(DatabaseTest, ColumnsThatMostlyHoldWordsHaveTexts) {
+    const std::tuple<const char*, const char*, const char*> columns[] = {
+        {"INTEGER", "('Haus'), (1984), (NULL), ('Baum')", "Haus\n1984\n\nBaum\n"},
+        {"INTEGER", "('n/a'), (''), (1), (2)", "\n\n1\n2\n"},
+        {"DATE", "('24.12.2024'), ('1/2/2025')", "24.12.2024\n1/2/2025\n"},
+        {"DATE", "('0000-00-00'), ('0000-00-00'), ('2024-12-24')", "\n\n2024-12-24\n"},
+    };
+    for (const auto& [type, values, expected] : columns) {
+        run(std::string("DROP TABLE IF EXISTS t; CREATE TABLE t (v ") + type + "); INSERT INTO t VALUES " +
+            values + ";");
+        document = DatabaseReport::create();
+        add(u"t");
+        EXPECT_EQ(document->rows({u"t.v"}), expected);
+        // Another customer's table may be empty.
+        run("DELETE FROM t;");
+        DWORD differences = 0;
+        EXPECT_EQ(database().verifyDatabase({}, differences), errors::none);
+        EXPECT_EQ(differences, 0u);
     }
 }
 

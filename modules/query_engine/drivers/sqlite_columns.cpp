@@ -67,6 +67,24 @@ bool isWord(sqlite3_value* text, ValueType type = ValueType::number) {
     return isWord(value.text, type);
 }
 
+// Whether a column of that type has nothing of the text. A blank and a day such as '0000-00-00' are nothing
+// themselves.
+bool isLostAs(ValueType type, sqlite3_value* text) {
+    if (!isMomentType(type)) return isWord(text, type);
+    QEValue value;
+    readSqliteValue(text, value);
+    const TextView word = trimmed(value.text);
+    if (word.empty() || !formOfMoment(word, ValueType::date).empty()) return false;
+    convertValue(value, type, 0);
+    return value.isNull();
+}
+
+QEField textFieldNamed(const CString& name) {
+    QEField field = stringField(0);
+    field.name = name;
+    return field;
+}
+
 // Whether the column is declared as one of numbers, days or the like.
 bool isDeclaredFigure(const QEField& field) {
     const ValueType type = plainType(field.type);
@@ -87,11 +105,6 @@ CString authorsText(SqliteDatabase& database, const Sql& statement, const QETabl
 // Where SQLite tells of numbers or days, another part of a UNION may have words, such as "Total".
 void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* known,
                std::vector<QEField>& fields) {
-    const auto textField = [](const CString& name) {
-        QEField field = stringField(0);
-        field.name = name;
-        return field;
-    };
     const SqliteQueryText text(statement.text);
     std::vector<int> columns;
     for (QEField& field : fields) {
@@ -99,7 +112,7 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
         const QEField* const before = known ? known->findField(field.name) : nullptr;
         // With nulls for its parameters, a command may have no row to tell by.
         if (before ? before->type == ValueType::string : isWord(text.textNamed(field.name), field.type)) {
-            field = textField(field.name);
+            field = textFieldNamed(field.name);
         } else if (!before) {
             columns.push_back(static_cast<int>(&field - fields.data()));
         }
@@ -114,9 +127,46 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
             if (sqlite3_column_type(rows.get(), column) != SQLITE_TEXT ||
                 !isWord(sqlite3_column_value(rows.get(), column), field.type))
                 return false;
-            field = textField(field.name);
+            field = textFieldNamed(field.name);
             return true;
         });
+    }
+}
+
+// SQLite takes any value in any column. Programs keep words in one of whole numbers, or days as people write
+// them in one of dates: where most of the first values are such, a report would have little but nulls.
+void keepMostlyWords(SqliteDatabase& database, const Sql& statement, const QETable* known,
+                     std::vector<QEField>& fields) {
+    struct Column {
+        int place = 0, words = 0, others = 0;
+    };
+    std::vector<Column> columns;
+    for (QEField& field : fields) {
+        if (!isDeclaredFigure(field)) continue;
+        const QEField* const before = known ? known->findField(field.name) : nullptr;
+        // Once a report has texts there, they stay, also where the next customer's table is empty.
+        if (before && before->type == ValueType::string && before->nativeType.empty())
+            field = textFieldNamed(field.name);
+        else if (!before || before->type == ValueType::string)
+            columns.push_back({static_cast<int>(&field - fields.data())});
+    }
+    if (columns.empty()) return;
+    constexpr int mostRows = 100;
+    const SqliteStatement rows = database.prepare(statement);
+    const SqliteDatabase::ShortLook look(database);
+    for (int row = 0; row < mostRows && sqlite3_step(rows.get()) == SQLITE_ROW; ++row) {
+        for (auto& [place, words, others] : columns) {
+            const int storageClass = sqlite3_column_type(rows.get(), place);
+            if (storageClass == SQLITE_NULL) continue;
+            const ValueType type = fields[static_cast<std::size_t>(place)].type;
+            const bool isLost =
+                storageClass == SQLITE_TEXT && isLostAs(type, sqlite3_column_value(rows.get(), place));
+            ++(isLost ? words : others);
+        }
+    }
+    for (const auto& [place, words, others] : columns) {
+        QEField& field = fields[static_cast<std::size_t>(place)];
+        if (words > others) field = textFieldNamed(field.name);
     }
 }
 
@@ -131,7 +181,7 @@ void checkDeclaredFigures(SqliteDatabase& database, const Sql& statement, const 
     // SQLite tells what one part of a UNION declares. Another may have texts of digits in place of numbers.
     const bool isUnion = hasUnion(database, statement),
                knowsAll = database.compiles(u"SELECT DISTINCT * FROM " + source);
-    if (isUnion) keepWords(database, statement, known, fields);
+    (isUnion ? keepWords : keepMostlyWords)(database, statement, known, fields);
     for (QEField& field : fields) {
         if (isDeclaredFigure(field) && isNumericType(field.type) &&
             (isUnion || (!knowsAll && !knowsOrder(database, source, field.name))))
