@@ -285,6 +285,9 @@ TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
     expression->setSQLText(u"t.pieces / 2 + TIME_TO_SEC(t.took)");
     ASSERT_EQ(expression->prepare(), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"%Any", u"c.id"}), "67.5|1\n");
+    expression->setSQLText(u"c.id + 1");
+    EXPECT_NE(expression->prepare(), errors::none);
+    EXPECT_THAT(lastErrorText(), testing::HasSubstr("a command's columns"));
 }
 
 TEST_F(MariaDbTest, CommandsJoinTextsThatTheServerTakesForEqual) {
