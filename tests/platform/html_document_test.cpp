@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <clocale>
 #include <string>
 
+#include "support/changed_variable.h"
 #include "support/text.h"
 #include "support/thread_stack.h"
 
@@ -53,6 +55,12 @@ TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
         {u"a <€5<b>b", R"(body(a <\u20AC5, b(b)))"},
         {TextView(u"a\0<b>b", 6), "body(a)"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(outlineOfBody(text), expected) << narrow(text);
+}
+
+TEST(HtmlDocumentTest, LeavesTheLocaleOfTheHost) {
+    const ChangedVariable environment("LC_ALL", "C.UTF-8");
+    EXPECT_TRUE(parseHtml(u"<b>x</b>"));
+    EXPECT_STREQ(std::setlocale(LC_ALL, nullptr), "C");
 }
 
 TEST(HtmlDocumentTest, RefusesNestingWithoutMeasure) {

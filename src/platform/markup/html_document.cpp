@@ -273,6 +273,8 @@ std::optional<HtmlNode> parseHtml(TextView text) {
     const std::string whole = toUtf8(text.substr(0, text.find(u'\0')));
     const std::optional<std::string> input = ParserInput(whole).make();
     if (!input) return std::nullopt;
+    // Else the parser would take the C locale of the environment for the whole process.
+    [[maybe_unused]] static const Bool hasLanguage = tidySetLanguage("en");
     try {
         ParserMemory memory(500'000 + 8 * input->size());
         // Freed with `memory`.
