@@ -1,7 +1,6 @@
 // Databases beside PostgreSQL and SQLite: MariaDB, and one behind a driver of which little is known.
 #include <gmock/gmock.h>
 
-#include <clocale>
 #include <future>
 #include <thread>
 
@@ -12,6 +11,7 @@
 #include "rows/selection/condition_tree.h"
 #include "rows/selection/selection_walker.h"
 #include "support/database_report.h"
+#include "support/turkish_letters.h"
 
 namespace varnock {
 namespace {
@@ -149,17 +149,10 @@ TEST_F(MariaDbTest, ColumnsThatTheUserMayNoLongerReadFailWithTheServersReason) {
     EXPECT_THAT(document->rows({u"staff.wage"}), HasSubstr("denied to user"));
 }
 
-// There, "I" isn't the capital of "i".
 TEST_F(MariaDbTest, AHostInTurkishLogsOn) {
-    const TempFolder locales;
-    runShell("localedef -i tr_TR -f UTF-8 " + locales.path("tr_TR.utf8"));
-    setenv("LOCPATH", locales.path("").c_str(), 1);
-    ASSERT_TRUE(std::setlocale(LC_CTYPE, "tr_TR.UTF-8"));
+    const TurkishLetters letters;
     server.run("CREATE TABLE archive.t AS SELECT 7 AS n;");
-    const ErrorNumber result = document->addServerTable(u"t", mariaDbLogon("archive"));
-    std::setlocale(LC_CTYPE, "C");
-    unsetenv("LOCPATH");
-    ASSERT_EQ(result, errors::none) << lastErrorText();
+    ASSERT_EQ(document->addServerTable(u"t", mariaDbLogon("archive")), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"t.n"}), "7\n");
 }
 

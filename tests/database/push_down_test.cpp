@@ -14,6 +14,7 @@
 #include "rows/selection/selection_walker.h"
 #include "rows/values/field_values.h"
 #include "support/database_report.h"
+#include "support/turkish_letters.h"
 
 namespace varnock {
 namespace {
@@ -441,6 +442,9 @@ class PushDownInTurkish : public PushDown {
 protected:
     PushDownInTurkish() { setUserLocale("tr-TR"); }
     ~PushDownInTurkish() override { setUserLocale("en-US"); }
+
+private:
+    TurkishLetters letters_;
 };
 VARNOCK_FOR_EACH_DRIVER(PushDownInTurkish);
 
@@ -448,7 +452,8 @@ TEST_P(PushDownInTurkish, SelectsWhatTheFormulaDoes) {
     setRules(false);
     for (const char16_t* selection :
          {u"{t.s} = 'KIR'", u"{t.s} = 'kir'", u"{t.s} > 'KIR'", u"{t.s} < 'K\u0130R'", u"{t.s} like 'KI*'",
-          u"{t.s} like 'ki?'", u"{t.s} startswith 'KI'", u"{t.s} startswith 'k\u0130'"}) {
+          u"{t.s} like 'ki?'", u"{t.s} startswith 'KI'", u"{t.s} startswith 'k\u0130'",
+          u"{t.d} > Date(2024, 3, 1)"}) {
         expectSameSelection(selection);
     }
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <clocale>
 #include <mutex>
 #include <thread>
 
@@ -15,6 +16,20 @@
 namespace varnock::engine {
 
 static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+
+// The driver manager and drivers compare words such as "UID" and "Infinity" without case by the C locale of
+// the host, and in Turkish "I" isn't the capital of "i". So logons and queries have other letters.
+class UsualLetters {
+public:
+    UsualLetters();
+    ~UsualLetters();
+    UsualLetters(const UsualLetters&) = delete;
+    UsualLetters& operator=(const UsualLetters&) = delete;
+
+private:
+    locale_t usual_ = nullptr;
+    locale_t before_ = nullptr;
+};
 
 // What the handles of one connection share. It has one user at a time (see spare_links.h).
 class OdbcSession {
@@ -73,6 +88,7 @@ public:
             const std::stop_callback cancelled(jobStopToken(), [&] { cancelling = startCancelling(atWork); });
             const std::lock_guard working(atWork);
             if (!isJobCancelled()) {
+                const UsualLetters letters;
                 result = call();
                 session_->noteCall();
             }

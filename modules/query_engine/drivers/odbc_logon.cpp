@@ -1,9 +1,5 @@
 #include "query_engine/drivers/odbc_logon.h"
 
-#include <strings.h>
-
-#include <clocale>
-
 #include "query_engine/drivers/odbc_file_settings.h"
 #include "query_engine/drivers/sqlite_link.h"
 #include "query_engine/failure.h"
@@ -11,33 +7,6 @@
 namespace varnock::engine {
 
 namespace {
-
-// The driver manager and drivers compare names such as "UID" without case by the C locale of the host, and in
-// Turkish "I" isn't the capital of "i". So a logon has the letters of the others.
-class UsualLetters {
-public:
-    UsualLetters() {
-        if (strcasecmp("I", "i") == 0) return;
-        const locale_t copy = duplocale(uselocale(nullptr));
-        usual_ = copy ? newlocale(LC_CTYPE_MASK, "C.UTF-8", copy) : nullptr;
-        if (usual_) {
-            before_ = uselocale(usual_);
-        } else if (copy) {
-            freelocale(copy);
-        }
-    }
-    ~UsualLetters() {
-        if (!usual_) return;
-        uselocale(before_);
-        freelocale(usual_);
-    }
-    UsualLetters(const UsualLetters&) = delete;
-    UsualLetters& operator=(const UsualLetters&) = delete;
-
-private:
-    locale_t usual_ = nullptr;
-    locale_t before_ = nullptr;
-};
 
 void checkCharacters(const Setting& setting) {
     if (setting.name.findOneOf(u";={}\"") >= 0 || setting.name.find(u'\0') >= 0 ||
