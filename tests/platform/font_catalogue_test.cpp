@@ -28,6 +28,14 @@ TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainOne) {
     const BYTE number = FontCatalogue::fallbackFor(U'ж');
     ASSERT_NE(number, 0);
     EXPECT_EQ(FontCatalogue::fallback(number).family(), u"Nimbus Sans");
+
+    LOGFONTW unknown;
+    for (const LONG weight : {400, 700}) {
+        unknown.lfWeight = weight;
+        const FontMatch match = FontCatalogue::match(unknown);
+        EXPECT_EQ(match.family, u"Nimbus Sans");
+        EXPECT_EQ(match.face->weight(), weight);
+    }
 }
 
 TEST_F(FontCatalogueTest, NewReportsInEastAsiaHaveNarrowDigits) {

@@ -140,10 +140,8 @@ public:
         for (const TextView next : general) {
             if (Choice choice = best(next, font, damaged)) return choice;
         }
-        for (const InstalledFont& entry : entries_) {
-            if (entry.characters.has('a') && !isIn(damaged, entry)) return {&entry, entry.names.front()};
-        }
-        return {};
+        const Choice any = findCharacter(U'a', damaged);
+        return any ? best(inSmallLetters(any.entry->names.front()), font, damaged) : any;
     }
 
     // Takes upright faces of normal weight, the well-known families first, then that of the user's language,
