@@ -397,8 +397,7 @@ std::string describe(const RDDateFieldFormatInstance& date) {
 
 class Pictures : public testing::Test {
 protected:
-    Pictures() { setUserLocale("en-US"); }
-    ~Pictures() override { setUserLocale(""); }
+    ~Pictures() override { setUserLocale("en-US"); }
 };
 
 TEST_F(Pictures, OfDatesBecomeOptions) {

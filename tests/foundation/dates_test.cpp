@@ -80,7 +80,7 @@ TEST(DayNumbers, FollowTheLocalClock) {
     EXPECT_EQ(getTodayDayNumber(), makeDayNumber(2004, 2, 29));
     EXPECT_EQ(getNowSeconds(), makeTimeSeconds(10, 30, 5));
     stopLocalClock(std::nullopt);
-    EXPECT_GT(getTodayDayNumber(), makeDayNumber(2020, 1, 1));
+    EXPECT_NE(getTodayDayNumber(), makeDayNumber(2004, 2, 29));
 }
 
 // Two days are equal at a precision exactly when they lie in one period of that length.

@@ -247,8 +247,9 @@ TEST_F(Readers, GetNobodyElsesRecordsOnceTheirLogonForAllReportsFails) {
     server.run(
         "ALTER ROLE bob NOLOGIN; SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE usename = "
         "'bob'");
-    // A server takes a moment to end a session.
+    // A server takes a moment to end a session, and another one to close its socket.
     for (int attempt = 0; attempt < 100 && !server.sessions().empty(); ++attempt) usleep(50'000);
+    usleep(50'000);
     held.DiscardSavedData();
     for (const host::Report& report : {held, opened()})
         EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("not permitted to log in"));
