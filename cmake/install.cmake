@@ -62,7 +62,8 @@ install(DIRECTORY src/export/protocol DESTINATION include/varnock/export FILES_M
 varnock_install_header(${PROJECT_SOURCE_DIR}/src/formula/function_libraries/manager_entries.h
     include/varnock/formula/function_libraries)
 
-# The tests build and run the examples against an installed copy, with the sanitizers that the library has.
+# The tests build and run the examples against an installed copy, with the sanitizers that the library has. A shell takes
+# the folders as one word each.
 set(host_compiler ${CMAKE_CXX_COMPILER})
 execute_process(COMMAND ${PYTHON} -c "import sys; print(sys.executable, end='')" OUTPUT_VARIABLE python_host)
 if(VARNOCK_SANITIZE)
@@ -71,7 +72,8 @@ if(VARNOCK_SANITIZE)
   set(python_host "ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD=$(${CMAKE_CXX_COMPILER} -print-file-name=${sanitizer}):libstdc++.so.6 ${python_host}")
 endif()
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/interfaces/tests/host_commands.h CONTENT [[
-#define PROJECT_BUILD "@CMAKE_BINARY_DIR@"
+#define PROJECT_BUILD "'@CMAKE_BINARY_DIR@'"
+#define PROJECT_IN_SHELL "'@PROJECT_SOURCE_DIR@'"
 #define HOST_COMPILER "@host_compiler@"
 #define PYTHON_HOST "@python_host@"
 ]] @ONLY)

@@ -57,7 +57,7 @@ TEST_F(HostMaps, FindTheSampleLayerOfAnInstalledLibrary) {
     const std::string prefix = folder.path("installed");
     runShell("cmake --install " PROJECT_BUILD " --prefix " + prefix);
     const std::string print = "env -i PYTHONPATH=" + prefix +
-                              "/lib/varnock " PYTHON_HOST " " PROJECT_SOURCES "/examples/export_report.py " +
+                              "/lib/varnock " PYTHON_HOST " " PROJECT_IN_SHELL "/examples/export_report.py " +
                               file + " " + pdf;
     runShell(print);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("The island"), HasSubstr("Hollowmere")));

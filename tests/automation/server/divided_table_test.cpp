@@ -1,6 +1,7 @@
 // A table that is divided among servers, set up as docs/databases.md tells. Here they are databases of one.
 #include <regex>
 
+#include "host_commands.h"
 #include "support/host_report.h"
 #include "support/sql_databases.h"
 
@@ -15,7 +16,7 @@ TEST_F(HostTest, EachServerTotalsItsPartOfADividedTable) {
     using Server = PostgresCluster;
     const Server& server = sharedPostgresCluster();
     const std::string password = std::regex_replace(Server::password, std::regex("'"), "''");
-    std::string division = runShell("sed -n '/^## More rows/,${/^```sql/,/^```/{/^```/!p}}' " PROJECT_SOURCES
+    std::string division = runShell("sed -n '/^## More rows/,${/^```sql/,/^```/{/^```/!p}}' " PROJECT_IN_SHELL
                                     "/docs/database-speed.md");
     division = std::regex_replace(division, std::regex("host '(\\w+)', dbname 'shop'"),
                                   "host '" + server.socketFolder() + "', dbname '$1'");

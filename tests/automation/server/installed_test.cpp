@@ -35,7 +35,7 @@ protected:
 import re, sys, textwrap
 pieces = re.findall(rf'^ *```{sys.argv[2]}\n(.*?)^ *```', open(sys.argv[1]).read(), re.M | re.S)
 print('\n'.join(map(textwrap.dedent, pieces))))");
-        folder.write(name, runShell(PYTHON_HOST " " + folder.path("snippets.py") + " " PROJECT_SOURCES "/" +
+        folder.write(name, runShell(PYTHON_HOST " " + folder.path("snippets.py") + " " PROJECT_IN_SHELL "/" +
                                     document + " " + language));
     }
     std::vector<std::string> rowsOfHost(const std::string& program) const {
@@ -103,7 +103,7 @@ print('\n'.join(map(textwrap.dedent, pieces))))");
 };
 
 TEST_F(HostTest, PythonHostsGetWhatTheyExpect) {
-    runShell("env -i PYTHONPATH=" PROJECT_BUILD "/bin " PYTHON_HOST " " PROJECT_SOURCES
+    runShell("env -i PYTHONPATH=" PROJECT_BUILD "/bin " PYTHON_HOST " " PROJECT_IN_SHELL
              "/tests/automation/server/python_host.py " +
              database);
 }
@@ -201,7 +201,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
                      " | awk '$2 == \"T\" && $3 !~ /^(_Z|varnock|D[Ll][Ll])/ {print $3}' | sort -u | "
                      "sed 's/.*/void &() { std::abort(); }/'") +
             "\n}\n");
-    compile(PROJECT_SOURCES "/examples/sales_report.cpp " + folder.path("names.cpp") + " -rdynamic");
+    compile(PROJECT_IN_SHELL "/examples/sales_report.cpp " + folder.path("names.cpp") + " -rdynamic");
     runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + folder.path());
 
     const std::string text = textOfPdf(folder.path("sales.pdf"));
@@ -215,7 +215,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text) << "the saved data gives the same pages";
 
     const std::string exportReport =
-        python + PROJECT_SOURCES "/examples/export_report.py " + folder.path("sales.rpt") + " " + pdf;
+        python + PROJECT_IN_SHELL "/examples/export_report.py " + folder.path("sales.rpt") + " " + pdf;
     runShell(exportReport + " Year=2024");
     EXPECT_THAT(figuresOf(pdf), testing::UnorderedElementsAreArray(expectedRows("2024")));
     EXPECT_THAT(tryShell(exportReport + " Month=1").text, HasSubstr("Invalid Name."));
@@ -257,12 +257,12 @@ TEST_F(InstalledLibrary, RunsWhatItsGuideShows) {
     EXPECT_THAT(rowsOfText(customer),
                 testing::IsSupersetOf(salesRows("LIKE '2025%'", totals + " WHERE CustomerId = 2")));
 
-    compile(PROJECT_SOURCES "/examples/service.cpp");
+    compile(PROJECT_IN_SHELL "/examples/service.cpp");
     std::filesystem::remove(folder.path("customer2.pdf"));
     runShell("cd " + folder.path() + " && " EMPTY_ENVIRONMENT "./host sales.rpt 1 2 3");
     EXPECT_EQ(textOfPdf(folder.path("customer2.pdf"), "-layout"), customer);
 
-    compile(PROJECT_SOURCES "/examples/own_rows.cpp");
+    compile(PROJECT_IN_SHELL "/examples/own_rows.cpp");
     runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + pdf);
     EXPECT_THAT(rowsOfText(textOfPdf(pdf, "-layout")),
                 testing::ElementsAre("Taken|Metal|Found", "2/27/2026 8:00:00AM|Iron|14.25",
@@ -271,7 +271,7 @@ TEST_F(InstalledLibrary, RunsWhatItsGuideShows) {
 
 TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
     install();
-    compile(PROJECT_SOURCES "/examples/letter.cpp");
+    compile(PROJECT_IN_SHELL "/examples/letter.cpp");
     runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + pdf);
     EXPECT_EQ(faultsOfPdf(pdf), "");
     const std::string letters = textOfPdf(pdf);
@@ -294,7 +294,7 @@ TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
                           "(SELECT sum(Cents) AS Sum FROM Sales GROUP BY Name)"),
                 testing::ElementsAre(countOf(letters, "\f") + "|" + countOf(letters, "largest customers")));
 
-    runShell(python + PROJECT_SOURCES "/examples/invoices.py " + database + " " + pdf);
+    runShell(python + PROJECT_IN_SHELL "/examples/invoices.py " + database + " " + pdf);
     EXPECT_EQ(faultsOfPdf(pdf), "");
     const std::string invoices = textOfPdf(pdf);
     const std::string lines = "SELECT Day, Product, Quantity, printf('%.2f', Price), " + money("Cents") +

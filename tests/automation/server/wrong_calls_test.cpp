@@ -38,8 +38,8 @@ TEST(WrongCalls, DoNotCompileAndTheErrorNamesTheMember) {
     const TempFolder folder;
     folder.write("host.cpp", source + "}\n");
     const std::string said =
-        tryShell(HOST_COMPILER " -std=c++20 -fsyntax-only -fmax-errors=0 -I" PROJECT_SOURCES
-                               "/include -I" PROJECT_SOURCES "/src -I" PROJECT_BUILD "/interfaces/src " +
+        tryShell(HOST_COMPILER " -std=c++20 -fsyntax-only -fmax-errors=0 -I" PROJECT_IN_SHELL
+                               "/include -I" PROJECT_IN_SHELL "/src -I" PROJECT_BUILD "/interfaces/src " +
                  folder.path("host.cpp"))
             .text;
     for (const auto& one : cases) {
