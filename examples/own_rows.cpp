@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <functional>
+#include <iostream>
 
 #include "platform/com/dispatch.h"
 #include "platform/com/interface_object.h"
@@ -70,7 +71,8 @@ Value rowsOf(Table& table) {
 
 }  // namespace
 
-int main(int, char** arguments) {
+int main(int argc, char** argv) try {
+    if (argc != 2) throw std::runtime_error("usage: own_rows <PDF file>");
     const std::chrono::local_days friday(2026y / 2 / 27);
     Table samples{
         {{"Taken", VT_DATE}, {"Metal", VT_BSTR}, {"Found", VT_R8}},
@@ -88,6 +90,9 @@ int main(int, char** arguments) {
     sections["RF"].AddSummaryFieldObject("{Samples.Found}", qvSTAverage, 5000, 0);
 
     const ExportOptions file = report.ExportOptions();
-    file.FormatType(qvEFTPortableDocFormat).DestinationType(qvEDTDiskFile).DiskFileName(arguments[1]);
+    file.FormatType(qvEFTPortableDocFormat).DestinationType(qvEDTDiskFile).DiskFileName(argv[1]);
     report.Export(false);
+} catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    return 1;
 }
