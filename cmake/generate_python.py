@@ -135,7 +135,12 @@ def main():
     descriptions.finish()
     fonts_and_pictures.read(root / 'platform/com/stock_objects.interfaces')
     types = descriptions.types | {name: fonts_and_pictures.types[name] for name in sorted(STOCK_OBJECTS)}
-    write(output, [source.read_text().rstrip(), '', '', *PythonClasses(types).lines()[:-1]])
+    # `import *` brings no modules: they would take the place of a host's own `datetime`, or of its variable `c`.
+    # Type checkers know a list of names only when it is written out.
+    exported = ['if not TYPE_CHECKING:',
+                '    __all__ = [name for name in dir()',
+                "               if name[0] != '_' and getattr(globals()[name], '__module__', None) == __name__]"]
+    write(output, [source.read_text().rstrip(), '', '', *PythonClasses(types).lines()[:-1], *exported, ''])
 
 
 main()

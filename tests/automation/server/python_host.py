@@ -283,6 +283,12 @@ class PythonHost(unittest.TestCase):
         self.report.DiscardSavedData
         self.assertTrue(self.report.HasSavedData)
 
+    def test_hosts_keep_their_own_names(self):
+        names = {'datetime': datetime.datetime, 'c': 5}
+        exec('from varnock import *', names)
+        self.assertEqual((names['datetime'], names['c']), (datetime.datetime, 5))
+        self.assertIs(names['qvPaperA4'], varnock.qvPaperA4)
+
     def test_hosts_make_values_of_parameters(self):
         values, value = varnock.ParameterValues(), varnock.ParameterValue()
         value.StartValue = 'West'
