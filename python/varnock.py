@@ -92,7 +92,8 @@ class _Variant(c.Structure):
 
 
 class _Arguments(c.Structure):
-    _fields_ = [('arguments', c.POINTER(_Variant)), ('named', c.POINTER(c.c_int32)), ('count', c.c_uint32),
+    # Under Apache, the pointer types of one application change when another imports ctypes: `named` is an address.
+    _fields_ = [('arguments', c.POINTER(_Variant)), ('named', c.c_void_p), ('count', c.c_uint32),
                 ('named_count', c.c_uint32)]
 
 
@@ -410,7 +411,7 @@ class Object:
         try:
             for argument, value in zip(arguments, reversed(values)):
                 _write(argument, value)
-            all_arguments = _Arguments(arguments, c.pointer(_VALUE_OF_PUT), len(values), kind == _PUT)
+            all_arguments = _Arguments(arguments, c.addressof(_VALUE_OF_PUT), len(values), kind == _PUT)
             code = _invoke(self._pointer, member, _NO_ID, 0, kind, all_arguments, result, failure, None)
             _free_text(failure.source)
             _free_text(failure.help_file)

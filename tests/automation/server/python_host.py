@@ -302,6 +302,19 @@ class PythonHost(unittest.TestCase):
         with multiprocessing.get_context('fork').Pool(4) as pool:
             self.assertEqual(pool.map_async(export_text, conditions, 1).get(60), expected)
 
+    @unittest.skipIf(sys.version_info >= (3, 13), 'its interpreters have another module')
+    def test_applications_in_one_process_do_not_disturb_each_other(self):
+        """As under Apache, where each has an interpreter of its own."""
+        answer = subprocess.check_output([sys.executable, '-c', """if True:
+            import os, _xxsubinterpreters as interpreters
+            one, other = interpreters.create(), interpreters.create()
+            interpreters.run_string(one, 'import varnock; application = varnock.Application()')
+            interpreters.run_string(other, 'import ctypes')
+            interpreters.run_string(one, 'application.NewReport()')
+            os.write(1, b'made')
+            os._exit(0)"""], timeout=60)
+        self.assertEqual(answer, b'made')
+
     def test_mistakes_are_explained(self):
         report = self.report
         footer = report.Sections['RF']
