@@ -1,7 +1,7 @@
 // Walks a collection of the library.
 #pragma once
 
-#include <vector>
+#include <memory>
 
 #include "platform/hosts/value.h"
 
@@ -13,7 +13,7 @@ struct EndOfElements {};
 
 class Enumerator {
 public:
-    bool operator==(EndOfElements) const noexcept { return place_ == taken_.size(); }
+    bool operator==(EndOfElements) const noexcept { return place_ == count_; }
 
 protected:
     // Where it takes all elements at first, a loop may add some to the collection, and delete them.
@@ -22,9 +22,11 @@ protected:
     const host::Value& current() const noexcept { return taken_[place_]; }
 
 private:
-    void take();
+    void take(bool all);
 
-    std::vector<host::Value> taken_;
+    // No container: those of a host that is built with `_GLIBCXX_DEBUG` are others than the library's.
+    std::shared_ptr<host::Value[]> taken_;
+    std::size_t count_ = 0;
     std::size_t place_ = 0;
     CountedPtr<IEnumVARIANT> others_;  // none past the last
 };

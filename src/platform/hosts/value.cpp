@@ -116,7 +116,7 @@ Value Value::element(std::size_t place) const {
     return shared;
 }
 
-Variant Value::ofList(const std::vector<Value>& elements) {
+Variant Value::ofList(std::span<const Value> elements) {
     // Rows of one length are an array of two dimensions.
     const auto lengthOf = [](const Value& row) {
         const VARIANT& value = row.variant();
@@ -171,27 +171,30 @@ CY currency(double amount) {
 Enumerator::Enumerator(IUnknown* enumerator, bool takesAll)
     : others_(queryInterface<IEnumVARIANT>(enumerator)) {
     if (!others_) throw host::Error(E_POINTER);
-    do {
-        take();
-    } while (takesAll && others_);
+    take(takesAll);
 }
 
 void Enumerator::advance() {
-    if (++place_ < taken_.size() || !others_) return;
-    taken_.clear();
-    place_ = 0;
-    take();
+    if (++place_ < count_ || !others_) return;
+    place_ = count_ = 0;
+    take(false);
 }
 
-void Enumerator::take() {
-    ULONG fetched = 0;
-    host::Value element;
-    throwIfFailed(others_->Next(1, element.out(), &fetched));
-    if (fetched > 0) {
-        taken_.push_back(std::move(element));
-    } else {
-        others_ = nullptr;
-    }
+void Enumerator::take(bool all) {
+    std::vector<host::Value> taken;
+    do {
+        ULONG fetched = 0;
+        host::Value element;
+        throwIfFailed(others_->Next(1, element.out(), &fetched));
+        if (fetched > 0) {
+            taken.push_back(std::move(element));
+        } else {
+            others_ = nullptr;
+        }
+    } while (all && others_);
+    taken_ = std::make_shared<host::Value[]>(taken.size());
+    count_ = taken.size();
+    std::ranges::move(taken, taken_.get());
 }
 
 }  // namespace calling

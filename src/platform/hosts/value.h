@@ -2,6 +2,7 @@
 #pragma once
 
 #include <concepts>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -147,7 +148,7 @@ private:
     static Variant ofDay(const Day& day);
     // Since the beginning of 1970.
     static Variant ofSeconds(std::int64_t seconds);
-    static Variant ofList(const std::vector<Value>& elements);
+    static Variant ofList(std::span<const Value> elements);
 
     Variant changed(VARTYPE type) const;
     std::string text() const;

@@ -257,7 +257,8 @@ TEST_F(InstalledLibrary, RunsWhatItsGuideShows) {
     EXPECT_THAT(rowsOfText(customer),
                 testing::IsSupersetOf(salesRows("LIKE '2025%'", totals + " WHERE CustomerId = 2")));
 
-    compile(PROJECT_IN_SHELL "/examples/service.cpp");
+    // Hosts can be built with the checks that the standard library has for its containers.
+    compile("-D_GLIBCXX_DEBUG " PROJECT_IN_SHELL "/examples/service.cpp");
     std::filesystem::remove(folder.path("customer2.pdf"));
     runShell("cd " + folder.path() + " && " EMPTY_ENVIRONMENT "./host sales.rpt 1 2 3");
     EXPECT_EQ(textOfPdf(folder.path("customer2.pdf"), "-layout"), customer);
@@ -271,7 +272,7 @@ TEST_F(InstalledLibrary, RunsWhatItsGuideShows) {
 
 TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
     install();
-    compile(PROJECT_IN_SHELL "/examples/letter.cpp");
+    compile("-D_GLIBCXX_DEBUG " PROJECT_IN_SHELL "/examples/letter.cpp");
     runShell(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + pdf);
     EXPECT_EQ(faultsOfPdf(pdf), "");
     const std::string letters = textOfPdf(pdf);
