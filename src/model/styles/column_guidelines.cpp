@@ -238,7 +238,7 @@ LONG ColumnGuidelineBuilder::startOf(const LayoutElement& element, const Column&
 }
 
 void ColumnGuidelineBuilder::measureMembers() {
-    for (Column& column : columns_) {
+    for (Column& column : std::views::reverse(columns_)) {
         for (const LayoutElement* element : column.members) {
             if (element->kind != LayoutElement::Kind::object || element->makesColumn) continue;
             // Headings of figures end with them, and don't reach over the next column.

@@ -166,6 +166,17 @@ TEST_F(ReadyMadeLooks, LetLongWordsOfWideFieldsGoOnInAnotherLine) {
     }
 }
 
+TEST_F(ReadyMadeLooks, LeaveColumnsTheirRoomAboveAWideSubreport) {
+    const Report list = newReport({"Orders"});
+    for (const auto& [column, left] : {std::pair("Ordered", 0), {"Product", 2000}, {"Quantity", 4500}}) {
+        sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
+        sectionOf(list, "PH").AddTextObject(column, left, 0);
+    }
+    areaOf(list, "D").Sections().Add().AddSubreportObject("Steps", 0, 0).Width(9500);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_GT(objectOf<FieldObject>(list, "D", 2).Width(), 2000);
+}
+
 TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTab) {
     const Report list = newReport({"Orders"});
     const auto value = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
