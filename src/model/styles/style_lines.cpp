@@ -327,8 +327,16 @@ void coverTableLines(const StylePass& pass) {
             };
             const bool isCrossed =
                 isFixed(*object) || (hasBaseline(*object) && std::ranges::any_of(lines, crosses));
+            // Values on or below a subreport would vanish under its background.
+            const auto wouldVanish = [&](const auto& other) {
+                const RECT found = other->getRect();
+                return isFixed(*object) && hasBaseline(*other) && shareColumn(rect, found) &&
+                       found.bottom > rect.top;
+            };
             RDAdornmentType border(object->getBorderFormat());
-            if (!isCrossed || border.backColor != RDAdornmentOptions::noBackColor) continue;
+            if (!isCrossed || border.backColor != RDAdornmentOptions::noBackColor ||
+                std::ranges::any_of(section->objects(), wouldVanish))
+                continue;
             border.backColor = white;
             object->applyBorder(border).ignore();
         }

@@ -215,6 +215,8 @@ TEST_F(ReadyMadeLooks, MakeColumnsOfAllLinesOfARecord) {
         EXPECT_EQ(second.Left() - first.Left(), 1200) << style;
         EXPECT_NEAR(first.Left(), steps.Left(), 100) << style;
         EXPECT_EQ(alone.Left() + alone.Width(), price.Left() + price.Width()) << style;
+        // Its background would hide the price.
+        EXPECT_NE(steps.BackColor(), 0xFFFFFF) << style;
     }
 }
 
