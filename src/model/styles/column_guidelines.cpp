@@ -332,6 +332,10 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
         const LONG room = shownWidthOf(*section) - (object.getBorderRect().right - object.getPosition().x);
         object.setLeft(std::max<LONG>(std::min(left + offset, room), 0));
         object.makeRoomForBorder();
+        RDReportObjectFormat format(object.getObjectFormat());
+        if (alignment != ColumnAlignment::right || format.horAlignment != QVAlignment::standard) continue;
+        format.horAlignment = QVAlignment::right;
+        object.setObjectFormat(format).ignore();
     }
 }
 

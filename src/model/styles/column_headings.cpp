@@ -77,6 +77,13 @@ void ColumnGuidelineBuilder::matchHeadings() {
         if (!header->code().isHeader || !header->verticalRuler()) continue;
         headings.push_back(headingsIn(*header->verticalRuler()));
         most = std::max(most, headings.back().size());
+        if (headings.back().empty()) continue;
+        // Headings of several lines name the same values.
+        const RDHorizontalGuideline* line = headings.back().front();
+        const std::size_t count = countOf(line);
+        while ((line = header->verticalRuler()->findPrevious(line->position())) && count > 1 &&
+               countOf(line) == count && holdsOnlyTexts(*line))
+            namedLines_[line] = 0;
     }
     for (auto line = lines_.end(); line != lines_.begin() && lines_.size() > most;)
         if (isRemark(*--line)) line = lines_.erase(line);

@@ -109,6 +109,22 @@ TEST_F(ReadyMadeLooks, LeaveHeadingsAboveFiguresBehindWideFields) {
     EXPECT_EQ(heading.Left() + heading.Width(), price.Left() + price.Width());
 }
 
+TEST_F(ReadyMadeLooks, EndBothLinesOfAHeadingAboveItsFigures) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    sectionOf(list, "D").AddFieldObject("{Orders.Product}", 2000, 0);
+    std::vector<TextObject> headings;
+    for (const auto& [text, top] : {std::pair("Number", 0), {"of order", 240}}) {
+        headings.push_back(sectionOf(list, "PH").AddTextObject(text, 0, top));
+        sectionOf(list, "PH").AddTextObject("Name", 2000, top);
+    }
+    const auto pages = sectionOf(list, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 200);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    for (const TextObject& heading : headings) EXPECT_EQ(heading.HorAlignment(), qvRightAlign);
+    // It stands at the right end of the list.
+    EXPECT_EQ(pages.HorAlignment(), qvRightAlign);
+}
+
 TEST_F(ReadyMadeLooks, LeaveTwoTextsAboveOneFigureWhole) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Id}", 1900, 0).Width(1000);
