@@ -168,7 +168,8 @@ void placeGroupName(const StylePass& pass, RDSection& section) {
     if (pass.isTable()) return;
     const auto& group = static_cast<const RDGroupAreaPair&>(*section.getAreaPair());
     RDFieldObject* const name = findGroupName(pass, section, group.groupOptions());
-    if (name && hasOwnLabel(*name)) return;
+    // Lists that are read from the right have it there.
+    if (name && (hasOwnLabel(*name) || name->getObjectFormat().horAlignment == QVAlignment::right)) return;
     const LONG x = leftOfGroupName(pass.report, group);
     RDHorizontalGuideline& line = lineForName(section, name, x);
     if (name) {

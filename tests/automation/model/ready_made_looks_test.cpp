@@ -201,6 +201,29 @@ TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTab) {
     EXPECT_LT(value.Left(), 100);
 }
 
+// In Arabic lists, say.
+TEST_F(ReadyMadeLooks, LeaveNamesThatStandAtTheRight) {
+    report.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
+    const auto price = sectionOf(report, "D").AddFieldObject("{Orders.Price}", 8000, 0);
+    const auto name = sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 8000, 0);
+    name.HorAlignment(qvRightAlign);
+    for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
+        report.ReportFormatStyle(QVReportFormatStyle{style});
+        EXPECT_NEAR(name.Left() + name.Width(), price.Left() + price.Width(), 50) << style;
+    }
+}
+
+// They stand at the right of their field, wherever that is.
+TEST_F(ReadyMadeLooks, BeginWithNumbersThatNameGroups) {
+    const Report list = newReport({"Orders"});
+    const auto product = sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0);
+    sectionOf(list, "D").AddFieldObject("{Orders.Price}", 4000, 0);
+    list.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
+    const auto number = sectionOf(list, "GH1").AddFieldObject("{Orders.CustomerId}", 4000, 0);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_NEAR(number.Left(), product.Left(), 50);
+}
+
 // At the end of its section, a line would touch the first record.
 TEST_F(ReadyMadeLooks, DrawTheLineOfANameThatMayGrowBelowIt) {
     const Report list = newReport({"Orders"});
