@@ -70,6 +70,13 @@ const RDHorizontalGuideline* guidelineAboveHeadings(RDSection& header) {
     return added ? added : previous;
 }
 
+void drawBelowRecord(RDSection& section, const TableSides& sides) {
+    const LONG height = section.getHeight();
+    addDrawing<RDLineObject>(
+        section,
+        {.start = {sides.left, height}, .end = {sides.right, height}, .extendToBottomOfSection = true});
+}
+
 void drawTable(const StylePass& pass, const RDArea& details) {
     TableSides sides;
     RDPageAreaPair* page = pass.report.getPageAreaPair();
@@ -83,11 +90,8 @@ void drawTable(const StylePass& pass, const RDArea& details) {
             edgeAbove(footer->verticalRuler() ? footer->verticalRuler()->getFirst() : nullptr);
         sides = drawColumns(pass, *header, {.start = {0, top}, .endSection = footer, .end = {0, bottom}});
     }
-    const LONG height = lastSection(details)->getHeight();
     addDrawing<RDLineObject>(*firstSection(details), {.start = {sides.left, 0}, .end = {sides.right, 0}});
-    addDrawing<RDLineObject>(
-        *lastSection(details),
-        {.start = {sides.left, height}, .end = {sides.right, height}, .extendToBottomOfSection = true});
+    drawBelowRecord(*lastSection(details), sides);
     if (pass.report.isOlapReport()) return;
     for (RDGroupAreaPair* group : pass.report.groups()) {
         if (!group->headerArea().options().showArea)
@@ -103,11 +107,16 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
     };
     const std::optional<LONG> bottom = lastPosition(*lastSection(details));
     if (!bottom) return;
-    drawColumns(pass, *firstSection(details),
-                {.start = {0, 0},
-                 .endSection = lastSection(details),
-                 .end = {0, *bottom},
-                 .extendToBottomOfSection = true});
+    const TableSides sides = drawColumns(pass, *firstSection(details),
+                                         {.start = {0, 0},
+                                          .endSection = lastSection(details),
+                                          .end = {0, *bottom},
+                                          .extendToBottomOfSection = true});
+    // A remark or a subreport that grows to the end of the record covers the box there.
+    if (details.sections().size() > 1 ||
+        std::ranges::any_of(lastSection(details)->objects(),
+                            [](const auto& object) { return isFixed(*object); }))
+        drawBelowRecord(*lastSection(details), sides);
     for (RDSection* section : pass.report.sections()) {
         const std::optional<LONG> end = lastPosition(*section);
         const RDHorizontalGuideline* guideline = section->getMostUsedGuideline();

@@ -158,6 +158,10 @@ TEST_F(ReadyMadeLooks, LeaveARemarkBelowItsRecord) {
     // The lines of a table would run through it.
     list.ReportFormatStyle(qvRFTableStyle);
     EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
+    // So it covers the end of the box around the record, which needs a line of its own.
+    list.ReportFormatStyle(qvRFDropTableStyle);
+    EXPECT_EQ(areaOf(list, "D").Sections().Item(2).ReportObjects().Item(2).as<ReportObject>().Kind(),
+              qvLineObject);
 }
 
 // Each field is wider than forty large letters, and has room for about half of its value.
