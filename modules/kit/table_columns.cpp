@@ -214,12 +214,6 @@ std::pair<std::size_t, Names> namesIn(const TableDesign::Section& section,
                                       const std::vector<ObjectRow>& lines) {
     std::pair<std::size_t, Names> named;
     if (lines.empty() || !isAboveTable(*section.area)) return named;
-    std::vector<std::size_t> rows;
-    for (std::size_t row = 0; row < section.rows.size(); ++row) {
-        // What stands above a title is one, too.
-        if (row > 0 && isTitleAbove(section.rows[row - 1].objects, section.rows[row].objects)) rows.clear();
-        if (!areLabels(section, row)) rows.push_back(row);
-    }
     const auto countNames = [&](std::size_t row, const ObjectRow& line) {
         return std::ssize(namesIn(section.rows[row].objects, line));
     };
@@ -228,6 +222,14 @@ std::pair<std::size_t, Names> namesIn(const TableDesign::Section& section,
                                         [&](const ObjectRow& line) { return countNames(row, line); });
     };
     const auto mostNames = [&](std::size_t row) { return countNames(row, *bestLineOf(row)); };
+    std::vector<std::size_t> rows;
+    for (std::size_t row = 0; row < section.rows.size(); ++row) {
+        // What stands above a title is one, too, but not the headings above a remark.
+        if (row > 0 && isTitleAbove(section.rows[row - 1].objects, section.rows[row].objects) &&
+            mostNames(row) >= mostNames(row - 1))
+            rows.clear();
+        if (!areLabels(section, row)) rows.push_back(row);
+    }
     // So is what is left above a row for each line, but a remark names less than the headings above it.
     while (rows.size() > lines.size())
         rows.erase(mostNames(rows.front()) > mostNames(rows.back()) ? rows.end() - 1 : rows.begin());

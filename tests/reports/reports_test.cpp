@@ -352,6 +352,12 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000},
                          {.of = "T4", .left = 7000, .top = 240, .width = 2000}}});
+    // A remark below the headings, with a line between.
+    expectList({.list = {{.section = "PH", .text = "Name", .width = 2000},
+                         {.section = "PH", .text = "Price", .left = 2100, .width = 2000},
+                         {.section = "PH", .text = "All prices are without taxes, in EUR", .top = 600},
+                         {.of = "T0", .width = 2000},
+                         {.of = "N0", .left = 2100, .width = 2000}}});
     // As many titles as headings.
     expectList({.list = {{.section = "PH", .text = "Phones", .width = 2000, .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 2100, .width = 2000, .isTitle = true},
