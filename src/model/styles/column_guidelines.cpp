@@ -189,11 +189,7 @@ void ColumnGuidelineBuilder::assignElements() {
             values = element->values;
         }
         place->members.push_back(element);
-        // Two columns never begin in one place.
-        const bool isFree =
-            place == columns_.data() || element->before.left > leftOf(place[-1]) + smallestOffset;
-        if (isOfRecords(*element) && isFree)
-            place->before.left = std::min(place->before.left, element->before.left);
+        if (isOfRecords(*element)) place->before.left = std::min(place->before.left, element->before.left);
     }
     for (Column& column : columns_)
         std::ranges::stable_sort(column.members, {},
@@ -413,10 +409,6 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
         const RECT values = element.values->object->getRect();
         if (left <= values.left || values.right - left >= widthBeside(object)) {
             left = std::max(left, values.left);
-            // Several totals may stand above one another's values.
-            if (!isLast)
-                right = std::max(left + widthBeside(object),
-                                 place[1]->values->object->getPosition().x - smallestGap);
             right = isHeading(element) ? values.right : std::min(values.right, right);
         }
     }

@@ -60,8 +60,6 @@ private:
     void collect();
     bool isOfRecords(const LayoutElement& element) const;
     void makeColumns();
-    const LayoutElement& firstOn(const RDHorizontalGuideline* line) const;
-    bool isRemark(const RDHorizontalGuideline* line) const;
     std::vector<const RDHorizontalGuideline*> headingsIn(const RDVerticalRulerDefinition& ruler) const;
     void matchHeadings();
     bool isHeading(const LayoutElement& element) const { return namedLines_.contains(element.guideline); }

@@ -27,20 +27,6 @@ std::size_t ColumnGuidelineBuilder::countOf(const RDHorizontalGuideline* line) {
     return line ? line->connections().size() : 0;
 }
 
-const ColumnGuidelineBuilder::LayoutElement& ColumnGuidelineBuilder::firstOn(
-    const RDHorizontalGuideline* line) const {
-    return *std::ranges::find(elements_, line, &LayoutElement::guideline);
-}
-
-// A value that reaches over several columns, or a list of its own.
-bool ColumnGuidelineBuilder::isRemark(const RDHorizontalGuideline* line) const {
-    const RECT& value = firstOn(line).before;
-    const auto isCrossed = [&](const Column& column) {
-        return value.left < column.centre() && column.centre() < value.right;
-    };
-    return countOf(line) == 0 || (countOf(line) == 1 && std::ranges::count_if(columns_, isCrossed) > 1);
-}
-
 // Without the titles above them, which are long, have larger letters, or are alone where several values begin
 // the record.
 std::vector<const RDHorizontalGuideline*> ColumnGuidelineBuilder::headingsIn(
@@ -66,30 +52,18 @@ std::vector<const RDHorizontalGuideline*> ColumnGuidelineBuilder::headingsIn(
 
 // Lines of headings name those of the record in their order.
 void ColumnGuidelineBuilder::matchHeadings() {
-    // A remark has none if it stands in another section, or if there isn't one for each line.
-    const RDSection* const section = firstOn(lines_.front()).object->getSection();
-    std::erase_if(lines_, [&](const RDHorizontalGuideline* line) {
-        return isRemark(line) && firstOn(line).object->getSection() != section;
-    });
-    std::vector<std::vector<const RDHorizontalGuideline*>> headings;
-    std::size_t most = 0;
     for (const RDSection* header : report_.sections()) {
         if (!header->code().isHeader || !header->verticalRuler()) continue;
-        headings.push_back(headingsIn(*header->verticalRuler()));
-        most = std::max(most, headings.back().size());
-        if (headings.back().empty()) continue;
-        // Headings of several lines name the same values.
-        const RDHorizontalGuideline* line = headings.back().front();
+        const std::vector<const RDHorizontalGuideline*> lines = headingsIn(*header->verticalRuler());
+        if (lines.empty() || (lines.size() == 1 && countOf(lines.front()) == 1)) continue;
+        for (std::ptrdiff_t line = 0; line < std::ssize(lines); ++line) namedLines_[lines[line]] = line;
+        // Headings of several lines name the same values. Larger letters above them are a title.
+        const RDHorizontalGuideline* line = lines.front();
         const std::size_t count = countOf(line);
         while ((line = header->verticalRuler()->findPrevious(line->position())) && count > 1 &&
-               countOf(line) == count && holdsOnlyTexts(*line))
+               countOf(line) == count && holdsOnlyTexts(*line) &&
+               line->getExtentAbove() <= lines.front()->getExtentAbove())
             namedLines_[line] = 0;
-    }
-    for (auto line = lines_.end(); line != lines_.begin() && lines_.size() > most;)
-        if (isRemark(*--line)) line = lines_.erase(line);
-    for (const auto& lines : headings) {
-        if (lines.size() == 1 && countOf(lines.front()) == 1) continue;
-        for (std::ptrdiff_t line = 0; line < std::ssize(lines); ++line) namedLines_[lines[line]] = line;
     }
 }
 

@@ -56,18 +56,12 @@ LONG edgeAbove(const RDHorizontalGuideline* guideline) {
     return guideline ? guideline->position() - guideline->getSpacing() / 2 : 0;
 }
 
-// The guideline above the column headings; one is made when there is room between.
-const RDHorizontalGuideline* guidelineAboveHeadings(RDSection& header) {
-    const RDVerticalRulerDefinition* ruler = header.verticalRuler();
-    if (!ruler) return nullptr;
-    const RDHorizontalGuideline* headings = getTextGuideline(header);
-    if (!headings) return nullptr;
-    const RDHorizontalGuideline* previous = ruler->findPrevious(headings->position());
-    if (!previous) return headings;
-    const LONG top = headings->position() - headings->getExtentAbove();
-    if (top - previous->position() <= headings->getLineHeight()) return previous;
-    const RDHorizontalGuideline* added = header.addGuideline(top, false);
-    return added ? added : previous;
+// The guideline above the column headings, or their own if there is none.
+const RDHorizontalGuideline* guidelineAboveHeadings(const RDSection& header) {
+    const RDHorizontalGuideline* const headings = getTextGuideline(header);
+    const RDHorizontalGuideline* const above =
+        headings ? header.verticalRuler()->findPrevious(headings->position()) : nullptr;
+    return above ? above : headings;
 }
 
 void drawBelowRecord(RDSection& section, const TableSides& sides) {

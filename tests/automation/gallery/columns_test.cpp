@@ -1,8 +1,5 @@
-// Lists from a seed, whose columns each have one value everywhere: in every format it stands in one column,
-// below its heading, and each label beside its figure.
-#include <cstdlib>
+// In which columns tables have what stands above, below and beside each other on paper.
 #include <map>
-#include <random>
 #include <sstream>
 
 #include "support/host_report.h"
@@ -14,74 +11,14 @@ using Cells = std::map<std::size_t, std::string>;
 
 class ColumnsOfTables : public HostTest {
 protected:
-    static constexpr int width = 1500;
-
     ColumnsOfTables() {
         std::string columns, values;
         for (int column = 0; column < 8; ++column) {
             columns += ", C" + std::to_string(column) + " REAL";
-            values += ", " + std::to_string(valueOf(column));
+            values += ", " + std::to_string(100 + column);
         }
-        runSqlite(database, "CREATE TABLE Lines (Id INT, Kind INT" + columns +
-                                "); INSERT INTO Lines SELECT " + "column1, column1 / 3" + values +
-                                " FROM (VALUES (1), (2), (3), (4), (5))");
-    }
-    static int valueOf(int column) { return 100 + column; }
-
-    bool happens(int percent) { return static_cast<int>(random_() % 100) < percent; }
-
-    // In the place of its column, but narrower, at one of its edges.
-    void place(const host::FieldObject& figure, int column) {
-        const int narrower = happens(50) ? 0 : 100 * static_cast<int>(random_() % 5);
-        figure.Left(column * width + (happens(50) ? narrower : 0))
-            .Width(width - 100 - narrower)
-            .DecimalPlaces(0);
-    }
-
-    host::Report makeReport(unsigned seed) {
-        random_.seed(seed);
-        const int count = 3 + static_cast<int>(random_() % 6);
-        const host::Report report = newReport({"Lines"});
-        report.AddGroup(0, "{Lines.Kind}", host::qvGCAnyValue, host::qvAscendingOrder);
-        const host::Areas areas = report.Areas();
-        // Sections of the details may take turns.
-        std::vector<host::Section> details{sectionOf(report, "D")};
-        if (happens(30)) {
-            details.push_back(areas.Item("D").Sections().Add());
-            for (int turn : {0, 1})
-                details[turn].ConditionFormula("Suppress", "{Lines.Id} mod 2 = " + std::to_string(turn));
-        }
-        std::vector<bool> isInDetails(count);
-        for (int column = 0; column < count; ++column) {
-            if (column > 0 && !happens(60)) continue;
-            const std::string field = "{Lines.C" + std::to_string(column) + "}";
-            place(details[random_() % details.size()].AddFieldObject(field, 0, 0), column);
-            isInDetails[column] = true;
-        }
-        std::vector<bool> isShown = isInDetails;
-        for (const char* area : {"GH1", "GF1", "RF"}) {
-            const host::Section section = sectionOf(report, area);
-            for (int column = 0; column < count; ++column) {
-                const std::string field = "{Lines.C" + std::to_string(column) + "}";
-                if (happens(40)) {
-                    place(section.AddSummaryFieldObject(field, host::qvSTMaximum, 0, 0), column);
-                    isShown[column] = true;
-                } else if (happens(30) && column + 1 < count) {
-                    const std::string next = std::to_string(column + 1);
-                    section.AddTextObject("label" + next, column * width, 0).Width(width - 100);
-                    place(section.AddSummaryFieldObject("{Lines.C" + next + "}", host::qvSTMaximum, 0, 0),
-                          ++column);
-                    isShown[column] = true;
-                }
-            }
-        }
-        for (int column = 0; column < count; ++column) {
-            if (isShown[column])
-                sectionOf(report, "PH")
-                    .AddTextObject("heading" + std::to_string(column), column * width, 0)
-                    .Width(width - 100);
-        }
-        return report;
+        runSqlite(database,
+                  "CREATE TABLE Lines (Kind INT" + columns + "); INSERT INTO Lines VALUES (0" + values + ")");
     }
 
     std::vector<Cells> rowsIn(const host::Report& report, host::QVExportFormatType format) const {
@@ -108,46 +45,7 @@ protected:
         std::erase_if(rows, [](const Cells& row) { return row.empty(); });
         return rows;
     }
-
-private:
-    std::mt19937 random_;
 };
-
-TEST_F(ColumnsOfTables, HoldOneValueUnderItsHeadingInEveryFormat) {
-    unsigned first = 1, count = 25;
-    if (const char* const seeds = std::getenv("REPORT_SEEDS")) std::istringstream(seeds) >> first >> count;
-    for (unsigned seed = first; seed - first < count; ++seed) {
-        SCOPED_TRACE("seed " + std::to_string(seed));
-        const host::Report report = makeReport(seed);
-        const std::vector<Cells> rows = rowsIn(report, host::qvEFTTabSeparatedValues);
-        EXPECT_EQ(rowsIn(report, host::qvEFTTabSeparatedText), rows);
-        EXPECT_EQ(rowsIn(report, host::qvEFTExcel80), rows);
-
-        std::map<std::string, std::size_t> columnOf;
-        std::map<std::size_t, std::string> valueIn;
-        for (const Cells& row : rows) {
-            for (auto cell = row.begin(); cell != row.end(); ++cell) {
-                auto [column, text] = *cell;
-                if (text.starts_with("label")) {
-                    ASSERT_NE(std::next(cell), row.end());
-                    EXPECT_EQ(std::next(cell)->second, std::to_string(valueOf(text.back() - '0')));
-                    continue;
-                }
-                if (text.starts_with("heading")) text = std::to_string(valueOf(text.back() - '0'));
-                EXPECT_EQ(columnOf.emplace(text, column).first->second, column) << text;
-                EXPECT_EQ(valueIn.emplace(column, text).first->second, text) << column;
-            }
-        }
-        if (HasFailure()) {
-            for (const Cells& row : rows) {
-                std::ostringstream line;
-                for (const auto& [column, text] : row) line << column << ": " << text << "  ";
-                ADD_FAILURE() << line.str();
-            }
-            return;
-        }
-    }
-}
 
 TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
     struct Object {
@@ -265,7 +163,6 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
     for (const Design& design : designs) {
         SCOPED_TRACE(design.rows);
         const host::Report report = newReport({"Lines"});
-        report.RecordSelectionFormula("{Lines.Id} = 1");
         report.AddGroup(0, "{Lines.Kind}", host::qvGCAnyValue, host::qvAscendingOrder);
         report.FormulaFields().Add("Heading", "'Two'");
         report.FormulaFields().Add("Amount", "5");

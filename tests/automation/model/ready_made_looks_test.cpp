@@ -125,6 +125,23 @@ TEST_F(ReadyMadeLooks, EndBothLinesOfAHeadingAboveItsFigures) {
     EXPECT_EQ(pages.HorAlignment(), qvRightAlign);
 }
 
+TEST_F(ReadyMadeLooks, LeaveTitlesWhereTheyAreAboveAsManyHeadings) {
+    const Report list = newReport({"Orders"});
+    const TextObject title = sectionOf(list, "PH").AddTextObject("Sales", 0, 0);
+    for (const TextObject& text : {title, sectionOf(list, "PH").AddTextObject("Leeds", 7000, 0)})
+        text.Font().Size(14);
+    title.Width(4000);
+    std::vector<FieldObject> values;
+    for (const auto& [column, left, width] :
+         {std::tuple(std::string("Product"), 600, 2400), {"Price", 3200, 950}}) {
+        sectionOf(list, "PH").AddTextObject(column, left, 400).Width(width);
+        values.push_back(sectionOf(list, "D").AddFieldObject("{Orders." + column + "}", left, 0));
+        values.back().Width(width);
+    }
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(title.Left(), values.front().Left());
+}
+
 TEST_F(ReadyMadeLooks, LeaveTwoTextsAboveOneFigureWhole) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Id}", 1900, 0).Width(1000);
