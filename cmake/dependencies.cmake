@@ -6,7 +6,7 @@ find_package(ZLIB REQUIRED)
 
 set(VARNOCK_PLATFORM_LIBRARIES
     icu-uc icu-i18n cairo fontconfig freetype2 harfbuzz harfbuzz-subset libxml-2.0
-    zlib libdeflate libpng libjpeg libtiff-4 libcrypto)
+    zlib libdeflate libpng libjpeg libtiff-4 nettle)
 pkg_check_modules(PLATFORM_DEPENDENCIES REQUIRED IMPORTED_TARGET ${VARNOCK_PLATFORM_LIBRARIES})
 
 # Only the query engine links these.

@@ -140,6 +140,8 @@ function(varnock_modules)
     target_link_libraries(${folder} PRIVATE -Wl,--as-needed kit)
     target_link_options(${folder} PRIVATE ${VARNOCK_ALL_DEFINED})
     varnock_module_options(${folder} ${sources})
+    # It is opened once to see what it is, and again to be used.
+    varnock_last(${folder})
     list(APPEND VARNOCK_MODULES ${folder})
   endwhile()
   set(VARNOCK_MODULES ${VARNOCK_MODULES} PARENT_SCOPE)

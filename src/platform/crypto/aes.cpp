@@ -1,40 +1,25 @@
 #include "platform/crypto/aes.h"
 
-#include <openssl/crypto.h>
-#include <openssl/evp.h>
-#include <openssl/rand.h>
+#include <nettle/aes.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "platform/objects/exceptions.h"
 
 namespace varnock {
 
-// Threads may still save reports while the process ends, when OpenSSL would have cleaned up.
-[[maybe_unused]] static const int openSslLasts = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
-
-AesCipher::AesCipher(const CipherBlock& key) : context_(EVP_CIPHER_CTX_new()) {
-    auto* context = static_cast<EVP_CIPHER_CTX*>(context_);
-    if (!context || EVP_EncryptInit_ex(context, EVP_aes_128_ecb(), nullptr, key.data(), nullptr) != 1) {
-        EVP_CIPHER_CTX_free(context);
-        throw std::bad_alloc();
-    }
-    EVP_CIPHER_CTX_set_padding(context, 0);
+AesCipher::AesCipher(const CipherBlock& key) : context_(new aes128_ctx) {
+    aes128_set_encrypt_key(static_cast<aes128_ctx*>(context_), key.data());
 }
 
 AesCipher::~AesCipher() {
-    EVP_CIPHER_CTX_free(static_cast<EVP_CIPHER_CTX*>(context_));
+    delete static_cast<aes128_ctx*>(context_);
 }
 
 void AesCipher::encryptBlocks(const BYTE* input, BYTE* output, std::size_t blockCount) const {
-    int done = 0;
-    // Unnoticed, a failure would leave the text in the clear.
-    if (EVP_EncryptUpdate(static_cast<EVP_CIPHER_CTX*>(context_), output, &done, input,
-                          static_cast<int>(blockCount * sizeof(CipherBlock))) != 1) {
-        throw CResourceException();
-    }
+    aes128_encrypt(static_cast<const aes128_ctx*>(context_), blockCount * sizeof(CipherBlock), output, input);
 }
 
 CfbStream::CfbStream(const AesCipher& cipher, const CipherBlock& initialVector)
@@ -85,8 +70,7 @@ void CfbStream::decrypt(void* bytes, std::size_t count) {
 }
 
 void fillWithRandomBytes(void* bytes, std::size_t count) {
-    if (RAND_bytes(static_cast<unsigned char*>(bytes), static_cast<int>(count)) != 1)
-        throw CResourceException();
+    if (::getentropy(bytes, count) != 0) throw CResourceException();
 }
 
 }  // namespace varnock

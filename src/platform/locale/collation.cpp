@@ -92,21 +92,24 @@ void Collation::learnAsciiOrder(const icu::Locale& locale) {
     const std::unique_ptr<icu::Collator> letters = openCollator(locale);
     if (!letters) return;
     letters->setStrength(icu::Collator::PRIMARY);
-    const auto before = [](const icu::Collator& collator, char16_t a, char16_t b) {
-        UErrorCode status = U_ZERO_ERROR;
-        return collator.compare(&a, 1, &b, 1, status) == UCOL_LESS;
+    using Keys = std::array<std::array<BYTE, 16>, asciiCount>;
+    const auto keysOf = [](const icu::Collator& collator) {
+        Keys keys{};
+        for (char16_t c = u' '; isPlain(c); ++c) collator.getSortKey(&c, 1, keys[c].data(), sizeof keys[c]);
+        return keys;
     };
+    const Keys letterKeys = keysOf(*letters), keys = keysOf(*collator_);
     for (char16_t c = u' '; isPlain(c); ++c) {
         BYTE letter = 1;
         BYTE caseOfLetter = 0;
         bool standsAlone = true;
         for (char16_t other = u' '; isPlain(other); ++other) {
-            if (before(*letters, other, c)) {
+            if (letterKeys[other] < letterKeys[c]) {
                 ++letter;
-            } else if (!before(*letters, c, other)) {
+            } else if (letterKeys[other] == letterKeys[c]) {
                 // The Lithuanian y is an i with an accent, which counts only where all else is the same.
                 if (toLowerChar(other) != toLowerChar(c)) standsAlone = false;
-                if (before(*collator_, other, c)) ++caseOfLetter;
+                if (keys[other] < keys[c]) ++caseOfLetter;
             }
         }
         places_[0][c] = standsAlone ? letter : 0;

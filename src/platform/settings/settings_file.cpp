@@ -229,6 +229,7 @@ std::optional<std::string> SettingsFile::narrowText(TextView section, TextView n
 std::optional<SettingsFile::StoredValue> SettingsFile::storedValue(TextView section, TextView name) {
     const std::lock_guard hold(lock_);
     refresh();
+    if (sections_.empty()) return {};
     const auto inSections = sections_.find(foldName(section));
     if (inSections == sections_.end()) return {};
     const Section& values = inSections->second.content;
