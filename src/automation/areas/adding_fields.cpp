@@ -162,8 +162,10 @@ bool isUnbound(const RDFormulaFieldDefinition& formula) {
 AddedObject AddingMembers::AddFieldObject(RDSection& section, Argument given, LONG left, LONG top) {
     requireDesign(section);
     const FieldReference field = requireField(reportOf(section), given);
-    require(!isBlobType(field->valueType()), refusal::invalidValueType,
-            u"A blob is shown by AddBlobFieldObject.");
+    require(
+        !isBlobType(field->valueType()), refusal::invalidValueType,
+        u"A picture is shown by AddBlobFieldObject. Where the column keeps words in its bytes, take an SQL "
+        u"expression that makes a text of it, such as CAST(page.page_title AS CHAR(255)).");
     return createFieldObject(section, *field.get(), {left, top});
 }
 
