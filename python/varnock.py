@@ -42,6 +42,9 @@ _METHOD, _GET, _PUT = 1, 2, 4 | 8
 _NO_MEMBER, _VALUE_OF_PUT = -1, c.c_int32(-3)
 _NO_ARGUMENT = -0x7FFDFFFC
 _NOT_OF_THIS_KIND, _WRONG_TYPE, _NO_SUCH_ITEM, _NO_SUCH_NAME = 0x80020003, 0x80020005, 0x8002000B, 0x80047CB2
+# What other threads may ask while one uses the report.
+_ASKED_MEANWHILE = {'CancelPrinting', 'PrintingStatus', 'Progress', 'NumberOfRecordRead', 'NumberOfRecordSelected',
+                    'NumberOfRecordPrinted'}
 # Failures that come without a text.
 _PLAIN_FAILURES = {
     0x80004001: 'The library has nothing for this.',
@@ -182,7 +185,7 @@ def _read(variant, turn=None) -> Any:
     """The value, which the variant keeps as well. Objects share the turn of the one that answers them."""
     kind = variant.type
     if kind & _ARRAY:
-        return _read_array(variant.array[0], turn)
+        return _read_array(variant.array[0])
     if kind in _NUMBERS:
         return getattr(variant, _NUMBERS[kind])
     if kind == _BOOL:
@@ -210,7 +213,7 @@ def _read_date(date):
     return moment if day else moment.time()
 
 
-def _read_array(array, turn):
+def _read_array(array):
     bounds = c.cast(c.byref(array, _Array.bounds.offset), c.POINTER(_Bound))
     counts = [bounds[i].count for i in range(array.dimensions)]
     if array.type == _BYTE and len(counts) == 1:
@@ -223,7 +226,7 @@ def _read_array(array, turn):
         else:
             element = _Variant(type=array.type)
             c.memmove(c.addressof(element) + _Variant.value.offset, place, array.element_size)
-        values.append(_read(element, turn))
+        values.append(_read(element))
     return _nested(values, counts)
 
 
@@ -319,22 +322,38 @@ def _adopt(class_, pointer, turn=None):
     """The object takes over the reference."""
     made = object.__new__(class_)
     object.__setattr__(made, '_pointer', pointer)
-    # Any thread may call the application, and watch a job.
-    is_free = issubclass(class_, (Application, PrintingStatus))
-    object.__setattr__(made, '_turn', None if is_free else turn or threading.RLock())
+    # All threads may call the application at once.
+    object.__setattr__(made, '_turn', None if issubclass(class_, Application) else turn or _Turn())
     return made
 
 
-@contextlib.contextmanager
-def _taken(turn):
-    """Two threads in one report at once would destroy its memory."""
-    if turn and not turn.acquire(blocking=False):
-        raise Error(0x80070005, 'Another thread uses the report. Open one for each request, or guard it by a lock.')
-    try:
-        yield
-    finally:
-        if turn:
-            turn.release()
+class _Turn:
+    """A report serves one thread at a time, with all that was reached from it: two would destroy its memory."""
+
+    def __init__(self):
+        # A call is refused while another one runs, and waits while an object is released.
+        self._calls, self._memory, self._dropped = threading.RLock(), threading.RLock(), []
+
+    def __enter__(self):
+        if not self._calls.acquire(blocking=False):
+            raise Error(0x80070005, 'Another thread uses the report. Open one for each request, or guard it by a lock.')
+        self._memory.acquire()
+
+    def __exit__(self, *_):
+        self._memory.release()
+        self._calls.release()
+        self.drop()
+
+    def drop(self, *pointers, release=_release):
+        """Python lets go of objects on any thread. Those that a call is in the way of are released behind it."""
+        self._dropped += pointers
+        while self._dropped and self._memory.acquire(blocking=False):
+            try:
+                release(self._dropped.pop())
+            except IndexError:
+                pass  # another thread was faster
+            finally:
+                self._memory.release()
 
 
 class Object:
@@ -345,7 +364,7 @@ class Object:
         raise TypeError(f'the library makes each {cls.__name__} itself: begin with varnock.Application()')
 
     def __del__(self, release=_release):
-        release(self._pointer)
+        (self._turn.drop if self._turn else release)(self._pointer)
 
     def __reduce__(self):
         raise TypeError('an object of the library can neither be copied nor pickled: hand over the name of its file')
@@ -399,7 +418,9 @@ class Object:
         return self._invoke(name, _METHOD, values)
 
     def _invoke(self, name, kind, values):
-        with _taken(None if name in ('CancelPrinting', 'PrintingStatus') else self._turn):
+        if not self._turn or name in _ASKED_MEANWHILE:
+            return self._run(name, kind, values)
+        with self._turn:
             return self._run(name, kind, values)
 
     def _run(self, name, kind, values):
@@ -495,24 +516,24 @@ class _Items:
     def __init__(self, pointer, turn):
         self._pointer, self._turn = pointer, turn
 
-    def __del__(self, release=_release):
-        release(self._pointer)
+    def __del__(self):
+        self._turn.drop(self._pointer)
 
     def __iter__(self):
         return self
 
     def __next__(self):
         item = _Variant()
-        with _taken(self._turn):
+        with self._turn:
             result = _next_item(self._pointer, 1, item, None)
-        if result < 0:
-            _check(result, _take_text(_take_error_text()))
-        if result:
-            raise StopIteration
-        try:
-            return _read(item, self._turn)
-        finally:
-            _clear(item)
+            if result < 0:
+                _check(result, _take_text(_take_error_text()))
+            if result:
+                raise StopIteration
+            try:
+                return _read(item, self._turn)
+            finally:
+                _clear(item)
 
 
 class _Enumeration(enum.IntEnum):

@@ -15,6 +15,7 @@ import socket
 import subprocess
 import sys
 import tempfile
+import threading
 import typing
 import unittest
 import urllib.parse
@@ -197,7 +198,13 @@ class PythonHost(unittest.TestCase):
         self.assertTrue(html.startswith(b'<!DOCTYPE html>'))
 
     def test_threads_in_one_report_at_once_are_refused(self):
+        class Reports(varnock.Application):
+            """Any thread may call it, as it may the library's own."""
+
+        application = Reports()
+
         def export(_):
+            application.NewReport()
             try:
                 self.report.DiscardSavedData()
                 self.report.PageEngine.CreatePageGenerator([]).Export(varnock.qvUISafeArrayType)
@@ -205,15 +212,22 @@ class PythonHost(unittest.TestCase):
             except varnock.Error as error:
                 return str(error)
 
-        class Reports(varnock.Application):
-            """Any thread may call it, as it may the library's own."""
-
-        self.assertIsNone(Reports()._turn)
         self.report.ExportOptions.FormatType = varnock.qvEFTCommaSeparatedValues
         with concurrent.futures.ThreadPoolExecutor(4) as threads:
             answers = set(threads.map(export, range(1000)))
         self.assertLessEqual(
             answers, {'made', 'Another thread uses the report. Open one for each request, or guard it by a lock.'})
+
+    def test_an_object_that_goes_during_a_call_of_another_thread_is_released_behind_it(self):
+        engines = [self.report.PageEngine]
+        pointer = engines[0]._pointer
+        varnock._add_reference(pointer)
+        with self.report._turn:  # as a call does
+            collector = threading.Thread(target=engines.clear)
+            collector.start()
+            collector.join()
+            self.assertEqual(varnock._add_reference(pointer), 3)
+        self.assertEqual((varnock._release(pointer), varnock._release(pointer)), (1, 0))
 
     def test_the_example_of_a_viewer_answers_its_links(self):
         spec = importlib.util.spec_from_file_location('viewer', VIEWER)
