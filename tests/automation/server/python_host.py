@@ -321,7 +321,7 @@ class PythonHost(unittest.TestCase):
         """As under Apache, where each has an interpreter of its own."""
         answer = subprocess.check_output([sys.executable, '-c', """if True:
             import os, _xxsubinterpreters as interpreters
-            one, other = interpreters.create(), interpreters.create()
+            one, other = (interpreters.create(isolated=False) for _ in range(2))
             interpreters.run_string(one, 'import varnock; application = varnock.Application()')
             interpreters.run_string(other, 'import ctypes')
             interpreters.run_string(one, 'application.NewReport()')
