@@ -434,14 +434,15 @@ class Object:
                 _write(argument, value)
             all_arguments = _Arguments(arguments, c.addressof(_VALUE_OF_PUT), len(values), kind == _PUT)
             code = _invoke(self._pointer, member, _NO_ID, 0, kind, all_arguments, result, failure, None)
-            _free_text(failure.source)
-            _free_text(failure.help_file)
-            if code & 0xFFFFFFFF == _NOT_OF_THIS_KIND:
-                raise AttributeError(f"'{type(self).__name__}' object has no attribute '{name}' that can be read")
-            text = _take_text(failure.description)
-            if code < 0 and not failure.result:
-                text = text or _take_text(_take_error_text())
-            _check(failure.result or code, text, name)
+            if code < 0:
+                _free_text(failure.source)
+                _free_text(failure.help_file)
+                if code & 0xFFFFFFFF == _NOT_OF_THIS_KIND:
+                    raise AttributeError(f"'{type(self).__name__}' object has no attribute '{name}' that can be read")
+                text = _take_text(failure.description)
+                if not failure.result:
+                    text = text or _take_text(_take_error_text())
+                _check(failure.result or code, text, name)
             return _read(result, self._turn)
         finally:
             for variant in (*arguments, result):
