@@ -167,6 +167,7 @@ void LinkPool::rest(Share& share) const {
     LinkPtr link;
     {
         const std::lock_guard hold(lock_);
+        if (share.link && share.link->keepsOthersOut()) return link.swap(share.link);
         share.isResting = true;
         // Without asking for memory: reports close by it.
         const bool isUsed = std::ranges::any_of(shares_, [&](const std::weak_ptr<Share>& known) {
@@ -174,11 +175,6 @@ void LinkPool::rest(Share& share) const {
             return open && open->link == share.link && !open->isResting;
         });
         if (!isUsed) link = share.link;
-        if (link && link->keepsOthersOut()) {
-            for (const std::weak_ptr<Share>& known : shares_) {
-                if (const SharePtr open = known.lock(); open && open->link == link) open->link.reset();
-            }
-        }
     }
     if (link) link->rest();
 }
