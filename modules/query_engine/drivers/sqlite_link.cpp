@@ -22,32 +22,41 @@ namespace varnock::engine {
 
 namespace {
 
+// All 0 when there is no file.
+struct stat statusOf(const std::string& path) {
+    struct stat status {};
+    ::stat(path.c_str(), &status);
+    return status;
+}
+
 // What tells a file from another that takes its name; none when there is no file.
 std::optional<std::pair<dev_t, ino_t>> fileIdentity(const std::string& path) {
-    struct stat status;
-    if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
-    return std::pair(status.st_dev, status.st_ino);
+    const struct stat status = statusOf(path);
+    return S_ISREG(status.st_mode) ? std::optional(std::pair(status.st_dev, status.st_ino)) : std::nullopt;
 }
 
 // SQLite keeps the pages that it has read until a writer counts its change in the file. Where another
 // database is copied over the file, that count may be the same, but the time of the file's last change isn't.
 std::pair<std::time_t, long> lastChangeOf(const std::string& path) {
-    struct stat status {};
-    stat(path.c_str(), &status);
-    return {status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
+    const timespec change = statusOf(path).st_ctim;
+    return {change.tv_sec, change.tv_nsec};
 }
 
-// Whether no writer has left anything beside the database or has it open with a log, and this program mustn't
-// write there either: it may not, or the files would be another user's than the database, who couldn't write
-// into them. They get its rights, and those of root are given to the owner.
+// Whether this program may make the files of a log beside the database, and the owner of that could write
+// into them: they get its rights, and those of root are given to the owner.
+bool mayMakeLog(const std::string& path) {
+    const std::string folderPath = std::filesystem::path(path).parent_path();
+    if (::faccessat(AT_FDCWD, folderPath.c_str(), W_OK, AT_EACCESS) != 0) return false;
+    const struct stat file = statusOf(path), folder = statusOf(folderPath);
+    const gid_t group = folder.st_mode & S_ISGID ? folder.st_gid : ::getegid();
+    const mode_t rightsOfOwner = S_IWOTH | (group == file.st_gid ? S_IWGRP : 0);
+    return ::geteuid() == 0 || ::geteuid() == file.st_uid || (file.st_mode & rightsOfOwner) != 0;
+}
+
+// Whether nobody has the database open with a log or has left one, nor may this program make one.
 bool isUnwritten(const std::string& path) {
     const auto isThere = [&](const char* ending) { return ::access((path + ending).c_str(), F_OK) == 0; };
-    const std::string folder = std::filesystem::path(path).parent_path();
-    struct stat status {};
-    const bool isOthers = ::geteuid() != 0 && ::stat(path.c_str(), &status) == 0 &&
-                          status.st_uid != ::geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
-    return !isThere("-wal") && !isThere("-journal") &&
-           (isOthers || ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0);
+    return !isThere("-wal") && !isThere("-journal") && !mayMakeLog(path);
 }
 
 // The name by which SQLite opens a file that nobody writes to.

@@ -62,7 +62,7 @@ TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
     constexpr uid_t owner = 65534, reader = 1;
     ASSERT_EQ(chown(database.c_str(), owner, owner), 0);
     std::filesystem::permissions(folder.path(""), std::filesystem::perms::all);
-    for (const mode_t rights : {0644, 0666}) {
+    for (const mode_t rights : {0644, 0664, 0666}) {
         ASSERT_EQ(chmod(database.c_str(), rights), 0);
         ASSERT_EQ(seteuid(reader), 0);
         report = newReport({"Orders"});
