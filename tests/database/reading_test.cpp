@@ -462,6 +462,8 @@ TEST_F(DatabaseTest, ColumnsThatMostlyHoldWordsHaveTexts) {
         {"INTEGER", "('n/a'), (''), (1), (2)", "\n\n1\n2\n"},
         {"DATE", "('24.12.2024'), ('1/2/2025')", "24.12.2024\n1/2/2025\n"},
         {"DATE", "('0000-00-00'), ('0000-00-00'), ('2024-12-24')", "\n\n2024-12-24\n"},
+        {"DATE", "('1999'), (2003)", "1999\n2003\n"},
+        {"TIMESTAMP", "(0), (0), (1700000000)", "\n\n2023-11-14 22:13:20\n"},
     };
     for (const auto& [type, values, expected] : columns) {
         run(std::string("DROP TABLE IF EXISTS t; CREATE TABLE t (v ") + type + "); INSERT INTO t VALUES " +

@@ -48,41 +48,34 @@ bool knowsOrder(const SqliteDatabase& database, const Sql& source, TextView colu
     return database.compiles(u"SELECT " + name + u" = " + name + u" FROM " + source);
 }
 
-// Whether a column of that type would make a null of the text, or another code. A day that doesn't exist is
-// no word.
-bool isWord(TextView text, ValueType type) {
-    const TextView word = trimmed(text);
-    if (word.empty() || (isMomentType(type) && isAsciiDigit(word.front()))) return false;
-    constexpr std::size_t digitsOfNumber = 15;
-    const bool isLong =
-        word.size() > digitsOfNumber && word.find_first_not_of(u"0123456789") == TextView::npos;
-    if (isNumericType(type) && (isCode(word) || isLong)) return true;
-    QEValue value = QEValue::ofText(text);
-    convertValue(value, type, 0);
-    return value.isNull();
-}
-bool isWord(sqlite3_value* text, ValueType type = ValueType::number) {
+QEValue valueIn(sqlite3_stmt* row, int column) {
     QEValue value;
-    readSqliteValue(text, value);
-    return isWord(value.text, type);
+    readSqliteValue(sqlite3_column_value(row, column), value);
+    return value;
 }
 
-// Whether a column of that type has nothing of the text. A blank and a day such as '0000-00-00' are nothing
-// themselves.
-bool isLostAs(ValueType type, sqlite3_value* text) {
-    if (!isMomentType(type)) return isWord(text, type);
-    QEValue value;
-    readSqliteValue(text, value);
+// Whether a column of that type would make a null of the text or number, or another code. 0 and a day such as
+// '0000-00-00' mean none themselves.
+bool isLostAs(ValueType type, QEValue value) {
     const TextView word = trimmed(value.text);
-    if (word.empty() || !formOfMoment(word, ValueType::date).empty()) return false;
+    if (value.kind != QEValue::Kind::text) {
+        if (!value.isNumber() || value.number() == 0) return false;
+    } else if (word.empty() || (isMomentType(type) && !formOfMoment(word, ValueType::date).empty())) {
+        return false;
+    } else if (isNumericType(type)) {
+        constexpr std::size_t digitsOfNumber = 15;
+        const bool isLong =
+            word.size() > digitsOfNumber && word.find_first_not_of(u"0123456789") == TextView::npos;
+        if (isLong || isCode(word)) return true;
+    }
     convertValue(value, type, 0);
     return value.isNull();
 }
 
-QEField textFieldNamed(const CString& name) {
-    QEField field = stringField(0);
-    field.name = name;
-    return field;
+// A day or time that can't be read is no word.
+bool isWord(const QEValue& value, ValueType type = ValueType::number) {
+    return value.kind == QEValue::Kind::text && isLostAs(type, value) &&
+           !(isMomentType(type) && isAsciiDigit(trimmed(value.text).front()));
 }
 
 // Whether the column is declared as one of numbers, days or the like.
@@ -97,76 +90,51 @@ CString authorsText(SqliteDatabase& database, const Sql& statement, const QETabl
     Sql question = u"SELECT sql FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE";
     question.values.push_back(QEValue::ofText(known->name));
     const SqliteStatement view = database.prepare(question);
-    QEValue text;
-    if (database.step(view.get())) readSqliteValue(sqlite3_column_value(view.get(), 0), text);
-    return TextView(text.text);
-}
-
-// Where SQLite tells of numbers or days, another part of a UNION may have words, such as "Total".
-void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* known,
-               std::vector<QEField>& fields) {
-    const SqliteQueryText text(statement.text);
-    std::vector<int> columns;
-    for (QEField& field : fields) {
-        if (!isDeclaredFigure(field)) continue;
-        const QEField* const before = known ? known->findField(field.name) : nullptr;
-        // With nulls for its parameters, a command may have no row to tell by.
-        if (before ? before->type == ValueType::string : isWord(text.textNamed(field.name), field.type)) {
-            field = textFieldNamed(field.name);
-        } else if (!before) {
-            columns.push_back(static_cast<int>(&field - fields.data()));
-        }
-    }
-    if (columns.empty()) return;
-    constexpr int mostRows = 10'000;
-    const SqliteStatement rows = database.prepare(statement);
-    const SqliteDatabase::ShortLook look(database);
-    for (int row = 0; row < mostRows && !columns.empty() && sqlite3_step(rows.get()) == SQLITE_ROW; ++row) {
-        std::erase_if(columns, [&](int column) {
-            QEField& field = fields[static_cast<std::size_t>(column)];
-            if (sqlite3_column_type(rows.get(), column) != SQLITE_TEXT ||
-                !isWord(sqlite3_column_value(rows.get(), column), field.type))
-                return false;
-            field = textFieldNamed(field.name);
-            return true;
-        });
-    }
+    return database.step(view.get()) ? CString(TextView(valueIn(view.get(), 0).text)) : CString();
 }
 
 // SQLite takes any value in any column. Programs keep words in one of whole numbers, or days as people write
-// them in one of dates: where most of the first values are such, a report would have little but nulls.
-void keepMostlyWords(SqliteDatabase& database, const Sql& statement, const QETable* known,
-                     std::vector<QEField>& fields) {
+// them in one of dates: where most of the first values are such, a report would have little but nulls. In a
+// UNION, one word tells of a part that has others, such as "Total".
+void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* known, bool isUnion,
+               std::vector<QEField>& fields) {
     struct Column {
-        int place = 0, words = 0, others = 0;
+        QEField& field;
+        int place, lost = 0, others = 0;
     };
+    const auto makeText = [](QEField& field) {
+        const CString name = field.name;
+        field = stringField(0);
+        field.name = name;
+    };
+    const SqliteQueryText text(statement.text);
     std::vector<Column> columns;
     for (QEField& field : fields) {
         if (!isDeclaredFigure(field)) continue;
         const QEField* const before = known ? known->findField(field.name) : nullptr;
-        // Once a report has texts there, they stay, also where the next customer's table is empty.
-        if (before && before->type == ValueType::string && before->nativeType.empty())
-            field = textFieldNamed(field.name);
-        else if (!before || before->type == ValueType::string)
-            columns.push_back({static_cast<int>(&field - fields.data())});
-    }
-    if (columns.empty()) return;
-    constexpr int mostRows = 100;
-    const SqliteStatement rows = database.prepare(statement);
-    const SqliteDatabase::ShortLook look(database);
-    for (int row = 0; row < mostRows && sqlite3_step(rows.get()) == SQLITE_ROW; ++row) {
-        for (auto& [place, words, others] : columns) {
-            const int storageClass = sqlite3_column_type(rows.get(), place);
-            if (storageClass == SQLITE_NULL) continue;
-            const ValueType type = fields[static_cast<std::size_t>(place)].type;
-            const bool isLost =
-                storageClass == SQLITE_TEXT && isLostAs(type, sqlite3_column_value(rows.get(), place));
-            ++(isLost ? words : others);
+        // Once a report has texts there, they stay, also where the next customer's table is empty. With nulls
+        // for its parameters, a command may have no row to tell by.
+        if (before ? before->type == ValueType::string && before->nativeType.empty()
+                   : isWord(QEValue::ofText(text.textNamed(field.name)), field.type)) {
+            makeText(field);
+        } else if (!before || before->type == ValueType::string) {
+            columns.push_back({field, static_cast<int>(&field - fields.data())});
         }
     }
-    for (const auto& [place, words, others] : columns) {
-        QEField& field = fields[static_cast<std::size_t>(place)];
-        if (words > others) field = textFieldNamed(field.name);
+    if (columns.empty()) return;
+    const auto [mostRows, mostSteps] = isUnion ? std::pair(10'000, 5'000'000) : std::pair(100, 100'000);
+    const SqliteStatement rows = database.prepare(statement);
+    const SqliteDatabase::ShortLook look(database, mostSteps);
+    for (int row = 0; row < mostRows && sqlite3_step(rows.get()) == SQLITE_ROW; ++row) {
+        for (auto& [field, place, lost, others] : columns) {
+            const QEValue value = valueIn(rows.get(), place);
+            if (value.isNull()) continue;
+            ++(isLostAs(field.type, value) ? lost : others);
+            if (isUnion && isWord(value, field.type)) lost = mostRows;
+        }
+    }
+    for (const Column& column : columns) {
+        if (column.lost > column.others) makeText(column.field);
     }
 }
 
@@ -181,7 +149,7 @@ void checkDeclaredFigures(SqliteDatabase& database, const Sql& statement, const 
     // SQLite tells what one part of a UNION declares. Another may have texts of digits in place of numbers.
     const bool isUnion = hasUnion(database, statement),
                knowsAll = database.compiles(u"SELECT DISTINCT * FROM " + source);
-    (isUnion ? keepWords : keepMostlyWords)(database, statement, known, fields);
+    keepWords(database, statement, known, isUnion, fields);
     for (QEField& field : fields) {
         if (isDeclaredFigure(field) && isNumericType(field.type) &&
             (isUnion || (!knowsAll && !knowsOrder(database, source, field.name))))
@@ -225,8 +193,7 @@ std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& 
             const int storageClass = sqlite3_column_type(prepared.get(), column);
             if (storageClass == SQLITE_NULL) return false;
             const bool isFirst = std::erase(untyped, column) > 0;
-            if (!isFirst &&
-                (storageClass != SQLITE_TEXT || !isWord(sqlite3_column_value(prepared.get(), column))))
+            if (!isFirst && (storageClass != SQLITE_TEXT || !isWord(valueIn(prepared.get(), column))))
                 return false;
             const ValueType type = typeOfSqliteValue(storageClass);
             setType(fields[static_cast<std::size_t>(column)], type);
@@ -274,8 +241,7 @@ bool SqliteMoments::areWrittenAlike(SqliteDatabase& database, const QELink& link
     const auto isOneForm = [&] {
         const SqliteStatement any = database.prepare(moments + u" LIMIT 1");
         if (!database.step(any.get())) return true;
-        QEValue first;
-        readSqliteValue(sqlite3_column_value(any.get(), 0), first);
+        const QEValue first = valueIn(any.get(), 0);
         const std::u16string form = first.kind == QEValue::Kind::text ? formOfMoment(first.text, type) : u"";
         if (form.empty()) return false;
         Sql others = u"SELECT 1 FROM (" + moments + u") WHERE v NOT GLOB ? LIMIT 1";

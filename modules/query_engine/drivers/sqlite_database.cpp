@@ -37,7 +37,8 @@ void SqliteDatabase::endWithJob() noexcept {
         *this, stepsBetweenLooks, [](void*) -> int { return isJobCancelled(); }, nullptr);
 }
 
-SqliteDatabase::ShortLook::ShortLook(SqliteDatabase& database) : database_(database) {
+SqliteDatabase::ShortLook::ShortLook(SqliteDatabase& database, int mostSteps)
+    : database_(database), left_(mostSteps / stepsBetweenLooks) {
     const auto isOver = [](void* look) -> int {
         return isJobCancelled() || --static_cast<ShortLook*>(look)->left_ < 0;
     };

@@ -38,16 +38,17 @@ public:
     void run(const Sql& statement) { step(prepare(statement).get()); }
     bool compiles(const Sql& statement) const;
 
-    // While it lives, what takes longer than about a tenth of a second ends.
+    // While it lives, what takes more steps ends; a million take some 30 ms. Counted in time, what is found
+    // would depend on how busy the machine is.
     class ShortLook {
     public:
-        explicit ShortLook(SqliteDatabase& database);
+        ShortLook(SqliteDatabase& database, int mostSteps);
         ShortLook(const ShortLook&) = delete;
         ~ShortLook() { database_.endWithJob(); }
 
     private:
         SqliteDatabase& database_;
-        int left_ = 500;
+        int left_;
     };
 
 private:
