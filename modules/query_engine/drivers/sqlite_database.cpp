@@ -54,8 +54,8 @@ void SqliteDatabase::check(int result) const {
     if (reason.view().starts_with(u"no such table"))
         fail(reason + u". Check the table's name and the location of the database.",
              engine_result::tableGone);
-    if (reason.view().starts_with(u"no such function"))
-        fail(reason + u". A view may need one that only its own program has: read the tables behind it.");
+    if (reason.view().starts_with(u"no such "))
+        fail(reason + u". A view may need what only its own program has: read the tables behind it.");
     fail(result == SQLITE_BUSY
              ? reason + u". Another program is writing to it; try again when it has finished."
              : reason);
