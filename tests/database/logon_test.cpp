@@ -1,6 +1,8 @@
 // Connections: who may use whose logon, where passwords go, and what users are told.
 #include <gmock/gmock.h>
 
+#include <clocale>
+
 #include "database/connections/property_collection.h"
 #include "database/engine/debug_files.h"
 #include "fields/definitions/sql_expression_field.h"
@@ -58,6 +60,12 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     EXPECT_EQ(logOffServer(postgresLogon()), errors::noMatchingConnection);
     ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon().info), errors::none);
     EXPECT_EQ(third->rows({u"t.n"}), "7\n");
+}
+
+TEST_F(Logon, LeavesTheLettersOfTheHost) {
+    const ChangedVariable environment("LC_ALL", "C.UTF-8");
+    add(u"t");
+    EXPECT_STREQ(std::setlocale(LC_CTYPE, nullptr), "C");
 }
 
 TEST_F(Logon, OfTheNextUserEndsTheRecordsOfClosedConnections) {

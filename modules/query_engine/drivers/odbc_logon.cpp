@@ -73,9 +73,32 @@ void hideSecret(CString& text, TextView secret) {
     text += rest;
 }
 
+// PostgreSQL's driver takes the letters of the environment for the whole process, but they are the host's
+// matter.
+class HostLetters {
+public:
+    HostLetters() {
+        const std::lock_guard hold(lock_);
+        if (logons_++ == 0) name_ = std::setlocale(LC_CTYPE, nullptr);
+    }
+    ~HostLetters() {
+        const std::lock_guard hold(lock_);
+        if (--logons_ == 0 && name_ != std::setlocale(LC_CTYPE, nullptr))
+            std::setlocale(LC_CTYPE, name_.c_str());
+    }
+    HostLetters(const HostLetters&) = delete;
+    HostLetters& operator=(const HostLetters&) = delete;
+
+private:
+    static inline std::mutex lock_;
+    static inline int logons_ = 0;
+    static inline std::string name_;
+};
+
 }  // namespace
 
 OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& settings) {
+    const HostLetters hostLetters;
     const UsualLetters letters;
     const OdbcDriverEntry driver = findOdbcDriver(settings);
     if (driver.hasInFileName(u"psqlodbca")) {
