@@ -52,7 +52,7 @@ bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& repor
            !isComputed(FieldKind::runningTotal);
 }
 
-// Memos can't be grouped or sorted, so they seldom take the place of texts. A text that is only shown would
+// Memos can't be grouped, so they seldom take the place of texts. A text that is only shown would
 // go without a word.
 void takeMemoFor(const ColumnRefPtr& shown, FieldMapping& mapping) {
     const auto memo = std::ranges::find_if(mapping.databaseFields, [&](const ColumnRefPtr& field) {

@@ -1,5 +1,7 @@
 #include "model/groups/sort_field.h"
 
+#include "fields/definitions/formula_field.h"
+#include "fields/manager/field_manager.h"
 #include "fields/manager/stored_references.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
@@ -12,16 +14,36 @@ namespace {
 
 constexpr RecordKind sortFieldRecord{.tag = 41, .version = 0x0701, .width = LengthWidth::one, .stopTag = 2};
 
+// The formula is one of those that put groups in order, which end with their last use. None for other fields.
+RDFieldDefinition* beginningOfMemo(RDFieldDefinition* field) {
+    auto* manager =
+        field && isMemoType(field->valueType()) ? objectCast<RDFieldManager>(field->owner()) : nullptr;
+    // No formula can name a field that has a brace in its name.
+    const CString name = manager ? field->getFormulaForm() : CString();
+    if (name.empty() || name.find(u'}') + 1 != name.length()) return nullptr;
+    const CString text = u"Left (" + name + u", 255)";
+    for (RDFieldDefinition* known : manager->getFields(FieldKind::formula)) {
+        const auto& formula = static_cast<const RDFormulaFieldDefinition&>(*known);
+        if (formula.formulaKind() == FormulaKind::groupOrder && formula.text() == text) return known;
+    }
+    RDFormulaFieldDefinition* made = nullptr;
+    if (manager->createFormulaField(u"Record Order", made, FormulaKind::groupOrder)) return nullptr;
+    made->setFormulaText(text, QVFormulaSyntax::varnock);
+    return made;
+}
+
 }  // namespace
 
 void RDSortField::setField(RDFieldDefinition* field) {
     used_.set(field);
     held_.set(nullptr);
+    beginning_.set(beginningOfMemo(field));
 }
 
 void RDSortField::setHeldField(RDFieldDefinition* field) {
     held_.set(field);
     used_.set(nullptr);
+    beginning_.set(nullptr);
 }
 
 bool RDSortField::isEqual(const CZObject& other) const {
@@ -34,6 +56,8 @@ OwnerDocument* RDSortField::getDocument() const {
 }
 
 void RDSortField::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (hint1 == hint::valueTypeChanged && sender == used_.get())
+        beginning_.set(beginningOfMemo(used_.get()));
     if (hint1 != hint::deleted || sender != getField()) return;
     setField(nullptr);
     notifyDependants(hint::deleted);

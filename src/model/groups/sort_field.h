@@ -21,6 +21,8 @@ class RDSortField : public CZObjectWithProxy {
     void setField(RDFieldDefinition* field);
     // The field is kept, but its values aren't needed.
     void setHeldField(RDFieldDefinition* field);
+    // What puts records in order. Memos stand beside these, so a formula gives their beginnings.
+    RDFieldDefinition* keyField() const noexcept { return beginning_ ? beginning_.get() : getField(); }
     QVSortDirection getSortDirection() const noexcept { return sortDirection_; }
     void setSortDirection(QVSortDirection direction) noexcept { sortDirection_ = direction; }
 
@@ -43,6 +45,7 @@ private:
 
     FieldReference used_{FieldClaim::use, this};
     FieldReference held_{FieldClaim::hold, this};
+    FieldReference beginning_;  // of a memo
     QVSortDirection sortDirection_;
 };
 

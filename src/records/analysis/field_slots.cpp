@@ -351,8 +351,8 @@ DSKeyList makeSortKeys(const AnalysisState& state) {
         }
     }
     for (const RDSortField* sort : state.context->recordSortFields()) {
-        if (sort->getField())
-            add(sort->getField(), sort->getSortDirection(), exactCondition(sort->getField()->valueType()));
+        if (const RDFieldDefinition* field = sort->keyField())
+            add(field, sort->getSortDirection(), exactCondition(field->valueType()));
     }
     return keys;
 }

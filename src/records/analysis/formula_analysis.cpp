@@ -41,7 +41,7 @@ FieldCollector collectFirstPassFields(const AnalysisState& state) {
         if (field) field->collectFields(needed);
     };
     for (const RDGroupAreaPair* group : context.groups()) group->groupOptions().collectFields(needed, true);
-    for (const RDSortField* sort : context.recordSortFields()) add(sort->getField());
+    for (const RDSortField* sort : context.recordSortFields()) add(sort->keyField());
     for (RDSummaryFieldDefinition* summary : context.collectSummaries(true)) add(summary);
     for (const RDSection* section : context.sections()) {
         for (const auto& object : section->objects()) {

@@ -139,7 +139,7 @@ void DSReportContext::registerFields() {
     for (const auto& sort : report_.recordSort().all()) {
         if (!includesDetails_) break;
         recordSortFields_.push_back(sort.get());
-        add(sort->getField());
+        add(sort->keyField());
     }
     for (const auto& sort : report_.groupSort().all()) {
         const auto* summary = objectCast<RDSummaryFieldDefinition>(sort->getField());

@@ -391,6 +391,8 @@ TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
 }
 
 TEST_F(HostLayout, RecordsFollowTheirSortFields) {
+    runSqlite(database, "ALTER TABLE Customers ADD Notes CLOB");
+    runSqlite(database, "UPDATE Customers SET Notes = substr(Name, 2)");
     report = newReport({"Customers"});
     show(report, "D", {"{Customers.Id}"});
     const auto sorts = report.RecordSortFields();
@@ -400,6 +402,16 @@ TEST_F(HostLayout, RecordsFollowTheirSortFields) {
     sorts.Delete(1);
     EXPECT_EQ(failureOf([&] { first.Field(); }).result, E_POINTER);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id || '.00' FROM Customers ORDER BY Region, Id DESC"));
+
+    // Memos, too, go by their letters.
+    sorts.Item(1).Field(columnOf(report, "Notes"));
+    const auto byNotes = sqlRows("SELECT Id || '.00' FROM Customers ORDER BY substr(Name, 2), Id DESC");
+    EXPECT_EQ(printedRows(report), byNotes);
+    report = reopened(report);
+    EXPECT_EQ(printedRows(report), byNotes);
+    report.RecordSortFields().Item(1).SortDirection(qvDescendingOrder);
+    EXPECT_EQ(printedRows(report),
+              sqlRows("SELECT Id || '.00' FROM Customers ORDER BY substr(Name, 2) DESC, Id DESC"));
 }
 
 TEST_F(HostLayout, FormatsAndConditionsReachPagesThatWereMadeBefore) {
