@@ -22,11 +22,11 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     return static_cast<LONG>(std::min<std::int64_t>(height, longestLength));
 }
 
-// Sections without contents that had no room end with the page, whose footer goes by what they have computed.
-// But a group's header may keep its distance on the next page, and a row its place in the next column.
-bool mayStayBehind(const PFAreaWorkEntry& area) {
+// What shows nothing and has no room ends with the page, whose footer goes by what it has computed. But a
+// group's header may keep its distance on the next page, and a row its place in the next column.
+bool mayBeginPageBlank(const PFAreaWorkEntry& area) {
     const AreaCode& code = area.area->code();
-    return !area.isInColumns && !(code.kind == AreaPairKind::group && code.isHeader);
+    return area.isInColumns || (code.kind == AreaPairKind::group && code.isHeader);
 }
 
 }  // namespace
@@ -139,11 +139,6 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
                                   (options->newPageBefore || options->newPageAfter) &&
                                   !options->suppressIfBlank && code.sectionIndex > 0 &&
                                   entry.objects.empty() && entry.section->getHeight() > 0;
-        const bool mayBeginPage = pendingPage_ && (!pendingPage_->start || mayStayEmpty);
-        if (mayBeginPage) {
-            pendingPage_->start = mark;
-            pendingPage_->start->point.isEmptyPage = mayStayEmpty;
-        }
         // What shows nothing opens no page, and where it follows the end of one, the page header waits for
         // the next section, which may belong to another group. But a group's header keeps its distance to
         // what stands below it.
@@ -153,6 +148,11 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         if (opensPage && shown && !keepsDistance && !continuation && !isEmptyPage(entry)) {
             if (ErrorNumber error = findContents(entry, options, shown)) return error;
         }
+        if (pendingPage_ && (!pendingPage_->start || mayStayEmpty) &&
+            (shown || pendingPage_->isAskedFor || mayBeginPageBlank(run.entry))) {
+            pendingPage_->start = mark;
+            pendingPage_->start->point.isEmptyPage = mayStayEmpty;
+        }
         if (pendingPage_ && shown) {
             ResumePoint& point = pendingPage_->start->point;
             point.isEmptyPage = false;
@@ -161,8 +161,6 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
             breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
             return errors::none;
         }
-        if (mayBeginPage && !pendingPage_->isAskedFor && mayStayBehind(run.entry))
-            pendingPage_->start.reset();
     }
 
     if (!shown) {
@@ -298,9 +296,9 @@ bool PageBuilder::takesSectionsAlong() const {
 
 void PageBuilder::waitForContents(const AreaRun& run, Mark mark) {
     page_->markHiddenSection(run.entry.flowLevel);
-    pendingPage_ =
-        PendingPage{run.start && run.firstIndex ? *run.start : std::move(mark), run.entry.isInColumns};
-    if (mayStayBehind(run.entry) && !takesSectionsAlong()) pendingPage_->start.reset();
+    pendingPage_ = PendingPage{.mayStartColumn = run.entry.isInColumns};
+    const bool isKept = run.start && run.firstIndex;
+    if (isKept || mayBeginPageBlank(run.entry)) pendingPage_->start = isKept ? *run.start : std::move(mark);
 }
 
 ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Mark& mark,
