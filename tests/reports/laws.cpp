@@ -371,6 +371,7 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"other types bring no other records", otherTypesBringNoOtherRecords, true},
                             {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true},
                             {"pages name their first record", pagesNameTheirFirstRecord, true},
+                            {"page footers know what stands above", pageFootersKnowWhatStandsAbove, true},
                             {"what passes leaves no height", whatPassesLeavesNoHeight, true},
                             {"records stand clear", recordsStandClear, true},
                             {"looks keep lists readable", looksKeepListsReadable, true}};

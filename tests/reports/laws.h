@@ -22,6 +22,7 @@ void tablesShowTheRowsOfTheirOwners(Trial& trial);
 
 // Of pages (page_laws.cpp).
 void pagesNameTheirFirstRecord(Trial& trial);
+void pageFootersKnowWhatStandsAbove(Trial& trial);
 void whatPassesLeavesNoHeight(Trial& trial);
 void recordsStandClear(Trial& trial);
 

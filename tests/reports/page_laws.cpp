@@ -16,12 +16,9 @@ std::string heightsOf(Report report) {
     return heights;
 }
 
-}  // namespace
-
-// Also where the end of a record that is kept together shows nothing, and has no room.
-void pagesNameTheirFirstRecord(Trial& trial) {
+// On low pages, with sections that don't go on on the next one.
+Design withLowPages(Trial& trial) {
     Design design = trial.design;
-    // What goes on from the page before would have no name there, nor what is hidden.
     const auto shorten = [](Band& band) {
         std::erase_if(band.figures, [](const Figure& figure) { return figure.of == "Story"; });
         band.subreports.clear();
@@ -36,6 +33,15 @@ void pagesNameTheirFirstRecord(Trial& trial) {
         shorten(group.footer);
     }
     design.paperHeight = 900 + trial.below(600);
+    return design;
+}
+
+}  // namespace
+
+// Also where the end of a record that is kept together shows nothing, and has no room.
+void pagesNameTheirFirstRecord(Trial& trial) {
+    // What goes on from the page before would have no name there, nor what is hidden.
+    const Design design = withLowPages(trial);
     const Report report = Building(design, trial.tables()).whole();
     const std::string id = "If IsNull({Orders.Id}) Then '0' Else ToText({Orders.Id}, 0, '')";
     const std::string first = report.FormulaFields().Add("First", "'first=' + (" + id + ")").Name();
@@ -65,6 +71,34 @@ void pagesNameTheirFirstRecord(Trial& trial) {
         areNamed = true;
     }
     if (!areNamed) throw std::runtime_error("no page names a record");
+}
+
+// Also where a section that shows nothing adds up, and has no room.
+void pageFootersKnowWhatStandsAbove(Trial& trial) {
+    Design design = withLowPages(trial);
+    // A new page is asked for between a section and the one that counts it.
+    design.details.newPageAfter = false;
+    for (Group& group : design.groups) group.footer.newPageAfter = false;
+    const Report report = Building(design, trial.tables()).whole();
+    const std::string band = design.groups.empty() || trial.below(2) == 0 ? "D" : "GF1";
+    const auto show = [&](const Section& section, const char* name, const char* text) {
+        section.AddFieldObject(report.FormulaFields().Add(name, text), behindCrossTabs, 0);
+    };
+    show(report.Sections().Item(band), "Shown", "'shown'");
+    const Section counting = report.Areas().Item(band).Sections().Add();
+    show(counting, "Count", "WhilePrintingRecords; NumberVar above := above + 1; ''");
+    show(report.Sections().Item("PF"), "Passed",
+         "WhilePrintingRecords; NumberVar above; 'above=' + ToText(above, 0, '')");
+    counting.Height(100 + trial.below(1500));
+    Reader pages(trial.exported(report, qvEFTHTML40));
+    int count = 0;
+    while (pages.skipTo(" id=\"page")) {
+        const std::string number = pages.until("\"");
+        while (pages.skipTo(">shown<", "above=")) ++count;
+        if (!pages.skipTo("above=", " id=\"page")) continue;
+        if (const std::string above = pages.until("<"); above != std::to_string(count))
+            throw std::runtime_error("page " + number + " knows " + above + " of " + std::to_string(count));
+    }
 }
 
 // Places, sizes and fonts that a host takes back.
