@@ -1,26 +1,17 @@
 #include "query_engine/drivers/odbc_calls.h"
 
-#include <strings.h>
-
 #include "query_engine/failure.h"
 
 namespace varnock::engine {
 
 UsualLetters::UsualLetters() {
-    if (strcasecmp("I", "i") == 0) return;
-    const locale_t copy = duplocale(uselocale(nullptr));
-    usual_ = copy ? newlocale(LC_CTYPE_MASK, "C.UTF-8", copy) : nullptr;
-    if (usual_) {
-        before_ = uselocale(usual_);
-    } else if (copy) {
-        freelocale(copy);
-    }
+    // Its other parts are those that the host has when it first asks a server.
+    static const locale_t usual = newlocale(LC_CTYPE_MASK, "C.UTF-8", duplocale(uselocale(nullptr)));
+    before_ = uselocale(usual);
 }
 
 UsualLetters::~UsualLetters() {
-    if (!usual_) return;
     uselocale(before_);
-    freelocale(usual_);
 }
 
 // The state of errors that don't tell what has happened.

@@ -18,7 +18,8 @@ namespace varnock::engine {
 static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
 
 // The driver manager and drivers compare words such as "UID" and "Infinity" without case by the C locale of
-// the host, and in Turkish "I" isn't the capital of "i". So logons and queries have other letters.
+// the host, and in Turkish "I" isn't the capital of "i". So logons and queries have other letters, whatever
+// another thread sets meanwhile.
 class UsualLetters {
 public:
     UsualLetters();
@@ -27,8 +28,7 @@ public:
     UsualLetters& operator=(const UsualLetters&) = delete;
 
 private:
-    locale_t usual_ = nullptr;
-    locale_t before_ = nullptr;
+    locale_t before_;
 };
 
 // What the handles of one connection share. It has one user at a time (see spare_links.h).
