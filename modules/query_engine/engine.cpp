@@ -47,8 +47,20 @@ public:
                                                            : linkOfTable(*expression.tables.front());
             const std::shared_ptr<const Dialect> dialect = link->dialect();
             SqlWriter writer(*dialect, ValueForm::bound);
+            const bool isBesideCommand = std::erase_if(
+                expression.tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
             for (const QETablePtr& table : expression.tables) nameSharedColumns(writer, *link, *table, {});
-            const std::vector<QEField> columns = link->describe(writer.describe(expression), nullptr);
+            std::vector<QEField> columns;
+            try {
+                columns = link->describe(writer.describe(expression), nullptr);
+            } catch (const Failure& failure) {
+                if (!isBesideCommand) throw;
+                fail(failure.reason +
+                         u". This server works out no SQL expression of a command's columns: write it into "
+                         u"the "
+                         u"command, or take a formula.",
+                     failure.result);
+            }
             if (columns.size() != 1) fail(u"An SQL expression must give exactly one value.");
             expression.result = columns.front();
             expression.result.name = expression.name;

@@ -281,6 +281,10 @@ TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
     expression->setSQLText(u"c.id + 1");
     EXPECT_NE(expression->prepare(), errors::none);
     EXPECT_THAT(lastErrorText(), testing::HasSubstr("a command's columns"));
+    // One that names no column needs none.
+    ASSERT_EQ(document->database().removeTable(u"t", true), errors::none);
+    expression->setSQLText(u"1 + 1");
+    EXPECT_EQ(document->rows({u"%Any", u"c.id"}), "2|1\n");
 }
 
 TEST_F(MariaDbTest, CommandsJoinTextsThatTheServerTakesForEqual) {

@@ -366,12 +366,6 @@ Sql SqlWriter::describe(const QEColumn& column, const QEArguments& arguments) co
 }
 
 Sql SqlWriter::describe(const QEExpression& expression) const {
-    if (std::ranges::any_of(expression.tables,
-                            [&](const QETablePtr& table) { return standsAlone(*table); })) {
-        fail(
-            u"This server works out no SQL expression of a command's columns. Write it into the command, or "
-            u"take a formula.");
-    }
     QEQuery query;
     query.tables = expression.tables;
     const Sql tables = from(query, false);
