@@ -24,7 +24,7 @@ public:
         return answering([&] {
             rowset = openRows(query, inBackground);
             for (const QETablePtr& table : tablesOf(query))
-                if (!table->holdsHostRows()) Connection::of(*table->connection).noteRows();
+                if (!table->holdsHostRows()) Connection::of(*table->connection).noteReader();
         });
     }
     HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements,

@@ -123,9 +123,7 @@ void serversGiveTheSameFigures(Trial& trial) {
     sharedPostgresCluster().run(rows + (trial.below(2) == 0 ? caseless : ""));
     print(PostgresCluster::dataSource, PostgresCluster::database, PostgresCluster::user,
           PostgresCluster::password);
-    sharedMariaDbServer().run(
-        "CREATE DATABASE IF NOT EXISTS shop CHARACTER SET utf8mb4; USE shop; SET sql_mode = 'ANSI_QUOTES';" +
-        rows);
+    sharedMariaDbServer().run("USE shop; SET sql_mode = 'ANSI_QUOTES';" + rows);
     print("Shop", MariaDbServer::database, MariaDbServer::user, MariaDbServer::password);
 }
 

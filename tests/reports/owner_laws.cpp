@@ -27,6 +27,8 @@ struct Source {
     std::function<std::string(const std::string& owner, bool isBesideReport)> placeOf;
     std::function<void(DatabaseTables, const std::string& table, const std::string& place)> add;
     std::vector<Way> logons, moves;
+    // None for files.
+    std::function<void(const std::string& place)> logOnForAll;
 };
 
 // Other laws have files for each reader in the same folder.
@@ -67,38 +69,38 @@ Source files(const Trial& trial) {
 }
 
 // The tests have made them (see reports_test.cpp).
-Source users(Trial& trial) {
-    const auto logOn = [](DatabaseTable to, const std::string& user, const char* server,
-                          const char* database) { to.SetLogOnInfo(server, database, user, user); };
-    using Server = PostgresCluster;
+Source users(Trial& trial, const char* server, const char* database) {
+    const auto textFor = [=](const std::string& user) {
+        return std::string("DSN=") + server + ";UID=" + user + ";PWD=" + user;
+    };
+    // What it sets besides leads nowhere else.
+    const std::string setting = "BoolsAsChar=0";
     return {.placeOf = [](const std::string& owner, bool) { return owner; },
             .add =
-                [&trial](DatabaseTables to, auto& table, auto& user) {
-                    // What it sets besides leads nowhere else.
+                [=, &trial](DatabaseTables to, auto& table, auto& user) {
                     if (trial.below(3) == 0) {
-                        to.Parent().AddOLEDBSource(std::string("DSN=") + Server::dataSource + ";UID=" + user +
-                                                       ";PWD=" + user + ";BoolsAsChar=0",
-                                                   table);
+                        to.Parent().AddOLEDBSource(textFor(user) + ";" + setting, table);
                         return;
                     }
-                    to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,
-                           Server::database, user, user);
+                    to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", server, omitted, database, user,
+                           user);
                 },
             .logons = {{"server",
-                        [=](auto to, auto& user) { logOn(to, user, Server::dataSource, Server::database); }},
-                       {"name", [=](auto to, auto& user) { logOn(to, user, "", ""); }},
-                       {"text",
-                        [](DatabaseTable to, auto& user) {
-                            to.ConnectBufferString(std::string("DSN=") + Server::dataSource + ";UID=" + user +
-                                                   ";PWD=" + user);
-                        }},
+                        [=](DatabaseTable to, auto& user) { to.SetLogOnInfo(server, database, user, user); }},
+                       {"name", [](DatabaseTable to, auto& user) { to.SetLogOnInfo("", "", user, user); }},
+                       {"text", [=](DatabaseTable to, auto& user) { to.ConnectBufferString(textFor(user)); }},
                        {"properties",
                         [](DatabaseTable to, auto& user) {
                             const bool isOfText = to.ConnectBufferString().find("UID=") != std::string::npos;
                             for (const char* name : {isOfText ? "UID" : "UserId", "Password"})
                                 to.ConnectionProperties()[name].as<ConnectionProperty>().Value(user);
                         }}},
-            .moves = {}};
+            .moves = {},
+            .logOnForAll =
+                [=](const std::string& user) {
+                    Application().LogOnServerEx("qvdb_odbc.dll", server, database, user, user, omitted,
+                                                setting);
+                }};
 }
 
 bool meets(const Owners& some, const Owners& others) {
@@ -113,6 +115,7 @@ struct Owned {
     bool isGiven = false;  // a logon, since the last run
     bool isMoved = false;
     bool wasGiven = false;  // a logon, also when it has moved since
+    bool isLent = false;    // the logon for all reports, unless it went along with another table
 
     bool reaches(const Owned& other) const { return part == 0 || part == other.part; }
     bool isWith(const Owned& other) const {
@@ -175,23 +178,61 @@ public:
                 throw std::runtime_error("rows of others\nT" + std::to_string(number) + " of part " +
                                          std::to_string(table.part) + " shows " + written(values) +
                                          " and not " + written(Values(table.now.begin(), table.now.end())));
-            table = {table.part, rows, rows};
+            table = {.part = table.part, .atLastRun = rows, .now = rows, .isLent = table.isLent};
         }
     }
     void reopen() {
         // Files keep no passwords.
-        if (source_.moves.empty()) return run();
+        if (source_.logOnForAll && forAll_.empty()) logOnForAll();
         trial_.history += "reopen; ";
-        if (trial_.below(2) == 0) report_.DiscardSavedData();
+        if (trial_.below(2) == 0) discard();
         report_ = reopened(trial_, report_);
         isOpened_ = true;
+        isAsOpened_ = static_cast<bool>(source_.logOnForAll);
+        for (Owned& each : tables_) each.isLent = isAsOpened_;
+        hasRecordsOfFile_ = report_.HasSavedData();
+        if (!hasRecordsOfFile_ || trial_.below(4) == 0) discard();
         run();
         isWhole_ =
             std::ranges::all_of(tables_, [&](const Owned& each) { return each.now == tables_.front().now; });
     }
 
+    void logOnForAll() {
+        if (!source_.logOnForAll) return logOn();
+        forAll_ = owners[trial_.below(std::size(owners))];
+        trial_.history += "all reports to " + forAll_ + "; ";
+        source_.logOnForAll(forAll_);
+        if (!hasRecordsOfFile_) lend();
+    }
+    // Whoever does has read no records.
+    void look() {
+        const int part = trial_.below(static_cast<std::size_t>(tables_.back().part) + 1);
+        const Report at = part == 0 ? report_ : report_.OpenSubreport(nameOf(part));
+        const std::pair<const char*, std::function<void()>> ways[] = {
+            {"verify", [&] { at.Database().Verify(); }},
+            {"read the query", [&] { at.SQLQueryString(); }},
+            {"ask for grouping", [&] { at.CanPerformGroupingOnServer(); }}};
+        const auto& [name, way] = ways[trial_.below(std::size(ways))];
+        trial_.history += std::string(name) + " of part " + std::to_string(part) + "; ";
+        way();
+    }
+
 private:
     static std::string nameOf(int part) { return "Part" + std::to_string(part); }
+
+    void discard() {
+        trial_.history += "discard; ";
+        report_.DiscardSavedData();
+        hasRecordsOfFile_ = false;
+        lend();
+    }
+    void lend() {
+        for (Owned& each : tables_) {
+            if (!each.isLent) continue;
+            if (isAsOpened_) each.now.clear();
+            each.now.insert(forAll_);
+        }
+    }
 
     void give(int number, const std::vector<Source::Way>& ways) {
         Owned& table = tables_[static_cast<std::size_t>(number)];
@@ -205,14 +246,23 @@ private:
         }
         // A report that was always logged on to as a whole goes on as a whole.
         isWhole_ = isWhole_ && table.part == 0 && std::ranges::none_of(tables_, &Owned::isGiven);
+        // Whatever else is read anew then is read by the logon for all reports.
+        isAsOpened_ = hasRecordsOfFile_ = false;
+        if (!isWhole_) lend();
         for (Owned& each : tables_) {
-            if (isWhole_) each.now.clear();
-            if (!isWhole_ && (!table.reaches(each) || each.isGiven || !each.isWith(table))) continue;
+            if (isWhole_) {
+                each.now.clear();
+                each.isLent = false;
+            }
+            const bool mayFollow =
+                table.reaches(each) && !each.isGiven && (each.isLent || each.isWith(table));
+            if (!isWhole_ && !mayFollow) continue;
             each.now.insert(owner);
             // It may have companions in its new place.
             each.isMoved = each.isMoved || &ways == &source_.moves;
         }
         table.now = {owner};
+        table.isLent = false;
     }
 
     Trial& trial_;
@@ -220,6 +270,9 @@ private:
     Report report_ = Application().NewReport().DisplayProgressDialog(false);
     std::vector<Owned> tables_;
     bool isWhole_ = true, isOpened_ = false;
+    bool isAsOpened_ = false;  // from a file, and nobody has logged on to it since
+    bool hasRecordsOfFile_ = false;
+    std::string forAll_;  // whoever has logged on for all reports
 };
 
 }  // namespace
@@ -227,16 +280,21 @@ private:
 // A table that was given a logon or a place since the last run shows that owner. Any other keeps its owner,
 // or goes along with a table that read alike at the last run.
 void tablesShowTheRowsOfTheirOwners(Trial& trial) {
-    const Source source = std::getenv("REPORT_SERVERS") && trial.below(2) == 0 ? users(trial) : files(trial);
+    const int server = std::getenv("REPORT_SERVERS") ? trial.below(4) : 0;
+    const Source source = server == 1   ? users(trial, "Shop", MariaDbServer::database)
+                          : server == 2 ? users(trial, PostgresCluster::dataSource, PostgresCluster::database)
+                                        : files(trial);
     for (int count = 0; count < 3; ++count) {
         trial.history.clear();
         OwnedReport report(trial, source);
-        for (int step = 0; step < 14; ++step) {
-            const int choice = trial.below(10);
+        for (int step = 0; step < 20; ++step) {
+            const int choice = trial.below(15);
             if (choice < 5) report.logOn();
             if (choice == 5) report.move();
             if (choice == 6) report.reopen();
-            if (choice > 6) report.run();
+            if (choice == 7 || choice == 8) report.logOnForAll();
+            if (choice > 8 && choice < 12) report.look();
+            if (choice > 11) report.run();
         }
         report.run();
     }

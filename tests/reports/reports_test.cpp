@@ -119,15 +119,21 @@ protected:
         std::ofstream(sharedPostgresCluster().odbcIni(), std::ios::app)
             << "[Shop]\nDriver=MariaDB Unicode\nSocket=" << sharedMariaDbServer().socket()
             << "\nDatabase=shop\n";
-        std::string users;
-        for (const std::string user : {"ann", "bob", "cat"})
+        std::string users, ofMariaDb = "CREATE DATABASE shop CHARACTER SET utf8mb4; USE shop;";
+        for (const std::string user : {"ann", "bob", "cat"}) {
             users += "CREATE ROLE " + user + " LOGIN PASSWORD '" + user + "';";
+            ofMariaDb += "CREATE USER " + user + " IDENTIFIED BY '" + user + "'; GRANT SELECT ON shop.* TO " +
+                         user + ";";
+        }
         for (int number = 0; number < 8; ++number) {
-            const std::string table = "\"T" + std::to_string(number) + "\"";
-            users += "CREATE VIEW " + table +
-                     " AS SELECT CAST(current_user AS text) AS who; GRANT SELECT ON " + table + " TO PUBLIC;";
+            const std::string table = "T" + std::to_string(number);
+            users += "CREATE VIEW \"" + table +
+                     "\" AS SELECT CAST(current_user AS text) AS who; GRANT SELECT ON \"" + table +
+                     "\" TO PUBLIC;";
+            ofMariaDb += "CREATE VIEW " + table + " AS SELECT substring_index(user(), '@', 1) AS who;";
         }
         sharedPostgresCluster().run(users);
+        sharedMariaDbServer().run(ofMariaDb);
     }
 };
 

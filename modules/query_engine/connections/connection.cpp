@@ -284,7 +284,6 @@ HRESULT Connection::open() {
 bool Connection::shareMatchingLink(QEMatchMode mode) {
     // Somebody else may have logged on for all reports since.
     if (!settings().mayBeLent() && isOpen()) return true;
-    noteReader(mode);
     try {
         if (LinkPool::SharePtr other = pool_->share(settings(), report_, mode)) share_ = std::move(other);
     } catch (const Failure&) {
@@ -296,28 +295,40 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
     return false;
 }
 
-void Connection::noteReader(QEMatchMode mode) {
-    hasOtherReader_ = hasOtherReader_ || (share_ && pool_->hasOtherReader(*share_, settings(), mode));
+void Connection::noteReader() {
+    const LinkPool::Reader& reader = LinkPool::readerOf(*share_);
+    if (std::ranges::find(readers_, reader) == readers_.end()) readers_.push_back(reader);
+}
+
+bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) const {
+    // Files know no users.
+    if (isFileConnection()) return true;
+    const Settings &own = settings(), &before = of(former).settings();
+    // A report's file names whoever has read its records, of which some may still be there.
+    const bool isNamed = before.hasPassword() ? own.hasSameLogon(before) : own.user == before.user;
+    return isNamed && std::ranges::none_of(of(former).readers_, [&](const LinkPool::Reader& one) {
+               return pool_->hasOtherReader(one, own, mode);
+           });
 }
 
 bool Connection::closeForNextReader(QEMatchMode mode) {
-    noteReader(mode);
-    if (hasOtherReader_) share_.reset();
-    return std::exchange(hasOtherReader_, false);
-}
-
-const Settings& Connection::logonInUse() const {
-    return share_ ? pool_->logonOf(*share_, settings()) : settings();
+    const auto isOther = [&](const LinkPool::Reader& one) {
+        return pool_->hasOtherReader(one, settings(), mode);
+    };
+    if (share_ && isOther(LinkPool::readerOf(*share_))) share_.reset();
+    if (std::ranges::none_of(readers_, isOther)) return false;
+    readers_.clear();
+    return true;
 }
 
 CString Connection::reader() const {
-    const Settings &own = settings(), &logon = logonInUse();
+    const Settings& own = settings();
+    const bool isInUse = share_ && LinkPool::readerOf(*share_).isFor(own);
+    const Settings& logon = isInUse ? LinkPool::readerOf(*share_).logon : own;
     CString name = logon.user;
     for (const Setting& setting : logon.others) {
         if (!own.find(setting.name)) name += u"\n" + setting.name + u"=" + setting.value;
     }
-    // What has been read by it is somebody else's.
-    if (hasOtherReader_) name += u'\n';
     return name;
 }
 

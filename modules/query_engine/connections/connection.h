@@ -15,8 +15,6 @@ public:
     }
 
     const Settings& settings() const;
-    // Those of the link that it shares; its own while it is closed.
-    const Settings& logonInUse() const;
     // Fails unless it is open.
     LinkPtr link() const;
     bool shareMatchingLink(QEMatchMode mode);
@@ -54,12 +52,14 @@ public:
         return settings().kind == DriverKind::odbc ? share_ && pool_->holdsLink(*share_) : isOpen();
     }
     bool namesReader() const override { return settings().namesReader(); }
-    void noteRows() { rowsReadFor_ = {settings().user, namesReader(), logonInUse().user}; }
+    // It has read records.
+    void noteReader();
     CString readerName() const override {
-        const auto& [user, isOfHost, reader] = rowsReadFor_;
-        return user == settings().user && isOfHost == namesReader() ? reader : CString();
+        return readers_.empty() || namesReader() ? CString() : readers_.back().logon.user;
     }
     CString reader() const override;
+    void takeReadersOf(const QEConnection& other) override { readers_ = of(other).readers_; }
+    bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const override;
     bool closeForNextReader(QEMatchMode mode) override;
     bool hasSamePlace(const QEConnection& other) const override;
     bool hasSameDatabase(const QEConnection& other) const override;
@@ -74,7 +74,6 @@ public:
     HRESULT checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) override;
 
 private:
-    void noteReader(QEMatchMode mode);
     LinkPtr openLink() const { return share_ ? pool_->linkOf(*share_, settings()) : nullptr; }
     QETablePtr makeTable(const CatalogueEntry& entry);
     // Whether `resolved_` still holds.
@@ -85,12 +84,9 @@ private:
     CString reportFolder_;
     DWORD report_ = 0;
     const QEPropertySetPtr properties_{new QEPropertySet};
-    // Also a closed one, since records may be kept that were read by it.
     LinkPool::SharePtr share_;
-    // Another has taken its place since the last run.
-    bool hasOtherReader_ = false;
-    // When rows were read last: the user whom it named, whether a host had named him, and who read them.
-    std::tuple<CString, bool, CString> rowsReadFor_;
+    // Whose records may be kept, whoever has looked at the tables since. Mostly one.
+    std::vector<LinkPool::Reader> readers_;
 
     // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
     mutable std::vector<Setting> resolvedFrom_;

@@ -6,18 +6,10 @@
 
 namespace varnock::engine {
 
-struct LinkPool::Share {
-    const Settings settings;
-    const DWORD report;
-    // By which the link was opened.
-    const Settings logon;
+struct LinkPool::Share : Reader {
     LinkPtr link;
     bool isResting = false;
 
-    // A user who was named by a file, and is now by the host, is another one.
-    bool isFor(const Settings& wanted) const {
-        return settings == wanted && settings.namesReader() == wanted.namesReader();
-    }
     // A connection that only uses another's logon doesn't pass it on.
     bool ownsLogon() const { return settings.isEquivalent(logon); }
     // Whether the same user reads by those settings alone. A logon with further settings may tell customers
@@ -40,7 +32,7 @@ struct LinkPool::Share {
 
 LinkPool::SharePtr LinkPool::enter(const Settings& settings, DWORD report, const Offer& by) {
     std::erase_if(shares_, [](const std::weak_ptr<Share>& share) { return share.expired(); });
-    SharePtr share(new Share{settings, report, by.logon, by.link->forReport(report)});
+    SharePtr share(new Share{{settings, report, by.logon}, by.link->forReport(report)});
     shares_.push_back(share);
     return share;
 }
@@ -115,19 +107,16 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMat
     return enter(settings, report, chosen);
 }
 
-bool LinkPool::hasOtherReader(const Share& share, const Settings& settings, QEMatchMode mode) const {
-    if (!share.isFor(settings)) {
-        return !settings.hasSamePlace(share.logon) || settings.user != share.logon.user ||
-               (settings.hasPassword() && !settings.hasSameLogon(share.logon));
-    }
+bool LinkPool::hasOtherReader(const Reader& former, const Settings& settings, QEMatchMode mode) const {
+    if (!former.isFor(settings)) return !settings.isEquivalent(former.logon);
     if (!settings.mayBeLent()) return false;
     const std::lock_guard hold(lock_);
-    const std::vector<Offer> offers = offersFor(settings, share.report, mode);
+    const std::vector<Offer> offers = offersFor(settings, former.report, mode);
     if (offers.empty()) {
-        const SharePtr last = lastForAll(settings, share.report);
-        return last && !(last->isOfReader(settings) && settings.isEquivalent(share.logon));
+        const SharePtr last = lastForAll(settings, former.report);
+        return last && !(last->isOfReader(settings) && settings.isEquivalent(former.logon));
     }
-    return !offers.front().logon.isEquivalent(share.logon);
+    return !offers.front().logon.isEquivalent(former.logon);
 }
 
 LinkPtr LinkPool::replaceLost(const Offer& lost) {
@@ -148,8 +137,8 @@ LinkPtr LinkPool::linkOf(const Share& share, const Settings& settings) const {
     return link && link->isAlive() ? link : nullptr;
 }
 
-const Settings& LinkPool::logonOf(const Share& share, const Settings& settings) {
-    return share.isFor(settings) ? share.logon : settings;
+const LinkPool::Reader& LinkPool::readerOf(const Share& share) {
+    return share;
 }
 
 bool LinkPool::holdsLink(const Share& share) const {

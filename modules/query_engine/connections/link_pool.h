@@ -19,6 +19,18 @@ public:
     // A connection's part in a link, for as long as the connection holds it.
     struct Share;
     using SharePtr = std::shared_ptr<Share>;
+    // By which logon somebody reads, and for whom it was found.
+    struct Reader {
+        Settings settings;
+        DWORD report;
+        Settings logon;
+
+        // A user who was named by a file, and is now by the host, is another one.
+        bool isFor(const Settings& wanted) const {
+            return settings == wanted && settings.namesReader() == wanted.namesReader();
+        }
+        friend bool operator==(const Reader&, const Reader&) = default;
+    };
     using Connect = LinkPtr (*)(const Settings& settings);
 
     explicit LinkPool(Connect connect) : connect_(connect) {}
@@ -29,13 +41,12 @@ public:
     // None when no open link serves. A lost link is opened anew if the settings lack its logon. Fails where
     // the logon for all reports should serve and can't.
     SharePtr share(const Settings& settings, DWORD report, QEMatchMode mode);
-    // Whether somebody else would read now, or from elsewhere: the settings have changed since the share was
-    // given out, or another logon would serve it.
-    bool hasOtherReader(const Share& share, const Settings& settings, QEMatchMode mode) const;
+    // Whether somebody else would read by the settings now, or from elsewhere: they have changed since, or
+    // another logon would serve them.
+    bool hasOtherReader(const Reader& former, const Settings& settings, QEMatchMode mode) const;
     // None once the link is lost or was closed for all, and for settings other than those of the share.
     LinkPtr linkOf(const Share& share, const Settings& settings) const;
-    // By which the share reads; other settings are their own.
-    static const Settings& logonOf(const Share& share, const Settings& settings);
+    static const Reader& readerOf(const Share& share);
     // Until the link is closed for all; it may be lost.
     bool holdsLink(const Share& share) const;
     void close(Share& share) const;

@@ -49,6 +49,7 @@ ErrorNumber QEObjectRef::copy(QEObjectRef& made) const {
     made.setDllName(getDllName());
     for (const QEPropertyPtr& property : getProperties()->items)
         made.getProperties()->items.emplace_back(new QEProperty(*property));
+    made.connection_->takeReadersOf(*connection_);
     return errors::none;
 }
 

@@ -65,9 +65,6 @@ public:
     LogOnInfo readLogOnInfo() const;
     // Where its rows come from: a text that is the same for the same place and user.
     CString getOrigin() const;
-    // Whether it names the same user, with the passwords that `former` had, if any. A report's file names
-    // whoever has read its records, and others may have looked at the tables since.
-    bool keepsLogonOf(const QEObjectRef& former) const;
     // The user with the passwords, and what a host has set besides, unless it has set that here, too. With
     // `former`, from which `other` has changed, also its place and whatever else has changed there.
     void takeLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;

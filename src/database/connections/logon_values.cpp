@@ -64,22 +64,6 @@ CString QEObjectRef::getOrigin() const {
     return origin;
 }
 
-bool QEObjectRef::keepsLogonOf(const QEObjectRef& former) const {
-    // Files know no users.
-    if (connection_->isFileConnection()) return true;
-    if (readLogOnInfo().userId != former.readLogOnInfo().userId) return false;
-    const auto passwordsOf = [](const QEObjectRef& connection) {
-        CString texts;
-        for (const QEPropertyPtr& property : connection.getProperties()->items) {
-            const CString text = property->isSecret() ? property->text() : CString();
-            if (!text.empty()) texts += text + u"\n";
-        }
-        return texts;
-    };
-    const CString before = passwordsOf(former);
-    return before.empty() || before == passwordsOf(*this);
-}
-
 // By what a host sets for a session, one user may read as several.
 void QEObjectRef::takeLogonOf(const QEObjectRef& other, const QEObjectRef* former) const {
     std::vector<QEPropertyPtr>& own = getProperties()->items;

@@ -5,11 +5,11 @@
 
 namespace varnock {
 
-ConnectionChange::Move::Move(const QETableRef& table, const QEObjectRef& from, const CString& reader)
+ConnectionChange::Move::Move(const QETableRef& table, const QEObjectRef& from)
     : table(table),
       from(from),
       to(table.getConnection()),
-      hasSameReader(to.connection()->reader() == reader && to.keepsLogonOf(from)),
+      hasSameReader(to.connection()->hasReadersOf(*from.connection(), logOnMatchMode())),
       hasSamePlace(to.hasSamePlace(from)) {}
 
 ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) {
@@ -19,7 +19,6 @@ ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) {
         // A report's file may name a relative path.
         present.passReport();
         Former& former = former_.emplace_back(ObservedPtr(table.get()));
-        former.reader = present.connection()->reader();
         // Without an engine there is no connection that could change either.
         if (present.copy(former.connection)) clearCurrentError();
     }
@@ -27,14 +26,14 @@ ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) {
 
 ConnectionChange::Moves ConnectionChange::moves() const {
     Moves moves;
-    for (const auto& [table, from, reader] : former_) {
+    for (const auto& [table, from] : former_) {
         if (!table) continue;
         const QEObjectRef to = table->getConnection();
         const auto isSame = [&](const Move& other) {
             return other.to.connection() == to.connection() && other.table.companions == table->companions;
         };
         if (!from.connection() || !table->needsConnection() || std::ranges::any_of(moves, isSame)) continue;
-        if (!to.isWrittenAs(from)) moves.emplace_back(*table.get(), from, reader);
+        if (!to.isWrittenAs(from)) moves.emplace_back(*table.get(), from);
     }
     return moves;
 }

@@ -13,13 +13,11 @@ public:
 
     // After it. Each connection that leads elsewhere now, or logs on otherwise.
     struct Move {
-        // `reader`: whoever read by the former one.
-        Move(const QETableRef& table, const QEObjectRef& from, const CString& reader);
+        Move(const QETableRef& table, const QEObjectRef& from);
 
         const QETableRef& table;  // or the first of several
         QEObjectRef from, to;
-        // Nobody else reads now. A password counts once there was another one.
-        bool hasSameReader;
+        bool hasSameReader;  // as the records that are there
         bool hasSamePlace;
 
         bool bringsOtherRecords() const noexcept { return !hasSameReader || !hasSamePlace; }
@@ -31,7 +29,6 @@ private:
     struct Former {
         ObservedPtr<QETableRef> table;  // The host may remove it during the change.
         QEObjectRef connection;         // a copy
-        CString reader;
     };
 
     std::vector<Former> former_;

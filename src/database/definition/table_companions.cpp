@@ -203,7 +203,7 @@ ConnectionChange::Moves DBDatabaseDefinition::follow(const ConnectionChange::Mov
             now.setDllName(move.to.getDllName());
             now.takeLogonOf(move.to, &move.from);
             table->table()->connection = now.connection();
-            own.emplace_back(*table, present, present.connection()->reader());
+            own.emplace_back(*table, present);
             table->hasFollowed |= !own.back().hasSamePlace;
         }
     }

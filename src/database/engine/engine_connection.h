@@ -83,15 +83,19 @@ public:
     virtual bool holdsLogon() const = 0;
     // Whether a host has given it a password or a user. A report's file names only its designer.
     virtual bool namesReader() const = 0;
-    // By whose logon rows were read last, whoever has looked at the tables since. Empty where it names
-    // another user now, and for files.
+    // By whose logon for all reports records were read last; empty where there was none.
     virtual CString readerName() const = 0;
     // By whose logon it reads; before it is open, the user whom it names. With the settings that the logon
     // has and the connection hasn't itself: by these, one user may read as several.
     virtual CString reader() const = 0;
-    // Before a run. Closes it where somebody else would read now than at the last one, or from elsewhere: it
-    // has changed since, or reads by the logon for all reports, and another user has logged on. Answers
-    // whether it did.
+    // It is to stand for the records that the other has read.
+    virtual void takeReadersOf(const QEConnection& other) = 0;
+    // Whether the records that `former` has read, or its report's file holds, are those of whoever would read
+    // now.
+    virtual bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const = 0;
+    // Before a run. Closes it where somebody else would read now than before, or from elsewhere: it has
+    // changed since, or reads by the logon for all reports, and another user has logged on. Answers whether
+    // it has read records of theirs.
     virtual bool closeForNextReader(QEMatchMode mode) = 0;
     // Whether both lead to the same place, whoever logs on.
     virtual bool hasSamePlace(const QEConnection& other) const = 0;
