@@ -190,9 +190,9 @@ StoredConnection storedFormOf(QEConnection& connection) {
         if (property->isSecret() || type == VT_EMPTY || type == VT_DISPATCH || type == VT_UNKNOWN) continue;
         CString text = property->text();
         // The file may hold the records of somebody who has read by a logon for all reports.
-        if (const CString reader = connection.readerName();
-            !reader.empty() && isAmong(property_name::userNames, property->name))
-            text = reader;
+        if (const std::optional<CString> reader = connection.readerName();
+            reader && isAmong(property_name::userNames, property->name))
+            text = *reader;
         stored.properties.push_back({property->name, property->flags, property->valueType,
                                      type == VT_BOOL || type == VT_I4 ? type : VT_BSTR, std::move(text)});
     }

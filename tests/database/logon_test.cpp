@@ -76,7 +76,7 @@ TEST_F(Logon, OfTheNextUserEndsTheRecordsOfClosedConnections) {
         ServerLogon logon = postgresLogon();
         logon.connectionText = CString(u"ConnSettings=set application_name=") + customer;
         ASSERT_EQ(logOnServer(logon), errors::none) << lastErrorText();
-        EXPECT_EQ(held->database().closeForNextReader(), isNext);
+        EXPECT_EQ(held->database().closeForNextReader(true), isNext);
         EXPECT_EQ(held->rows({u"t.n"}), "7\n");
         held->database().closeIdleConnections(false);
         isNext = true;

@@ -311,13 +311,21 @@ bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) cons
            });
 }
 
-bool Connection::closeForNextReader(QEMatchMode mode) {
+std::optional<CString> Connection::readerName() const {
+    if (readers_.empty() || namesReader()) return std::nullopt;
+    const CString& reader = readers_.back().logon.user;
+    return hasRecordsOfFile_ && reader != settings().user ? CString() : reader;
+}
+
+bool Connection::closeForNextReader(QEMatchMode mode, bool holdsRecords) {
+    hasRecordsOfFile_ = holdsRecords && (hasRecordsOfFile_ || readers_.empty());
     const auto isOther = [&](const LinkPool::Reader& one) {
         return pool_->hasOtherReader(one, settings(), mode);
     };
     if (share_ && isOther(LinkPool::readerOf(*share_))) share_.reset();
     if (std::ranges::none_of(readers_, isOther)) return false;
     readers_.clear();
+    hasRecordsOfFile_ = false;
     return true;
 }
 

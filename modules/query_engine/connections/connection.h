@@ -54,13 +54,14 @@ public:
     bool namesReader() const override { return settings().namesReader(); }
     // It has read records.
     void noteReader();
-    CString readerName() const override {
-        return readers_.empty() || namesReader() ? CString() : readers_.back().logon.user;
-    }
+    std::optional<CString> readerName() const override;
     CString reader() const override;
-    void takeReadersOf(const QEConnection& other) override { readers_ = of(other).readers_; }
+    void takeReadersOf(const QEConnection& other) override {
+        readers_ = of(other).readers_;
+        hasRecordsOfFile_ = of(other).hasRecordsOfFile_;
+    }
     bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const override;
-    bool closeForNextReader(QEMatchMode mode) override;
+    bool closeForNextReader(QEMatchMode mode, bool holdsRecords) override;
     bool hasSamePlace(const QEConnection& other) const override;
     bool hasSameDatabase(const QEConnection& other) const override;
     bool hasSameLogon(const QEConnection& other) const override {
@@ -87,6 +88,8 @@ private:
     LinkPool::SharePtr share_;
     // Whose records may be kept, whoever has looked at the tables since. Mostly one.
     std::vector<LinkPool::Reader> readers_;
+    // Perhaps still: a search or a failed run leaves them there.
+    bool hasRecordsOfFile_ = false;
 
     // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
     mutable std::vector<Setting> resolvedFrom_;

@@ -146,8 +146,8 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // The report's connection to the same place, or the given one where no table has such.
     QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
     // Closes the connections by which somebody else would read now, or from elsewhere, than when they were
-    // opened. Answers whether there are any.
-    bool closeForNextReader();
+    // opened. Answers whether there are any. See QEConnection.
+    bool closeForNextReader(bool holdsRecords);
     // A table or subreport that comes later reads by the logon that the report has for its database.
     void lendLogonTo(const QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;

@@ -127,10 +127,10 @@ ErrorNumber DBDatabaseDefinition::getTableConnection(std::size_t index, QEObject
     return errors::none;
 }
 
-bool DBDatabaseDefinition::closeForNextReader() {
+bool DBDatabaseDefinition::closeForNextReader(bool holdsRecords) {
     bool isAny = false;
     for (const QEObjectRef& connection : collectConnections())
-        isAny |= connection.connection()->closeForNextReader(logOnMatchMode());
+        isAny |= connection.connection()->closeForNextReader(logOnMatchMode(), holdsRecords);
     return isAny;
 }
 

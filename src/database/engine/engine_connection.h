@@ -83,8 +83,9 @@ public:
     virtual bool holdsLogon() const = 0;
     // Whether a host has given it a password or a user. A report's file names only its designer.
     virtual bool namesReader() const = 0;
-    // By whose logon for all reports records were read last; empty where there was none.
-    virtual CString readerName() const = 0;
+    // Whom a report's file is to name as the reader of its records, where that isn't whom the connection
+    // names. Nobody, if others may have read some of them.
+    virtual std::optional<CString> readerName() const = 0;
     // By whose logon it reads; before it is open, the user whom it names. With the settings that the logon
     // has and the connection hasn't itself: by these, one user may read as several.
     virtual CString reader() const = 0;
@@ -95,8 +96,9 @@ public:
     virtual bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const = 0;
     // Before a run. Closes it where somebody else would read now than before, or from elsewhere: it has
     // changed since, or reads by the logon for all reports, and another user has logged on. Answers whether
-    // it has read records of theirs.
-    virtual bool closeForNextReader(QEMatchMode mode) = 0;
+    // it has read records of theirs. `holdsRecords`: whether the report has any, which may be those of its
+    // file.
+    virtual bool closeForNextReader(QEMatchMode mode, bool holdsRecords) = 0;
     // Whether both lead to the same place, whoever logs on.
     virtual bool hasSamePlace(const QEConnection& other) const = 0;
     // Whether one logon is meant for both: they lead to one database, whatever else they set there.

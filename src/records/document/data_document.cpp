@@ -75,7 +75,7 @@ void DataDocument::followLogon() const {
         DBDatabaseDefinition* database = DBDatabaseDefinition::of(*each->reportDefinition());
         if (!database) continue;
         if (each == &rootData()) database->beginRun();
-        if (!database->closeForNextReader()) continue;
+        if (!database->closeForNextReader(each->dataSourceManager().hasRecords())) continue;
         each->dataSourceManager().endTableChange(true);
         each->dataSourceManager().discardCubeData();
     }

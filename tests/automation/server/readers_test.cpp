@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "automation/viewers/viewers_interfaces.h"
 #include "support/host_report.h"
 
 namespace varnock {
@@ -113,6 +114,31 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
     const host::Report again = opened("again.rpt");
     logOn(again, "ann", "ann");
     expectRowsOf("ann", again, "saved by bob, and again once ann had verified it");
+}
+
+// Whoever searches by a column that the file's records lack reads it, and leaves them there.
+TEST_F(Readers, GetNoRecordsAmongWhichTheyHaveSearched) {
+    const auto& server = sharedPostgresCluster();
+    server.run(
+        "CREATE VIEW marks AS SELECT n, CAST(current_user AS text) AS owner FROM generate_series(1, 4) n;"
+        "GRANT SELECT ON marks TO PUBLIC");
+    const host::Report report = newReport({});
+    addTable(report, "marks", "ann");
+    show(report, "D", {"{marks.owner}"});
+    printedRows(report);
+    report.Save(folder.path("saved.rpt"));
+    logOnForAll("bob");
+    const host::Report searched = opened("saved.rpt");
+    throwIfFailed(searched.as<IVarnockReportSourceEx>()->Search(1, nullptr, nullptr, nullptr, {}, 1, 0,
+                                                                Bstr(u"{marks.n} = 2").get()));
+    expectRowsOf("ann", searched, "those of the file");
+    searched.Save(folder.path("again.rpt"));
+    const host::Report again = opened("again.rpt");
+    for (const host::Report& each : {searched, again}) {
+        logOn(each, "bob", "bob");
+        expectRowsOf("bob", each, "searched by bob");
+    }
+    server.run("DROP VIEW marks");
 }
 
 TEST_F(Readers, NeedNoRightToColumnsThatTheReportLacks) {
