@@ -296,12 +296,13 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
 }
 
 void Connection::noteReader() {
+    // Files know no users.
+    if (settings().kind != DriverKind::odbc) return;
     const LinkPool::Reader& reader = LinkPool::readerOf(*share_);
     if (std::ranges::find(readers_, reader) == readers_.end()) readers_.push_back(reader);
 }
 
 bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) const {
-    // Files know no users.
     if (isFileConnection()) return true;
     const Settings &own = settings(), &before = of(former).settings();
     // A report's file names whoever has read its records, of which some may still be there.
@@ -322,8 +323,9 @@ bool Connection::closeForNextReader(QEMatchMode mode, bool holdsRecords) {
     const auto isOther = [&](const LinkPool::Reader& one) {
         return pool_->hasOtherReader(one, settings(), mode);
     };
-    if (share_ && isOther(LinkPool::readerOf(*share_))) share_.reset();
-    if (std::ranges::none_of(readers_, isOther)) return false;
+    const bool isElsewhere = share_ && isOther(LinkPool::readerOf(*share_));
+    if (isElsewhere) share_.reset();
+    if (std::ranges::none_of(readers_, isOther)) return isElsewhere && isFileConnection();
     readers_.clear();
     hasRecordsOfFile_ = false;
     return true;
