@@ -1,6 +1,7 @@
 // Which column each object of a design gets.
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <optional>
 #include <ranges>
 #include <tuple>
@@ -29,8 +30,8 @@ Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
     }
     // Of the best way to put the things up to each one in the places up to each one.
     std::vector<std::int64_t> before(width), gains(width);
-    enum class Step : char { leavePlace, leaveThing, take };
-    std::vector<Step> steps(count * width, Step::leaveThing);
+    enum class Step : char { leaveThing, leavePlace, take };
+    const auto steps = std::make_unique<Step[]>(count * width);
     for (std::size_t i = 0; i < count; ++i) {
         gains[0] = 0;
         for (std::size_t j = 0; j < placeCount; ++j) {
