@@ -263,7 +263,7 @@ bool compareValues(const FLValue& left, FLComparison code, const FLValue& right,
         }
         return true;
     }
-    if (!sameKind(left, right) || left.kind() >= FLValueKind::range || left.isNone()) return false;
+    if (!sameKind(left, right) || left.isNone()) return false;
     result = compareScalars(left, code, right, caseSensitive);
     return true;
 }

@@ -30,6 +30,10 @@ CString textOf(const FLValue& value) {
 
 }  // namespace
 
+bool FLEvaluator::Run::raiseError(ErrorNumber error) {
+    return raiseError(error, {});
+}
+
 bool FLEvaluator::Run::raiseError(ErrorNumber error, const CString& detail) {
     return raiseErrorAt(error, detail, source_);
 }
@@ -57,7 +61,7 @@ bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FL
 bool FLEvaluator::Run::raiseOutsideError(ErrorNumber error) {
     const CZErrorInfoPtr own = getCurrentError();
     if (own && own->code() == error) lastError_ = error;
-    return raiseError(error, {});
+    return raiseError(error);
 }
 
 std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {

@@ -98,9 +98,9 @@ ErrorNumber FLEvaluator::evaluate(RDFormulaFieldDefinitionBase& formula, bool ca
     if (run->isStopped()) {
         formula.setResult({});
     } else if (run->top() != run->bottom() + 1) {
-        run->raiseError(evaluationErrors::badCode, {});
+        run->raiseError(evaluationErrors::badCode);
     } else if (ErrorNumber error = deliverResult(*run->bottom(), formula)) {
-        run->raiseError(error, {});
+        run->raiseError(error);
     }
     return run->lastError();
 }

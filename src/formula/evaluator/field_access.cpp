@@ -1,8 +1,4 @@
 // Values of fields in the records around the running formula, and alerts.
-#include <algorithm>
-#include <cmath>
-#include <cstring>
-
 #include "fields/values/data_value.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
@@ -79,7 +75,7 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
 
 bool FLEvaluator::Run::pushField(RecordPlace place, DWORD reference) {
     const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
-    if (top_ == limit_) return raiseError(evaluationErrors::tooComplex, {});
+    if (top_ == limit_) return raiseError(evaluationErrors::tooComplex);
     FLValue& value = *top_;
     if (!checkedOutside(readField(place, field, value))) return false;
     // A formula that reads a field without a value has no value itself.
@@ -90,26 +86,6 @@ bool FLEvaluator::Run::pushField(RecordPlace place, DWORD reference) {
     settle(value);
     ++top_;
     return true;
-}
-
-bool FLEvaluator::Run::learnFields(const FLInstruction& one) {
-    const bool isLeftNew = learnField(one.left, one.leftReference);
-    const bool isRightNew = learnField(one.right, one.rightReference);
-    return isLeftNew || isRightNew;
-}
-
-bool FLEvaluator::Run::learnField(FLInstruction::Operand operand, DWORD reference) {
-    if (operand != FLInstruction::Operand::field) return false;
-    Slot& slot = frame_.slots[reference];
-    DSRecordCursor* records = evaluator_.environment_.recordSource();
-    if (!std::isnan(slot.fieldNumber) || !records) return false;
-    const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
-    const ValueType type = field.recordValueType();
-    const void* stored = nullptr;
-    if (type != ValueType::number && type != ValueType::currency) return false;
-    if (records->getValue(RecordPlace::current, field, stored) || !stored) return false;
-    std::memcpy(&slot.fieldNumber, stored, sizeof slot.fieldNumber);
-    return !std::isnan(slot.fieldNumber);
 }
 
 bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {

@@ -21,32 +21,31 @@ constexpr int mostNestedFunctions = 200;
 
 bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
     const std::size_t count = one.count;
-    if (count > static_cast<std::size_t>(top_ - frame_.base))
-        return raiseError(evaluationErrors::badCode, {});
+    if (count > static_cast<std::size_t>(top_ - frame_.base)) return raiseError(evaluationErrors::badCode);
     const auto id = static_cast<LONG>(one.operand);
     if (id == customFunctionCall) {
-        const DWORD reference = one.leftReference;
-        if (reference >= frame_.code->references().size()) return raiseError(evaluationErrors::badCode, {});
+        const DWORD reference = one.function;
+        if (reference >= frame_.code->references().size()) return raiseError(evaluationErrors::badCode);
         return callCustomFunction(
             static_cast<RDFormulaFieldDefinitionBase&>(*frame_.code->reference(reference)), count);
     }
-    if (top_ == limit_) return raiseError(evaluationErrors::tooComplex, {});
+    if (top_ == limit_) return raiseError(evaluationErrors::tooComplex);
     // A loop may call slow ones.
-    if (++functionCalls_ % 16 == 0 && isJobCancelled()) return raiseError(errors::userCancelled, {});
+    if (++functionCalls_ % 16 == 0 && isJobCancelled()) return raiseError(errors::userCancelled);
 
     FLValue* const arguments = top_ - count;
     FLFunctionCall call(evaluator_, id, arguments, static_cast<LONG>(count));
     bool succeeded = false;
     if (id == libraryFunctionCall) {
-        succeeded = callUserFunction(call, static_cast<WORD>(one.leftReference));
+        succeeded = callUserFunction(call, static_cast<WORD>(one.function));
     } else if (const FLFunctionBody body = functionInfo(id).body) {
         succeeded = body(call);
     } else {
-        return raiseError(evaluationErrors::badCode, {});
+        return raiseError(evaluationErrors::badCode);
     }
     if (!succeeded) {
         // Whatever a body forgets to say, a failure never reads as success.
-        return lastError_ ? false : raiseError(evaluationErrors::badCode, {});
+        return lastError_ ? false : raiseError(evaluationErrors::badCode);
     }
     if (stopped_) return true;
     // The result stands where the first argument stood.
@@ -61,9 +60,9 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
 
 bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function, std::size_t count) {
     const std::shared_ptr<const FLCode> code = function.code();
-    if (!code) return raiseError(evaluationErrors::badCode, {});
+    if (!code) return raiseError(evaluationErrors::badCode);
     if (functionDepth_ == mostNestedFunctions || !hasStackRoom())
-        return raiseError(evaluationErrors::tooComplex, {});
+        return raiseError(evaluationErrors::tooComplex);
 
     RDFormulaFieldDefinitionBase* const caller = formula_;
     const FLValue::Source callSource = source_;
@@ -84,7 +83,7 @@ bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function
         popDownTo(base);
         if (succeeded) {
             stopped_ = false;
-            return raiseError(evaluationErrors::badCode, {});
+            return raiseError(evaluationErrors::badCode);
         }
         return raiseError(evaluationErrors::customFunctionFailed, function.storedName());
     }
@@ -98,7 +97,7 @@ bool FLEvaluator::Run::enterFunction(const FLInstruction& one) {
     const std::size_t parameters = one.count;
     const std::size_t optional = one.optionalCount;
     const std::size_t given = givenArguments_;
-    if (given > parameters || parameters - given > optional) return raiseError(evaluationErrors::badCode, {});
+    if (given > parameters || parameters - given > optional) return raiseError(evaluationErrors::badCode);
     const FLCode::Program& program = programOf(*frame_.code);
     const std::size_t missing = parameters - given;
     std::size_t next = one.operand;

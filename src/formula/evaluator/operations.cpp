@@ -6,127 +6,9 @@
 
 namespace varnock {
 
-bool FLEvaluator::Run::operate(const FLInstruction& one) {
-    using enum FLOpcode;
-    const FLOpcode code = one.code;
-    if (code >= EqualNumbers && code <= InStringRangeArray) {
-        if (code >= InNumberArray && code <= InStringArray) return compare(FLComparison::equal);
-        if (code >= StringContains) return compare(FLComparison::in);
-        if (code >= GreaterNumbers) return compare(FLComparison::greater);
-        if (code >= LessNumbers) return compare(FLComparison::less);
-        if (code == LikeString || code == LikeStringArray) return compare(FLComparison::like);
-        if (code == StartsWithString || code == StartsWithStringArray)
-            return compare(FLComparison::startsWith);
-        return compare(FLComparison::equal);
-    }
-    if (code >= ToRange && code <= DateRangeArrayToDateTimeRangeArray) return convert(code);
-    if ((code >= AddDateNumber && code <= AddDateTimeNumber) ||
-        (code >= SubtractDates && code <= SubtractDateTimeNumber)) {
-        return computeWithDates(code);
-    }
-    if (code >= SubscriptString && code <= SubscriptArrayRangeVar) {
-        if (code >= SubscriptStringVar) {
-            // The variable's value goes below the index.
-            if (!pushVariable(one.operand)) return false;
-            std::swap(top_[-1], top_[-2]);
-            return subscript(static_cast<FLOpcode>(static_cast<BYTE>(code) - 4));
-        }
-        return subscript(code);
-    }
-    switch (code) {
-        case PushPreviousValue:
-            return pushField(RecordPlace::previous, one.operand);
-        case PushNextValue:
-            return pushField(RecordPlace::next, one.operand);
-        case StoreArrayElement:
-            return storeElement(one.operand);
-        case EvaluateAfter:
-            return push(FLValue::number(0));
-        case PreviousIsNull:
-            return testNull(RecordPlace::previous, one.operand);
-        case IsNull:
-            return testNull(RecordPlace::current, one.operand);
-        case NextIsNull:
-            return testNull(RecordPlace::next, one.operand);
-        case IsAlertEnabled:
-        case IsAlertTriggered:
-        case AlertMessage:
-            return askAlert(code, one.operand);
-        case Not:
-            top_[-1].setTruth(!top_[-1].truth());
-            settle(top_[-1]);
-            return true;
-        case NegateNumber:
-        case NegateCurrency:
-            top_[-1].setNumeric(code == NegateNumber ? FLValueKind::number : FLValueKind::currency,
-                                -top_[-1].engineNumber());
-            settle(top_[-1]);
-            return true;
-        case AddNumbers:
-            return compute(FLArithmetic::add, FLValueKind::number);
-        case AddCurrency:
-            return compute(FLArithmetic::add, FLValueKind::currency);
-        case SubtractNumbers:
-            return compute(FLArithmetic::subtract, FLValueKind::number);
-        case SubtractCurrency:
-            return compute(FLArithmetic::subtract, FLValueKind::currency);
-        case MultiplyNumbers:
-            return compute(FLArithmetic::multiply, FLValueKind::number);
-        case MultiplyCurrency:
-            return compute(FLArithmetic::multiply, FLValueKind::currency);
-        case DivideNumbers:
-        case DivideCurrencies:
-            return compute(FLArithmetic::divide, FLValueKind::number);
-        case DivideCurrencyByNumber:
-            return compute(FLArithmetic::divide, FLValueKind::currency);
-        case IntegerDivideNumbers:
-        case IntegerDivideCurrencies:
-            return compute(FLArithmetic::integerDivide, FLValueKind::number);
-        case IntegerDivideCurrencyByNumber:
-            return compute(FLArithmetic::integerDivide, FLValueKind::currency);
-        case ModNumbers:
-            return compute(FLArithmetic::modulo, FLValueKind::number);
-        case ModCurrencies:
-        case ModCurrencyByNumber:
-            return compute(FLArithmetic::modulo, FLValueKind::currency);
-        case PercentNumbers:
-        case PercentCurrencies:
-            return compute(FLArithmetic::percent, FLValueKind::number);
-        case Power: {
-            double result = 0;
-            if (!checked(computePower(top_[-2].engineNumber(), top_[-1].engineNumber(), result)))
-                return false;
-            pop();
-            top_[-1].setNumeric(FLValueKind::number, result);
-            settle(top_[-1]);
-            return true;
-        }
-        case ConcatenateArrays: {
-            FLValue result;
-            if (!checked(concatenateArrays(top_[-2], top_[-1], result))) return false;
-            pop(2);
-            return push(std::move(result));
-        }
-        case MakeRange:
-            return makeRangeOnTop(one.small);
-        case MakeArray:
-            return makeArrayOnTop(static_cast<FLType::Code>(one.operand), one.count);
-        case CallFunction:
-            return callFunction(one);
-        case EnterFunction:
-            return enterFunction(one);
-        case Redim:
-            return redimension(one.operand, false);
-        case RedimPreserve:
-            return redimension(one.operand, true);
-        default:
-            return raiseError(evaluationErrors::badCode, {});
-    }
-}
-
 bool FLEvaluator::Run::compute(FLArithmetic operation, FLValueKind kind) {
     FLValue& left = top_[-2];
-    if (!left.isNumeric() || !top_[-1].isNumeric()) return raiseError(evaluationErrors::badCode, {});
+    if (!left.isNumeric() || !top_[-1].isNumeric()) return raiseError(evaluationErrors::badCode);
     double result = 0;
     if (!checked(computeBinary(operation, left.engineNumber(), top_[-1].engineNumber(), result)))
         return false;
@@ -139,7 +21,7 @@ bool FLEvaluator::Run::compute(FLArithmetic operation, FLValueKind kind) {
 bool FLEvaluator::Run::compare(FLComparison code) {
     bool result = false;
     if (!compareValues(top_[-2], code, top_[-1], result, caseSensitive_)) {
-        return raiseError(evaluationErrors::badCode, {});
+        return raiseError(evaluationErrors::badCode);
     }
     pop(2);
     return push(FLValue::boolean(result));
@@ -177,7 +59,7 @@ bool FLEvaluator::Run::convert(FLOpcode code) {
             value = toRangeValue(value);
             break;
         case FLOpcode::NumberToCurrency:
-            if (!value.isNumeric()) return raiseError(evaluationErrors::badCode, {});
+            if (!value.isNumeric()) return raiseError(evaluationErrors::badCode);
             value.setNumeric(FLValueKind::currency, value.engineNumber());
             break;
         case FLOpcode::NumberRangeToCurrencyRange:
@@ -266,12 +148,15 @@ bool FLEvaluator::Run::subscript(FLOpcode code) {
     ErrorNumber error;
     switch (code) {
         case FLOpcode::SubscriptString:
+        case FLOpcode::SubscriptStringVar:
             error = subscriptText(whole, index, result);
             break;
         case FLOpcode::SubscriptStringRange:
+        case FLOpcode::SubscriptStringRangeVar:
             error = sliceText(whole, index, result);
             break;
         case FLOpcode::SubscriptArray:
+        case FLOpcode::SubscriptArrayVar:
             error = subscriptArray(whole, index, result);
             break;
         default:
@@ -293,8 +178,7 @@ bool FLEvaluator::Run::makeRangeOnTop(BYTE flags) {
 }
 
 bool FLEvaluator::Run::makeArrayOnTop(FLType::Code type, std::size_t count) {
-    if (count > static_cast<std::size_t>(top_ - frame_.base))
-        return raiseError(evaluationErrors::badCode, {});
+    if (count > static_cast<std::size_t>(top_ - frame_.base)) return raiseError(evaluationErrors::badCode);
     FLValue result;
     const ErrorNumber error = makeArray(type, top_ - count, count, result);
     pop(count);

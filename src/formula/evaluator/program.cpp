@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "formula/evaluator/collections.h"
@@ -86,10 +85,14 @@ private:
         const auto string = [this] { return readString(); };
         switch (one.code) {
             case FLOpcode::PushNumber:
+                one.operand = addConstant(number());
+                break;
             case FLOpcode::PushCurrency:
-                one.number = read<double>();
+                one.operand = addConstant(currency());
                 break;
             case FLOpcode::PushBoolean:
+                one.operand = addConstant(FLValue::boolean(read<BYTE>() != 0));
+                break;
             case FLOpcode::MakeRange:
             case FLOpcode::PopValues:
                 one.small = read<BYTE>();
@@ -134,7 +137,7 @@ private:
                 one.operand = read<WORD>();
                 one.count = read<WORD>();
                 one.small = read<BYTE>();
-                one.leftReference = read<DWORD>();
+                one.function = read<DWORD>();
                 break;
             case FLOpcode::EnterFunction: {
                 one.count = read<WORD>();
@@ -204,52 +207,33 @@ private:
     bool failed_ = false;
 };
 
-// The value that the instruction pushes, if it always is the same.
-std::optional<FLValue> constantOf(const FLInstruction& one, const FLCode::Program& program) {
-    switch (one.code) {
-        case FLOpcode::PushNumber:
-            return FLValue::number(one.number);
-        case FLOpcode::PushCurrency:
-            return FLValue::currency(one.number);
-        case FLOpcode::PushBoolean:
-            return FLValue::boolean(one.small != 0);
-        case FLOpcode::PushInteger:
-        case FLOpcode::PushDate:
-        case FLOpcode::PushTime:
-        case FLOpcode::PushDateTime:
-        case FLOpcode::PushString:
-        case FLOpcode::PushNumberRange:
-        case FLOpcode::PushCurrencyRange:
-        case FLOpcode::PushIntegerRange:
-        case FLOpcode::PushDateRange:
-        case FLOpcode::PushTimeRange:
-        case FLOpcode::PushDateTimeRange:
-        case FLOpcode::PushStringRange:
-            return program.constants[one.operand];
-        default:
-            return {};
+// The first instruction of an array of constants pushes it whole, and the second one goes on behind it.
+void makeConstantArrays(FLCode::Program& program) {
+    std::vector<bool> isTarget(program.instructions.size());
+    for (const FLInstruction& one : program.instructions) {
+        if (isJump(one.code)) isTarget[one.operand] = true;
     }
-}
-
-std::vector<FLConstantArray> makeConstantArrays(FLCode::Program& program) {
-    std::vector<FLConstantArray> arrays;
-    std::vector<FLValue> constants;  // pushed right before `place`
+    std::size_t pushed = 0;  // constants right before `place`
     for (std::size_t place = 0; place < program.instructions.size(); ++place) {
-        const FLInstruction& one = program.instructions[place];
-        if (std::optional<FLValue> constant = constantOf(one, program)) {
-            constants.push_back(std::move(*constant));
+        FLInstruction& one = program.instructions[place];
+        // Whoever jumps here has pushed something else, as in `[if a then b else 1, 2]`.
+        if (isTarget[place]) pushed = 0;
+        if (isConstant(one.code)) {
+            ++pushed;
             continue;
         }
-        FLValue array;
-        if (one.code == FLOpcode::MakeArray && one.count > 0 && one.count <= constants.size() &&
-            !makeArray(static_cast<FLType::Code>(one.operand),
-                       constants.data() + constants.size() - one.count, one.count, array)) {
-            arrays.push_back({place - one.count, place + 1, static_cast<DWORD>(program.constants.size())});
-            program.constants.push_back(std::move(array));
+        if (one.code == FLOpcode::MakeArray && one.count > 0 && one.count <= pushed) {
+            FLInstruction* const first = &one - one.count;
+            FLValue* const constants = &program.constants[first->operand];
+            if (!makeArray(static_cast<FLType::Code>(one.operand), constants, one.count, *constants)) {
+                first->start = one.start;
+                first->end = one.end;
+                first[1].code = FLOpcode::Jump;
+                first[1].operand = static_cast<DWORD>(place + 1);
+            }
         }
-        constants.clear();
+        pushed = 0;
     }
-    return arrays;
 }
 
 }  // namespace
@@ -260,13 +244,12 @@ FLCode::Program decodeInstructions(const FLCode& code) {
     return program;
 }
 
-const FLCode::Program& decodeProgram(const FLCode& code) {
-    auto program = std::make_shared<FLCode::Program>(decodeInstructions(code));
-    if (program->isSound) {
-        const std::vector<FLConstantArray> arrays = makeConstantArrays(*program);
-        program->instructions = linkInstructions(code, program->instructions, arrays);
+const FLCode::Program& programOf(const FLCode& code) {
+    if (!code.program) {
+        auto program = std::make_shared<FLCode::Program>(decodeInstructions(code));
+        if (program->isSound) makeConstantArrays(*program);
+        code.program = std::move(program);
     }
-    code.program = std::move(program);
     return *code.program;
 }
 

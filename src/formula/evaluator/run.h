@@ -1,9 +1,8 @@
 // One evaluation: its stack, its place in the code, and what it found of variables so far.
 #pragma once
 
-#include <limits>
-
 #include "formula/environment/record_source.h"
+#include "formula/errors/evaluation_errors.h"
 #include "formula/errors/formula_error.h"
 #include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/collections.h"
@@ -33,32 +32,25 @@ public:
     bool isCaseSensitive() const noexcept { return caseSensitive_; }
     const EvaluationContext& context() const noexcept { return context_; }
 
+    bool raiseError(ErrorNumber error);
     bool raiseError(ErrorNumber error, const CString& detail);
     bool raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source);
 
 private:
-    class Steps;
-    // What a running block found out about one of its references. It holds until somebody else may have
-    // changed it.
-    struct Slot {
-        FLFormulaVariableValue* holder = nullptr;  // of a variable
-        const FLValue* number = nullptr;           // what the variable holds, if that is a number
-        FLValue* target = nullptr;                 // the same for writing, if no other set shares it
-        double fieldNumber = unknown;              // what a field holds in the current record
-    };
-    static constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
     // What is looked up once for each block that runs.
     struct Frame {
         const FLCode* code;
         std::size_t firstSlot;
         FLValue* base;
-        Slot* slots;  // of the code's references
+        // Of the variables among the code's references, as far as they are known. Good while the set has the
+        // version `slotsVersion_`.
+        FLFormulaVariableValue** slots;
         const FLInstruction* nullTarget = nullptr;
     };
 
     bool runInstructions(const FLCode::Program& program);
-    const FLInstruction* runPlain(const FLInstruction& one, const FLCode::Program& program);
-    bool operate(const FLInstruction& one);
+    // Runs an instruction; `next` is the one behind it, unless it jumps.
+    bool step(const FLInstruction& one, const FLInstruction*& next, const FLCode::Program& program);
     // False when the loops of a run have used up their passes, or its job is cancelled.
     bool countPass() noexcept {
         if (loopPasses_ >= passesUntilLook_ && !mayLoopOn()) return false;
@@ -69,14 +61,26 @@ private:
     bool raiseEndOfLoops();
 
     // The stack.
-    bool push(FLValue value);
-    void pop(std::size_t count = 1) noexcept;
+    template <class Value>
+    bool push(Value&& value) {
+        if (top_ == limit_) return raiseError(evaluationErrors::tooComplex);
+        *top_ = std::forward<Value>(value);
+        settle(*top_++);
+        return true;
+    }
+    void pop(std::size_t count = 1) noexcept {
+        // Values that own memory give it back; the others may stay behind the top.
+        for (; count > 0; --count) {
+            --top_;
+            if (top_->kind() >= FLValueKind::string) *top_ = FLValue();
+        }
+    }
     // Pops whatever lies above the place.
     void popDownTo(const FLValue* place) noexcept {
         if (top_ > place) pop(static_cast<std::size_t>(top_ - place));
     }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
-    bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
+    bool checked(ErrorNumber error) { return !error || raiseError(error); }
     // Like `checked`, for errors that have a record already, such as those of another formula: that record
     // becomes the cause.
     bool checkedOutside(ErrorNumber error) { return !error || raiseOutsideError(error); }
@@ -95,13 +99,15 @@ private:
     // Variables (variable_access.cpp).
     void resetLocalVariables(const RDFormulaFieldDefinitionBase& formula);
     FLFormulaVariable& variableAt(DWORD reference) const;
-    FLFormulaVariableValue* holderOf(DWORD reference, bool forWriting);
-    // Other formulas that ran meanwhile may have given variables new holders.
-    void forgetReplacedVariables() {
-        if (variables_ && slotsVersion_ != variables_->version()) forgetVariables();
+    // None after an error.
+    FLFormulaVariableValue* holderOf(DWORD reference, bool forWriting) {
+        FLFormulaVariableValue* known = frame_.slots[reference];
+        // Other formulas that ran meanwhile may have given variables new holders.
+        const bool isValid =
+            known && slotsVersion_ == variables_->version() && !(forWriting && known->isShared());
+        return isValid ? known : findHolder(reference, forWriting);
     }
-    void forgetVariables();
-    static void noteNumber(Slot& slot) noexcept;
+    FLFormulaVariableValue* findHolder(DWORD reference, bool forWriting);
     bool pushVariable(DWORD reference);
     bool storeVariable(DWORD reference, bool isLastUse = false);
     void makeRoomToGrow(DWORD reference, const FLValue& text, const FLValue& added);
@@ -113,9 +119,6 @@ private:
     ErrorNumber readField(RecordPlace place, const RDFieldDefinition& field, FLValue& value);
     ErrorNumber readValueList(RecordPlace place, const RDFieldDefinition& field, FLValue& value);
     bool pushField(RecordPlace place, DWORD reference);
-    // Answers true when a number that the instruction needs was read just now.
-    bool learnFields(const FLInstruction& one);
-    bool learnField(FLInstruction::Operand operand, DWORD reference);
     bool testNull(RecordPlace place, DWORD reference);
     bool askAlert(FLOpcode code, DWORD reference);
 
@@ -137,7 +140,7 @@ private:
     FLValue::Source source_;
     ErrorNumber lastError_;
     FLFormulaVariableSet* variables_ = nullptr;
-    std::vector<Slot> slots_;
+    std::vector<FLFormulaVariableValue*> slots_;
     std::size_t usedSlots_ = 0;  // by the running blocks
     DWORD slotsVersion_ = 0;
     DWORD loopPasses_ = 0;

@@ -18,42 +18,26 @@ FLFormulaVariable& FLEvaluator::Run::variableAt(DWORD reference) const {
     return static_cast<FLFormulaVariable&>(*frame_.code->reference(reference));
 }
 
-void FLEvaluator::Run::forgetVariables() {
-    for (Slot& slot : slots_) slot = {.fieldNumber = slot.fieldNumber};
-    slotsVersion_ = variables_ ? variables_->version() : 0;
-}
-
-void FLEvaluator::Run::noteNumber(Slot& slot) noexcept {
-    if (!slot.holder) return;
-    FLValue& value = slot.holder->value;
-    if (!value.isNumeric()) return;
-    slot.number = &value;
-    if (!slot.holder->isShared()) slot.target = &value;
-}
-
-FLFormulaVariableValue* FLEvaluator::Run::holderOf(DWORD reference, bool forWriting) {
+FLFormulaVariableValue* FLEvaluator::Run::findHolder(DWORD reference, bool forWriting) {
     if (!variables_) {
-        raiseError(errors::memoryFull, {});
+        raiseError(errors::memoryFull);
         return nullptr;
     }
-    FLFormulaVariableValue*& slot = frame_.slots[reference].holder;
-    if (slot && !(forWriting && slot->isShared())) return slot;
-
     FLFormulaVariable& variable = variableAt(reference);
     FLFormulaVariableValue& holder =
         forWriting ? variables_->getOwnValue(variable) : variables_->getValue(variable);
-    // A calling function may know the variable by its old holder.
-    forgetReplacedVariables();
+    // Calling functions may know variables by their old holders, too.
+    if (slotsVersion_ != variables_->version()) std::ranges::fill(slots_, nullptr);
+    slotsVersion_ = variables_->version();
     // Shared variables live in another report's set, which changes by itself.
-    if (variable.scope() != FLScope::shared) slot = &holder;
+    if (variable.scope() != FLScope::shared) frame_.slots[reference] = &holder;
     return &holder;
 }
 
 bool FLEvaluator::Run::pushVariable(DWORD reference) {
     const FLFormulaVariableValue* holder = holderOf(reference, false);
     if (!holder) return false;
-    noteNumber(frame_.slots[reference]);
-    return push(holder->value.isNone() ? initialValue(variableAt(reference).type()) : holder->value);
+    return holder->value.isNone() ? push(initialValue(variableAt(reference).type())) : push(holder->value);
 }
 
 bool FLEvaluator::Run::storeVariable(DWORD reference, bool isLastUse) {
@@ -68,14 +52,13 @@ bool FLEvaluator::Run::storeVariable(DWORD reference, bool isLastUse) {
     } else {
         holder->value = value;
     }
-    noteNumber(frame_.slots[reference]);
     return true;
 }
 
 // A text that only grows is worth no copy: the variable lets go of it until it gets it back, longer.
 void FLEvaluator::Run::makeRoomToGrow(DWORD reference, const FLValue& text, const FLValue& added) {
-    FLFormulaVariableValue* holder = frame_.slots[reference].holder;
-    if (!holder || holder->isShared() || holder->value.kind() != FLValueKind::string) return;
+    FLFormulaVariableValue* holder = holderOf(reference, true);
+    if (!holder || holder->value.kind() != FLValueKind::string) return;
     if (holder->value.text().c_str() != text.text().c_str() || !fitsTogether(text, added)) return;
     holder->value = FLValue();
 }
@@ -85,7 +68,7 @@ bool FLEvaluator::Run::storeElement(DWORD reference) {
     if (!holder) return false;
     const FLType::Code type = variableAt(reference).type();
     if (holder->value.isNone()) holder->value = initialValue(type);
-    if (holder->value.kind() != FLValueKind::array) return raiseError(evaluationErrors::badCode, {});
+    if (holder->value.kind() != FLValueKind::array) return raiseError(evaluationErrors::badCode);
     LONG position = 0;
     const auto count = static_cast<LONG>(holder->value.asArray().elements.size());
     if (!checked(subscriptIndex(top_[-2], count, count, evaluationErrors::arraySubscript, position)))
@@ -103,9 +86,8 @@ bool FLEvaluator::Run::stepCounter(DWORD reference) {
     if (!holder) return false;
     // The body may have changed the variable; the loop goes on from there.
     const double counter = holder->value.isNumeric() ? holder->value.engineNumber() : 0;
-    holder->value = FLValue::number(counter + top_[-1].engineNumber());
-    top_[-3].setNumeric(FLValueKind::number, holder->value.engineNumber());
-    noteNumber(frame_.slots[reference]);
+    top_[-3].setNumeric(FLValueKind::number, counter + top_[-1].engineNumber());
+    holder->value = top_[-3];
     return true;
 }
 

@@ -246,11 +246,9 @@ private:
         using enum FLOpcode;
         const FLOpcode code = instruction.code;
         switch (code) {
-            case PushNumber:
             case PushCurrency:
-                return push(Symbol::of(FLValue::number(instruction.number)));
-            case PushBoolean:
-                return push(Symbol::of(FLValue::boolean(instruction.small != 0)));
+                return push(
+                    Symbol::of(FLValue::number(program_.constants[instruction.operand].engineNumber())));
             case PushFieldValue:
                 return push(valueOfField(fieldOf(instruction)));
             case IsNull:
@@ -281,8 +279,7 @@ private:
             default:
                 break;
         }
-        if (isBetween(code, PushInteger, PushStringRange))
-            return push(Symbol::of(program_.constants[instruction.operand]));
+        if (isConstant(code)) return push(Symbol::of(program_.constants[instruction.operand]));
         if (isBetween(code, NumberToCurrency, NumberRangeArrayToCurrencyRangeArray)) return;
         if (isBetween(code, ToRange, DateRangeArrayToDateTimeRangeArray)) {
             Symbol value = pop();

@@ -1,20 +1,20 @@
-// Calculations, comparisons and loops that run in few steps give what their single instructions give.
+// Loops, and calculations with variables and columns.
 #include "formula/errors/formula_error.h"
 #include "support/formula_fixture.h"
 
 namespace varnock {
 namespace {
 
-class Shortcuts : public FormulaTest {
+class Loops : public FormulaTest {
 protected:
-    Shortcuts() {
+    Loops() {
         addColumn(u"Orders", u"Amount", ValueType::number);
         addColumn(u"Orders", u"Price", ValueType::currency);
         records.rows = {{number(5), currency(2.5)}, {FLValue(), currency(1)}};
     }
 };
 
-TEST_F(Shortcuts, GiveWhatTheirInstructionsGive) {
+TEST_F(Loops, EndWithTheRightValues) {
     addFormula(u"Counted", u"numberVar n; n := n + 1");
     const struct {
         const char16_t* formula;
@@ -47,6 +47,8 @@ TEST_F(Shortcuts, GiveWhatTheirInstructionsGive) {
         {u"local numberVar array a := [1, 2.5, {Orders.Amount}, 3]; a[3] + [7, 8][2] + (if 5 in [1, 3 to 6] "
          u"then 1)",
          number(14)},
+        {u"Sum([if {Orders.Amount} > 1 then 10 else 20, 30])", number(40)},
+        {u"local numberVar i; while [3, 2][1] > i do i := i + 1; i", number(3)},
     };
     for (const auto& tested : cases) {
         SCOPED_TRACE(narrow(tested.formula));
@@ -56,7 +58,7 @@ TEST_F(Shortcuts, GiveWhatTheirInstructionsGive) {
     EXPECT_TRUE(valueOf(u"if {Orders.Price} > $0 and {Orders.Amount} < 7 then 1 else 2").isNone());
 }
 
-TEST_F(Shortcuts, FailWhereTheirInstructionsFail) {
+TEST_F(Loops, FailAtThePlaceOfTheFault) {
     const struct {
         const char16_t* formula;
         ErrorNumber error;
