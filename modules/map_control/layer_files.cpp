@@ -76,8 +76,7 @@ std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file) {
         std::mutex lock;
         std::map<std::string, Known> files;
     };
-    // Never destroyed: threads of a host may draw while the process ends.
-    static Cache& cache = *new Cache;
+    static Cache cache;
 
     std::error_code error;
     const std::uintmax_t size = fs::file_size(file.path, error);

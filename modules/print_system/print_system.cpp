@@ -153,7 +153,7 @@ std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address, ipp_op_
         std::shared_future<Printers> printers;
     };
     static std::mutex mutex;
-    static auto* answers = new std::map<std::string, Answer>;
+    static std::map<std::string, Answer> answers;
 
     const std::string key = std::to_string(question) + ' ' + address.host + ' ' +
                             std::to_string(address.port) + ' ' + address.printer;
@@ -161,7 +161,7 @@ std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address, ipp_op_
     std::shared_future<Printers> known;
     {
         const std::lock_guard lock(mutex);
-        Answer& newest = (*answers)[key];
+        Answer& newest = answers[key];
         if (newest.printers.valid() && Clock::now() - newest.time < std::chrono::minutes(1)) {
             known = newest.printers;
         } else {

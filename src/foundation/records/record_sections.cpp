@@ -34,8 +34,7 @@ ErrorNumber TslvStream::writeFileHeader() {
         header.format.headerVersion = document_->writtenHeaderVersion();
     }
     // Two sections under one key must never share their vector.
-    fillWithRandomBytes(headerBytes_.data(), sizeof headerBytes_);
-    header.initialVector = headerBytes_;
+    header.initialVector = headerBytes_ = randomBlock();
     enciphered_ = header.format.headerVersion != 0;
     const RecordKind kind{.tag = headerTag, .version = formatVersion_, .width = LengthWidth::one};
     if (ErrorNumber error = saveRecord(*this, kind, header)) return error;

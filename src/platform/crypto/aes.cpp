@@ -11,15 +11,13 @@
 namespace varnock {
 
 AesCipher::AesCipher(const CipherBlock& key) : context_(new aes128_ctx) {
-    aes128_set_encrypt_key(static_cast<aes128_ctx*>(context_), key.data());
+    aes128_set_encrypt_key(context_.get(), key.data());
 }
 
-AesCipher::~AesCipher() {
-    delete static_cast<aes128_ctx*>(context_);
-}
+AesCipher::~AesCipher() = default;
 
 void AesCipher::encryptBlocks(const BYTE* input, BYTE* output, std::size_t blockCount) const {
-    aes128_encrypt(static_cast<const aes128_ctx*>(context_), blockCount * sizeof(CipherBlock), output, input);
+    aes128_encrypt(context_.get(), blockCount * sizeof(CipherBlock), output, input);
 }
 
 CfbStream::CfbStream(const AesCipher& cipher, const CipherBlock& initialVector)
@@ -69,8 +67,10 @@ void CfbStream::decrypt(void* bytes, std::size_t count) {
     }
 }
 
-void fillWithRandomBytes(void* bytes, std::size_t count) {
-    if (::getentropy(bytes, count) != 0) throw CResourceException();
+CipherBlock randomBlock() {
+    CipherBlock block;
+    if (::getentropy(block.data(), block.size()) != 0) throw CResourceException();
+    return block;
 }
 
 }  // namespace varnock

@@ -7,6 +7,8 @@
 
 #include "platform/base/types.h"
 
+struct aes128_ctx;  // of nettle
+
 namespace varnock {
 
 // A key, an initial vector, or what the cipher turns into another such block.
@@ -16,13 +18,11 @@ class AesCipher {
 public:
     explicit AesCipher(const CipherBlock& key);
     ~AesCipher();
-    AesCipher(const AesCipher&) = delete;
-    AesCipher& operator=(const AesCipher&) = delete;
 
     void encryptBlocks(const BYTE* input, BYTE* output, std::size_t blockCount) const;
 
 private:
-    void* context_;
+    std::unique_ptr<aes128_ctx> context_;
 };
 
 // Works in place; each call goes on where the last one stopped. The cipher must outlive the stream.
@@ -42,6 +42,6 @@ private:
     std::size_t used_ = sizeof(CipherBlock);
 };
 
-void fillWithRandomBytes(void* bytes, std::size_t count);
+CipherBlock randomBlock();
 
 }  // namespace varnock
