@@ -78,8 +78,9 @@ void ColumnGuidelineBuilder::collect() {
         const auto standsAtLeft = [](const auto& object) {
             return isFixed(*object) && object->getPosition().x < smallestGap;
         };
-        mustBeginAtLeft_ = mustBeginAtLeft_ || (code.kind == AreaPairKind::report &&
-                                                std::ranges::any_of(section->objects(), standsAtLeft));
+        const bool isAround = code.kind == AreaPairKind::group || code.kind == AreaPairKind::report;
+        mustBeginAtLeft_ =
+            mustBeginAtLeft_ || (isAround && std::ranges::any_of(section->objects(), standsAtLeft));
         for (const auto& guideline : section->verticalRuler()->guidelines()) {
             const std::vector<RDReportObject*> objects = attachedObjects(*guideline);
             if (objects.empty()) continue;

@@ -252,7 +252,7 @@ public:
         if (!isBreak) {
             draw(*footer, {.y = footer->getHeight(), .colour = colour(), .extendToBottomOfSection = true});
         } else if (first) {
-            draw(*footer, {.y = first->connections().empty() ? roomAtRule : 0, .colour = colour()});
+            draw(*footer, {.y = hasRuleAtTop(*footer) ? 0 : roomAtRule, .colour = colour()});
         }
     }
 

@@ -214,12 +214,18 @@ TEST_F(ReadyMadeLooks, LeaveColumnsTheirRoomAboveAWideSubreport) {
     EXPECT_GT(objectOf<FieldObject>(list, "D", 2).Width(), 2000);
 }
 
-TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTab) {
-    const Report list = newReport({"Orders"});
-    const auto value = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
-    sectionOf(list, "RF").AddCrossTabObject(0, 600).RowGroups().Add("{Orders.Product}");
-    list.ReportFormatStyle(qvRFStandardStyle);
-    EXPECT_LT(value.Left(), 100);
+TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTabs) {
+    for (const char* footer : {"RF", "GF1"}) {
+        const Report list = newReport({"Orders"});
+        list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+        const auto value = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
+        sectionOf(list, footer).AddCrossTabObject(0, 0).RowGroups().Add("{Orders.Product}");
+        list.ReportFormatStyle(qvRFLeadingBreakStyle);
+        EXPECT_LT(value.Left(), 100) << footer;
+        // And the line below the records isn't drawn through them.
+        if (footer != std::string("GF1")) continue;
+        EXPECT_EQ(objectOf<LineObject>(list, footer, 3).Top(), 0);
+    }
 }
 
 // In Arabic lists, say.
