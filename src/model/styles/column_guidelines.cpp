@@ -254,7 +254,12 @@ void ColumnGuidelineBuilder::measureMembers() {
             for (const Column* other = &column + 1; other < behind; ++other)
                 for (std::size_t step = 0; step < needs.size(); ++step)
                     needs[step] = std::max(needs[step] - other->needs[step] - smallestGap, 0);
-            for (LONG& need : needs) need += startOf(*element, column);
+            const LONG start = startOf(*element, column), least = needs.front();
+            // A total as wide as its values may have the room of a label that another look has taken away.
+            const bool hasRoom = showsSummaryField(*element->object) && element->values &&
+                                 element->before.width() == element->values->before.width() &&
+                                 needs.back() >= least + start;
+            for (LONG& need : needs) need = hasRoom ? std::max(need, least + start) : need + start;
             increaseTo(column.needs, needs);
         }
     }

@@ -228,6 +228,19 @@ TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTabs) {
     }
 }
 
+TEST_F(ReadyMadeLooks, KeepTheirColumnsWhereAnotherHasNoLabelForTheTotals) {
+    const Report list = newReport({"Orders"});
+    list.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
+    const auto amount = sectionOf(list, "D").AddFieldObject("{Orders.Quantity}", 0, 0);
+    sectionOf(list, "D").AddFieldObject("{Orders.Product}", 3000, 0);
+    for (const char* footer : {"GF1", "RF"})
+        sectionOf(list, footer).AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 0, 0);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    const int width = amount.Width();
+    list.ReportFormatStyle(qvRFTrailingBreakStyle).ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(amount.Width(), width);
+}
+
 // In Arabic lists, say.
 TEST_F(ReadyMadeLooks, LeaveNamesThatStandAtTheRight) {
     report.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
