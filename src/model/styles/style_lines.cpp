@@ -317,8 +317,8 @@ void coverTableLines(const StylePass& pass) {
     pass.report.collectLines(lines);
     for (const RDSection* section : pass.report.sections()) {
         const SectionCode& place = section->code();
-        const bool isOutside =
-            place.kind == AreaPairKind::page || (place.kind == AreaPairKind::report && place.isHeader);
+        const bool isPage = place.kind == AreaPairKind::page;
+        const bool isOutside = place.isHeader ? place.kind == AreaPairKind::report : isPage;
         const RDSectionOptions& options = section->getOptions();
         const bool hasColour = options.backColor != RDSectionOptions::noBackColor ||
                                options.getConditionFormula(ConditionId::sectionBackgroundColour);
@@ -326,10 +326,12 @@ void coverTableLines(const StylePass& pass) {
         for (const auto& object : section->objects()) {
             const RECT rect = object->getRect();
             const auto crosses = [&](const RDReportObject* line) {
-                return rect.left < line->getPosition().x && line->getPosition().x < rect.right;
+                const POINT start = line->getPosition();
+                const bool isBeside = line->getSection() == section ? start.y < rect.bottom : !isPage;
+                return isBeside && rect.left < start.x && start.x < rect.right;
             };
-            const bool isCrossed =
-                isFixed(*object) || (hasBaseline(*object) && std::ranges::any_of(lines, crosses));
+            const bool isCrossed = (isFixed(*object) && !isPage) ||
+                                   (hasBaseline(*object) && std::ranges::any_of(lines, crosses));
             // Values on or below a subreport would vanish under its background.
             const auto wouldVanish = [&](const auto& other) {
                 const RECT found = other->getRect();

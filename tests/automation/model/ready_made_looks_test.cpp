@@ -241,6 +241,17 @@ TEST_F(ReadyMadeLooks, KeepTheirColumnsWhereAnotherHasNoLabelForTheTotals) {
     EXPECT_EQ(amount.Width(), width);
 }
 
+TEST_F(ReadyMadeLooks, DrawNoColumnsThroughARemarkBelowTheHeadings) {
+    const Report list = newGroupedList();
+    const auto remark =
+        sectionOf(list, "PH")
+            .AddTextObject("Prices are without taxes, and may change at the end of the year", 0, 400);
+    for (const auto& [heading, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
+        sectionOf(list, "PH").AddTextObject(heading, left, 0);
+    list.ReportFormatStyle(qvRFTableStyle);
+    EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
+}
+
 // In Arabic lists, say.
 TEST_F(ReadyMadeLooks, LeaveNamesThatStandAtTheRight) {
     report.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
