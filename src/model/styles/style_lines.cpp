@@ -73,9 +73,8 @@ void drawBelowRecord(RDSection& section, const TableSides& sides) {
 
 void drawTable(const StylePass& pass, const RDArea& details) {
     TableSides sides;
-    RDPageAreaPair* page = pass.report.getPageAreaPair();
-    RDSection* header = page ? lastSection(page->headerArea()) : nullptr;
-    RDSection* footer = page ? firstSection(page->footerArea()) : nullptr;
+    RDPageAreaPair& page = *pass.report.getPageAreaPair();
+    RDSection *const header = lastSection(page.headerArea()), *const footer = firstSection(page.footerArea());
     if (header && footer) {
         // Without headings, it begins below the print date.
         const LONG top =
@@ -306,8 +305,10 @@ void removeLinesAndBoxes(RDReportDefinition& report) {
 void drawTableLines(const StylePass& pass) {
     const RDArea& details = pass.report.getDetailArea()->headerArea();
     if (details.sections().empty()) return;
-    if (pass.style == QVReportFormatStyle::table) drawTable(pass, details);
-    if (pass.style == QVReportFormatStyle::dropTable) drawDropTable(pass, details);
+    if (!pass.isTable()) return;
+    // The box of a whole table reaches from the page's header to its footer, which subreports lack.
+    const bool isWhole = pass.style == QVReportFormatStyle::table && pass.report.getPageAreaPair();
+    isWhole ? drawTable(pass, details) : drawDropTable(pass, details);
 }
 
 // They lie below the backgrounds of objects, and would run through the words of those that have none.

@@ -252,6 +252,15 @@ TEST_F(ReadyMadeLooks, DrawNoColumnsThroughARemarkBelowTheHeadings) {
     EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
 }
 
+// There is no page around which a table could have its box.
+TEST_F(ReadyMadeLooks, DrawABoxAroundEachRecordOfASubreport) {
+    const Report inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+    inner.Database().Tables().Add(database, "Orders");
+    sectionOf(inner, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    inner.ReportFormatStyle(qvRFTableStyle);
+    EXPECT_EQ(objectOf<ReportObject>(inner, "D", 2).Kind(), qvBoxObject);
+}
+
 // In Arabic lists, say.
 TEST_F(ReadyMadeLooks, LeaveNamesThatStandAtTheRight) {
     report.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
