@@ -1,5 +1,6 @@
 // The names of the groups, and how fields and texts look by their place among the groups.
 #include <algorithm>
+#include <array>
 
 #include "foundation/drawing/font_description.h"
 #include "model/objects/field_object.h"
@@ -168,8 +169,7 @@ void placeGroupName(const StylePass& pass, RDSection& section) {
     if (pass.isTable()) return;
     const auto& group = static_cast<const RDGroupAreaPair&>(*section.getAreaPair());
     RDFieldObject* const name = findGroupName(pass, section, group.groupOptions());
-    // Lists that are read from the right have it there.
-    if (name && (hasOwnLabel(*name) || name->getObjectFormat().horAlignment == QVAlignment::right)) return;
+    if (name && hasOwnLabel(*name)) return;
     const LONG x = leftOfGroupName(pass.report, group);
     RDHorizontalGuideline& line = lineForName(section, name, x);
     if (name) {
@@ -252,8 +252,14 @@ void styleGroups(const StylePass& pass) {
             if (footer->getOptions().visible == footer->objects().empty())
                 pass.report.toggleSectionSuppress(*footer);
         } else {
-            if (hasNamesInHeaders) placeGroupName(pass, *header);
-            if (!showsChart) placeGroupName(pass, *footer);
+            const bool isNamedAtRight =
+                std::ranges::any_of(std::array{header, footer}, [&](RDSection* section) {
+                    const RDFieldObject* const name = findGroupName(pass, *section, group->groupOptions());
+                    return name && name->getObjectFormat().horAlignment == QVAlignment::right;
+                });
+            // Lists that are read from the right have their totals where others have the names.
+            if (hasNamesInHeaders && !isNamedAtRight) placeGroupName(pass, *header);
+            if (!showsChart && !isNamedAtRight) placeGroupName(pass, *footer);
         }
         styleSectionObjects(pass, *header, {.isOutermost = isOutermost, .isGroupHeader = true});
         styleSectionObjects(pass, *footer, {.isOutermost = isOutermost});

@@ -1,7 +1,6 @@
 // Title, print date and page number, and the label in front of the grand totals.
 #include <algorithm>
 #include <array>
-#include <ranges>
 
 #include "fields/definitions/special_variable_field.h"
 #include "foundation/document/summary_info.h"
@@ -10,6 +9,7 @@
 #include "model/areas/shown_width.h"
 #include "model/objects/field_object.h"
 #include "model/objects/value_room.h"
+#include "model/styles/column_needs.h"
 #include "model/styles/font_resize.h"
 #include "model/styles/style_placement.h"
 #include "model/styles/style_steps.h"
@@ -228,8 +228,11 @@ void styleTotalLabel(const StylePass& pass) {
     std::vector<RDReportObject*> beside = totals ? attachedObjects(*totals) : std::vector<RDReportObject*>();
     const bool isBeside = std::erase(beside, label) > 0;
     const auto leftOf = [](const RDReportObject* object) { return object->getPosition().x; };
-    // Somebody's own words.
-    const bool hasWords = !beside.empty() && (*std::ranges::min_element(beside, {}, leftOf))->isTextObject();
+    std::ranges::sort(beside, {}, leftOf);
+    // Somebody's own words. Lists that are read from the right have them there.
+    const bool hasWords = std::ranges::any_of(beside, [&](const RDReportObject* object) {
+        return object->isTextObject() && (object == beside.front() || standsRight(*object));
+    });
     if (!hasLabel || hasWords || !totals) {
         if (label) pass.report.deleteObject(*label, true);
         return;
@@ -243,7 +246,7 @@ void styleTotalLabel(const StylePass& pass) {
     if (!label) return;
     applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
     // Before a total at the very left, too.
-    label->setLeft(std::min(leftOf(label), std::ranges::min(beside | std::views::transform(leftOf)) - 1));
+    label->setLeft(std::min(leftOf(label), leftOf(beside.front()) - 1));
 }
 
 FontDescription headingFont() {

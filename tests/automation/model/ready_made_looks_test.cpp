@@ -267,9 +267,23 @@ TEST_F(ReadyMadeLooks, LeaveNamesThatStandAtTheRight) {
     const auto price = sectionOf(report, "D").AddFieldObject("{Orders.Price}", 8000, 0);
     const auto name = sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 8000, 0);
     name.HorAlignment(qvRightAlign);
+    const auto footer = sectionOf(report, "GF1"), end = sectionOf(report, "RF");
+    for (const Section& section : {footer, end}) {
+        section.AddSummaryFieldObject("{Orders.Id}", qvSTSum, 0, 0);
+        section.AddTextObject("Total", 8000, 0).HorAlignment(qvRightAlign);
+    }
     for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
         report.ReportFormatStyle(QVReportFormatStyle{style});
         EXPECT_NEAR(name.Left() + name.Width(), price.Left() + price.Width(), 50) << style;
+        // Nor do the totals get other names at the left.
+        for (const Section& section : {footer, end}) {
+            int words = 0;
+            for (const auto object : section.ReportObjects()) {
+                const int kind = object.as<ReportObject>().Kind();
+                words += kind == qvTextObject || kind == qvFieldObject;
+            }
+            EXPECT_EQ(words, 2) << style;
+        }
     }
 }
 
