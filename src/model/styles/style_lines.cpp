@@ -203,8 +203,7 @@ struct Rule {
 
 // What is longer in some records moves the end of its section.
 bool mayGrow(const std::unique_ptr<RDReportObject>& object) {
-    return object->canChangeHeight() &&
-           !(showsWords(*object) && object->getWidth() >= widthOfAllWords(*object));
+    return object->canChangeHeight();
 }
 
 class RuleDrawer {

@@ -56,6 +56,8 @@ TEST_F(ReadyMadeLooks, KeepAHeadingWithAFieldWhole) {
     EXPECT_THAT(whole, testing::EndsWith(" on"));
     report.ReportFormatStyle(qvRFShadingStyle);
     EXPECT_THAT(printedRows(report), testing::Contains(whole));
+    // The line below it moves with its end.
+    EXPECT_TRUE(objectOf<LineObject>(report, "PH", 4).ExtendToBottomOfSection());
 }
 
 TEST_F(ReadyMadeLooks, LeaveTheWordsOfTotalsWholeAndInTheirOrder) {
