@@ -501,6 +501,13 @@ TEST_F(Reports, LooksKeepNamesOfGroupsInTheirLine) {
                          {.section = "GH1", .text = "Kind:", .left = 3000}}});
 }
 
+TEST_F(Reports, LooksKeepACountBesideTheNameOfItsGroup) {
+    expectLaws({.chance = 5648,
+                .list = {{.of = "T1", .left = 2050, .width = 2400},
+                         {.of = "N3", .left = 2050, .top = 240, .width = 1950},
+                         {.of = "Unit", .left = 4000, .top = 240, .width = 450}}});
+}
+
 TEST_F(Reports, LooksKeepTheOrderOfValuesWhereAnotherLineIsFuller) {
     expectLaws({.list = {{.of = "N0"},
                          {.of = "N1", .left = 2150},

@@ -23,7 +23,7 @@ constexpr LONG widePage = 17280;
 
 // Words that begin at the left, and needn't be as narrow as the column they stand in.
 bool isLabel(const RDReportObject& object) {
-    return showsWords(object) && standsLeft(object) && object.getObjectFormat().rotation == 0;
+    return showsWords(object) && standsLeft(object);
 }
 
 // Of what has something behind it in its column: as somebody made it, but texts that stood in one line stay
@@ -70,7 +70,7 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
 }
 
 void ColumnGuidelineBuilder::collect() {
-    std::tuple<bool, bool, LONG, std::size_t> highest;
+    std::tuple<bool, LONG, std::size_t> highest;
     for (const RDSection* section : report_.sections()) {
         const SectionCode& code = section->code();
         const bool isReportHeader = code.kind == AreaPairKind::report && code.isHeader;
@@ -87,8 +87,7 @@ void ColumnGuidelineBuilder::collect() {
             if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
                 continue;
             // Groups have words and totals around the columns of what is inside.
-            const std::tuple rank(code.kind == AreaPairKind::details, objects.size() > 1,
-                                  LONG{code.groupNumber}, objects.size());
+            const std::tuple rank(code.kind == AreaPairKind::details, LONG{code.groupNumber}, objects.size());
             if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && rank > highest) {
                 highest = rank;
                 records_ = section->area();
@@ -333,7 +332,6 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
         // A title may be wider than the columns, but not than the page.
         const LONG room = shownWidthOf(*section) - (object.getBorderRect().right - object.getPosition().x);
         object.setLeft(std::max<LONG>(std::min(left + offset, room), 0));
-        object.makeRoomForBorder();
         RDReportObjectFormat format(object.getObjectFormat());
         if (alignment != ColumnAlignment::right || format.horAlignment != QVAlignment::standard) continue;
         format.horAlignment = QVAlignment::right;
@@ -341,10 +339,8 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
     }
 }
 
-// In tables, headings stay in their cells.
-bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) const {
-    return !element.makesColumn && element.guideline && isLabel(*element.object) &&
-           !(isTable_ && isHeading(element));
+bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) {
+    return !element.makesColumn && element.guideline && isLabel(*element.object);
 }
 
 // Of what no record shows, so that it needn't be as narrow as the column it stands in.
@@ -418,13 +414,8 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
             right = isHeading(element) ? values.right : std::min(values.right, right);
         }
     }
-    if (isLast && isLoneTotal(element)) {
-        // One without room in the column begins with the free one behind it, where it will be found again.
-        const Column *const next = &column + 1, *const behind = findBehind(element, column);
-        if (!isFirst && behind != next && place[-1]->object->getBorderRect().right < next->x)
-            left = std::min(left, next->x);
-        right = std::max(right, std::min(left + object.getWidth(), endBefore(behind)));
-    }
+    if (isLast && isLoneTotal(element))
+        right = std::max(right, std::min(left + object.getWidth(), endBefore(findBehind(element, column))));
     if (hasBaseline(object))
         object.setWidth(isFree && isLast ? widthOfLabel(element, column, left, right) : right - left);
     object.setLeft(left);

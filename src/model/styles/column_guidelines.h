@@ -71,7 +71,7 @@ private:
     void setColumnWidths(LONG usableWidth);
     void placeColumns(LONG usableWidth, ColumnAlignment alignment);
     void alignSingleObjects(RDSection* section, ColumnAlignment alignment) const;
-    bool isFreeLabel(const LayoutElement& element) const;
+    static bool isFreeLabel(const LayoutElement& element);
     static bool isLoneTotal(const LayoutElement& element);
     // The first column that the element doesn't reach over, or the end of them.
     const Column* findBehind(const LayoutElement& element, const Column& column) const;

@@ -110,7 +110,7 @@ ColumnNeeds needsOfValues(const RDReportObject& object) {
 ColumnNeeds needsOfWords(const RDReportObject& object) {
     const LONG whole = std::min(widthOfAllWords(object), longestLine * widthOfCharacter);
     const LONG some = std::min(whole, usualWord * widthOfCharacter);
-    return {object.isTextObject() ? some : 0, some, some, whole};
+    return {some, some, some, whole};
 }
 
 void increaseTo(ColumnNeeds& needs, const ColumnNeeds& other) {

@@ -112,7 +112,7 @@ LONG leftOfGroupName(const RDReportDefinition& report, const RDGroupAreaPair& gr
     for (LONG number = report.getGroupCount() - 1; number >= group.code().groupNumber; --number) {
         const RDFieldObject* const column = columnOf(report, *report.getGroupAreaPair(number));
         const LONG indented = first + number * indentOfGroup;
-        const LONG wanted = column ? std::max(column->getPosition().x, indented) : indented;
+        const LONG wanted = column ? column->getPosition().x : indented;
         left = wanted > left ? indented : wanted;
     }
     return left;
@@ -133,13 +133,11 @@ RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name
     RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
-            // A total that reaches in from the column before will be as narrow as that.
             const RECT rect = object->getRect();
-            const LONG right = showsSummaryField(*object) ? rect.left + shortName / 2 : rect.right;
             const LONG end = x + (&line == own             ? std::min(name->getWidth(), shortName)
                                   : object->isTextObject() ? usualName
                                                            : shortName);
-            return object != name && rect.left < end && x < right;
+            return object != name && rect.left < end && x < rect.right;
         });
     };
     const RDVerticalRulerDefinition& ruler = guidelinesOf(section);
@@ -175,7 +173,6 @@ void placeGroupName(const StylePass& pass, RDSection& section) {
     if (name) {
         attachToGuideline(*name, line);
         name->setLeft(x);
-        line.resizeToRequiredHeight();
     } else if (RDFieldDefinition* field = group.groupOptions().groupNameField()
                                               ? group.groupOptions().groupNameField()
                                               : group.groupOptions().conditionField()) {
@@ -193,12 +190,7 @@ void resizeUsedGuidelines(const RDVerticalRulerDefinition& ruler) {
     std::vector<RDHorizontalGuideline*> lines;
     for (const auto& guideline : ruler.guidelines()) lines.push_back(guideline.get());
     std::ranges::stable_sort(lines, {}, &RDGuideline::position);
-    bool followsObjects = false;
-    for (RDHorizontalGuideline* line : lines) {
-        const bool hasObjects = !line->connections().empty();
-        if (hasObjects || followsObjects) line->resizeToRequiredHeight();
-        followsObjects = hasObjects;
-    }
+    for (RDHorizontalGuideline* line : lines) line->resizeToRequiredHeight();
 }
 
 }  // namespace

@@ -186,10 +186,8 @@ void makeRoom(RDSection& section, const Edges& edges) {
             object->setTop(std::max(top, edges.above));
         }
     }
-    // Those that nothing needs go soon, and mustn't make the section higher.
-    for (const auto& guideline : guidelinesOf(section).guidelines()) {
-        if (!guideline->connections().empty()) guideline->setPosition(guideline->position() + down);
-    }
+    for (const auto& guideline : guidelinesOf(section).guidelines())
+        guideline->setPosition(guideline->position() + down);
     const LONG height = std::max(section.getHeight(), section.getRequiredHeight(false)) + edges.below;
     section.getReportDefinition()->setSectionHeight(section, height, false);
 }

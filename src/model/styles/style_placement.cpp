@@ -150,7 +150,7 @@ void letWordsGrow(RDReportObject& object) {
                found.bottom > rect.bottom && shareColumn(rect, found);
     });
     RDReportObjectFormat format(object.getObjectFormat());
-    if (format.canGrow || format.rotation != 0 || hasObjectBelow) return;
+    if (format.canGrow || hasObjectBelow) return;
     format.canGrow = true;
     object.setObjectFormat(format).ignore();
 }

@@ -226,7 +226,7 @@ void styleTotalLabel(const StylePass& pass) {
                                                            QVReportFormatStyle::executiveTrailingBreak);
     RDHorizontalGuideline* const totals = findSummaryGuideline(*section);
     std::vector<RDReportObject*> beside = totals ? attachedObjects(*totals) : std::vector<RDReportObject*>();
-    const bool isBeside = std::erase(beside, label) > 0;
+    std::erase(beside, label);
     const auto leftOf = [](const RDReportObject* object) { return object->getPosition().x; };
     std::ranges::sort(beside, {}, leftOf);
     // Somebody's own words. Lists that are read from the right have them there.
@@ -237,16 +237,12 @@ void styleTotalLabel(const StylePass& pass) {
         if (label) pass.report.deleteObject(*label, true);
         return;
     }
-    if (label && !isBeside) {
-        attachToGuideline(*label, *totals);
-        label->setLeft(0);
-    } else if (!label) {
-        label = makeTextObject(text, *section, *totals, 0);
-    }
+    if (!label) label = makeTextObject(text, *section, *totals, 0);
     if (!label) return;
+    attachToGuideline(*label, *totals);
     applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
     // Before a total at the very left, too.
-    label->setLeft(std::min(leftOf(label), leftOf(beside.front()) - 1));
+    label->setLeft(std::min<LONG>(leftOf(beside.front()) - 1, 0));
 }
 
 FontDescription headingFont() {

@@ -216,6 +216,61 @@ TEST_F(ReadyMadeLooks, LeaveColumnsTheirRoomAboveAWideSubreport) {
     EXPECT_GT(objectOf<FieldObject>(list, "D", 2).Width(), 2000);
 }
 
+TEST_F(ReadyMadeLooks, KeepLongWordsAroundANarrowListOnThePageAndWhole) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    const std::string note = "Please pay within thirty days after the goods have come.";
+    const auto below = sectionOf(list, "RF").AddTextObject(note, 0, 0);
+    list.ReportTitle("All orders of our friends, and of everybody else in this year");
+    list.ReportFormatStyle(qvRFLeadingBreakStyle);
+    const auto title = objectOf<FieldObject>(list, "PH", 1);
+    EXPECT_LE(title.Left() + title.Width(), 11520);
+    EXPECT_THAT(printedRows(list), Contains(note));
+}
+
+TEST_F(ReadyMadeLooks, LeaveAPageNumberInItsLineOfAHighFooter) {
+    const auto footer = sectionOf(report, "PF");
+    const auto number = footer.AddSpecialVarFieldObject(qvSVTPageNumber, 0, 0);
+    footer.Height(900);
+    report.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(number.Top(), 0);
+}
+
+TEST_F(ReadyMadeLooks, LeaveRoomForTheInnerGroupsOfATree) {
+    const Report list = newReport({"Orders"});
+    for (int left = 0; left < 9000; left += 3000)
+        sectionOf(list, "D").AddFieldObject("{Orders.Product}", left, 0);
+    list.AddGroup(0, "{Orders.Id}", qvGCAnyValue, qvAscendingOrder);
+    const auto tree = areaOf(list, "GH1");
+    tree.SetInstanceIDField("{Orders.Id}");
+    tree.SetParentIDField("{Orders.CustomerId}");
+    tree.EnableHierarchicalGroupSorting(true).GroupIndent(400);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    const auto last = objectOf<FieldObject>(list, "D", 3);
+    EXPECT_LE(last.Left() + last.Width(), 11520 - 3 * 400);
+}
+
+TEST_F(ReadyMadeLooks, LeaveNamesTheirRoomBesideManyAmounts) {
+    const Report list = newReport({"Orders"});
+    const auto name = sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0);
+    for (int month = 1; month <= 8; ++month)
+        sectionOf(list, "D").AddFieldObject("{Orders.Price}", month * 1500, 0);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_GT(name.Width(), 1000);
+}
+
+TEST_F(ReadyMadeLooks, KeepWordsOfTwoSizesInTheirLineAndTurnedOnesNarrow) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "PH").AddTextObject("Prices", 0, 0).Font().Size(20);
+    sectionOf(list, "PH").AddTextObject("Leeds", 5000, 0);
+    sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0);
+    const auto turned = sectionOf(list, "D").AddTextObject("offer", 8000, 0);
+    turned.TextRotationAngle(qvRotate90).Width(230).Height(600);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(turned.Width(), 230);
+    EXPECT_THAT(printedRows(list), Contains("Prices Leeds"));
+}
+
 TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTabs) {
     for (const char* footer : {"RF", "GF1"}) {
         const Report list = newReport({"Orders"});
@@ -252,6 +307,14 @@ TEST_F(ReadyMadeLooks, DrawNoColumnsThroughARemarkBelowTheHeadings) {
         sectionOf(list, "PH").AddTextObject(heading, left, 0);
     list.ReportFormatStyle(qvRFTableStyle);
     EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
+    // The table begins below the date.
+    const auto date = objectOf<FieldObject>(list, "PH", 5);
+    EXPECT_GE(objectOf<LineObject>(list, "PH", 6).Top(), date.Top() + date.Height());
+    // White would spoil a coloured section.
+    const int none = remark.BackColor(0xFFFFFFFF).BackColor();
+    sectionOf(list, "PH").BackColor(0xF0F0F0);
+    list.ReportFormatStyle(qvRFTableStyle);
+    EXPECT_EQ(remark.BackColor(), none);
 }
 
 // There is no page around which a table could have its box.
