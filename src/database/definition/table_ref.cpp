@@ -32,11 +32,14 @@ public:
         if (ErrorNumber error = moved.setConnectionString(connectText)) return error;
         // Hosts often give back the location that the table has, which may be only its name.
         const bool isGiven = path != table_.table()->location();
-        const auto setPath = [&] { moved.setProperty(property_name::dataFile, path); };
-        if (isGiven) moved.changeProperty(property_name::dataFile, setPath);
+        const auto setPath = [&](QEObjectRef& in) {
+            in.changeProperty(property_name::dataFile,
+                              [&] { in.setProperty(property_name::dataFile, path); });
+        };
+        if (isGiven) setPath(moved);
         connection_ = definition_.ownEquivalentOf(moved);
         // The same file by another path, which a saved report is to keep.
-        if (isGiven) connection_.setProperty(property_name::dataFile, path);
+        if (isGiven) setPath(connection_);
         table_.table()->connection = connection_.connection();
         return errors::none;
     }

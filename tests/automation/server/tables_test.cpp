@@ -118,6 +118,23 @@ TEST_F(TablesOfHosts, LeaveNoTableOfAFormerCustomerInTheReport) {
     }
 }
 
+// What the connection calls its database would else go on naming the former path, and seem to be there
+// already.
+TEST_F(TablesOfHosts, GoBackToAFileThatOtherTablesReadByAnotherPath) {
+    const std::string former = folder.path("former.db");
+    std::filesystem::copy_file(database, former);
+    runSqlite(former, "UPDATE Customers SET Name = 'of the former'");
+    report = newReport({"Orders", "Customers"});
+    show(report, "RF", {"Maximum({Customers.Name})"});
+    report.Save(folder.path("saved.rpt"));
+    report = application.OpenReport(folder.path("saved.rpt"));
+    tablesOf(report)[1].SetLogOnInfo("", database);
+    tablesOf(report)[1].Location(std::filesystem::path(database).filename().string());
+    tablesOf(report)[2].ConnectionProperties()["Data File"].as<host::ConnectionProperty>().Value(former);
+    tablesOf(report)[2].SetLogOnInfo(database);
+    EXPECT_THAT(printedRows(report), testing::Not(testing::Contains("of the former")));
+}
+
 TEST_F(TablesOfHosts, AreLinkedWhereTheQueryOfTheHostSaysSo) {
     report = newReport({"Customers", "Orders"});
     showPlainly(report, "D", {"{Orders.Id}"});
