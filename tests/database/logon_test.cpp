@@ -322,9 +322,11 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
               errors::dataObjectNotOpened);
     EXPECT_THAT(lastErrorText(), HasSubstr("no database driver \"qvdb_baan.dll\""));
 
-    folder.write("odbc.ini", "[Unregistered]\nDriver=Nowhere\n[Ansi]\nDriver=psqlodbca.so\n");
-    for (const auto& [source, advice] : {std::pair(u"Unregistered", "No ODBC driver has that name"),
-                                         std::pair(u"Ansi", "Use \"PostgreSQL Unicode\"")}) {
+    folder.write("odbc.ini",
+                 "[Unregistered]\nDriver=Nowhere\n[Ansi]\nDriver=psqlodbca.so\n[Büro]\nDriver=x.so\n");
+    for (const auto& [source, advice] :
+         {std::pair(u"Unregistered", "No ODBC driver has that name"),
+          std::pair(u"Ansi", "Use \"PostgreSQL Unicode\""), std::pair(u"Büro", "names without umlauts")}) {
         const ChangedVariable sources("ODBCINI", folder.path("odbc.ini"));
         EXPECT_NE(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {source, {}, {}, {}}, {}}),
                   errors::none);

@@ -44,6 +44,10 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
 }
 
 TextView adviceFor(TextView state, const OdbcDriverEntry& driver, const Settings& settings) {
+    const auto isBeyondAscii = [](char16_t c) { return c >= 0x80; };
+    if (state == u"IM002" && !driver.name.empty() &&
+        std::ranges::any_of(settings.source.view(), isBeyondAscii))
+        return u"ODBC finds only names without umlauts and the like: give the data source another one.";
     const bool isNotFound = state == u"IM002" || state == u"01000";
     if (isNotFound && !driver.isRegistered && !driver.name.empty())
         return u"No ODBC driver has that name here; \"odbcinst -q -d\" lists those there are.";
