@@ -12,6 +12,7 @@
 #include "database/engine/engine_properties.h"
 #include "platform/base/exact_number.h"
 #include "platform/markup/unseen_markup.h"
+#include "platform/text/characters.h"
 #include "platform/text/code_page.h"
 
 namespace varnock::engine {
@@ -248,8 +249,7 @@ void convertToText(QEValue& value, DWORD length) {
     const TextView text = value.text;
     std::size_t size = std::min(text.size(), room);
     if (size > 0 && size < text.size() && isHighSurrogate(text[size - 1])) --size;
-    while (size > 0 && isBlankChar(text[size - 1])) --size;
-    if (size != text.size()) value.text.resize(size);
+    value.text.resize(withoutTrailingBlanks(text.substr(0, size)).size());
 }
 
 void convertToBytes(QEValue& value) {

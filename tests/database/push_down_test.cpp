@@ -189,7 +189,7 @@ VARNOCK_FOR_EACH_DRIVER(PushDown);
 
 TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
     const char16_t* const selections[] = {
-        u"{t.s} = 'abc '",
+        u"{t.s} = 'abc \u00a0'",
         u"{t.s} <> 'ABC'",
         u"{t.s} = ''",
         u"{t.s} > 'ab'",

@@ -42,6 +42,7 @@ TEST_F(Formulas, CalculateByPrecedence) {
         {"10 % 50", "20"},
         {"true and false or true", "true"},
         {"5 > 3 = true", "true"},
+        {"'North' = 'North\u00A0 ' and 'North\t' in ['South', 'North']", "true"},
         {"657353.0384326564 = 657353.038432656", "true"},
         {"1.101 + 2.202 - 3.303 = 0 and 100.005 - 96.702 = 3.303", "true"},
         {"Sum([1.101, 2.202, -3.303]) = 0", "true"},

@@ -5,6 +5,7 @@
 
 #include "foundation/dates/day_numbers.h"
 #include "model/groups/group_options.h"
+#include "platform/text/characters.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "rows/layout/sort_keys.h"
 #include "support/memory_stream.h"

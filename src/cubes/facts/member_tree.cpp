@@ -2,6 +2,7 @@
 
 #include "foundation/text/text_compare.h"
 #include "model/olap/member_names.h"
+#include "platform/text/characters.h"
 #include "platform/text/code_page.h"
 #include "rows/values/text_order.h"
 

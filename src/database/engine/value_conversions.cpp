@@ -75,8 +75,7 @@ bool storeMoment(const QEMoment& moment, ValueType type, BYTE* place) {
 
 bool storeText(TextView text, BYTE* place, DWORD size) {
     if (size < sizeof(char16_t)) return false;
-    text = text.substr(0, size / sizeof(char16_t) - 1);
-    while (!text.empty() && isBlankChar(text.back())) text.remove_suffix(1);
+    text = withoutTrailingBlanks(text.substr(0, size / sizeof(char16_t) - 1));
     const std::size_t bytes = text.size() * sizeof(char16_t);
     if (bytes > 0) std::memcpy(place, text.data(), bytes);
     return putStored(place + bytes, u'\0');

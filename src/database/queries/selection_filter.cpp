@@ -4,6 +4,7 @@
 #include "database/engine/code_maps.h"
 #include "database/engine/value_conversions.h"
 #include "foundation/text/text_compare.h"
+#include "platform/text/characters.h"
 #include "rows/selection/condition_tree.h"
 #include "rows/values/text_order.h"
 
@@ -96,8 +97,7 @@ private:
         bound.inclusive = given->inclusive;
         if (given->otherField) return database_.getFieldObject(*given->otherField, bound.field.emplace());
         QEValue value = toEngineValue(given->value.get(), given->type);
-        // Formulas compare texts without the spaces at their ends.
-        value.text.erase(value.text.find_last_not_of(u' ') + 1);
+        value.text.resize(withoutTrailingBlanks(value.text).size());
         side = sideOf(value);
         if (side == 0) bound.value = std::move(value);
         return errors::none;

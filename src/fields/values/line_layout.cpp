@@ -9,10 +9,6 @@ namespace varnock {
 
 namespace {
 
-TextView withoutTrailingBlanks(TextView text) {
-    return text.substr(0, text.size() - countTrailingSpaces(text));
-}
-
 // Tabs are as wide as blanks.
 CString withBlanksForTabs(TextView text) {
     CString result(text);

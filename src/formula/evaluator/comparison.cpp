@@ -10,6 +10,7 @@
 
 #include "foundation/text/text_compare.h"
 #include "platform/base/exact_number.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -37,11 +38,6 @@ bool holds(FLComparison code, int ordering) {
     }
 }
 
-TextView withoutTrailingSpaces(TextView text) {
-    const std::size_t last = text.find_last_not_of(u' ');
-    return last == TextView::npos ? TextView() : text.substr(0, last + 1);
-}
-
 bool compareTexts(TextView left, FLComparison code, TextView right, bool caseSensitive) {
     const DWORD flags = flagsOfValues(caseSensitive);
     switch (code) {
@@ -54,8 +50,8 @@ bool compareTexts(TextView left, FLComparison code, TextView right, bool caseSen
         default:
             break;
     }
-    left = withoutTrailingSpaces(left);
-    right = withoutTrailingSpaces(right);
+    left = withoutTrailingBlanks(left);
+    right = withoutTrailingBlanks(right);
     return holds(code, compareTextValues(left, right, caseSensitive));
 }
 
@@ -194,7 +190,7 @@ private:
             key.insert(key.end(), bytes.begin(), bytes.end());
         };
         if (value.kind() == FLValueKind::string) {
-            appendSortKeyLocale(flagsOfValues(caseSensitive_), withoutTrailingSpaces(value.text()), key);
+            appendSortKeyLocale(flagsOfValues(caseSensitive_), withoutTrailingBlanks(value.text()), key);
         } else if (value.isNumeric()) {
             add(comparedHundredfold(value.engineNumber()) + 0.0);
         } else {

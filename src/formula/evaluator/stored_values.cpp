@@ -33,9 +33,7 @@ ErrorNumber storeWhole(std::vector<BYTE>& bytes, double plain) {
 TextView beginningOf(TextView text) noexcept {
     constexpr std::size_t room = longestText;
     if (text.size() <= room) return text;
-    text = text.substr(0, room - isHighSurrogate(text[room - 1]));
-    while (!text.empty() && isBlankChar(text.back())) text.remove_suffix(1);
-    return text;
+    return withoutTrailingBlanks(text.substr(0, room - isHighSurrogate(text[room - 1])));
 }
 
 }  // namespace

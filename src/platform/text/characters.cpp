@@ -49,16 +49,14 @@ std::size_t countLeadingSpaces(TextView text) noexcept {
     return count;
 }
 
-std::size_t countTrailingSpaces(TextView text) noexcept {
-    std::size_t count = 0;
-    while (count < text.size() && isBlankChar(text[text.size() - 1 - count])) ++count;
-    return count;
+TextView withoutTrailingBlanks(TextView text) noexcept {
+    while (!text.empty() && isBlankChar(text.back())) text.remove_suffix(1);
+    return text;
 }
 
 TextView trimmed(TextView text) noexcept {
     text.remove_prefix(countLeadingSpaces(text));
-    text.remove_suffix(countTrailingSpaces(text));
-    return text;
+    return withoutTrailingBlanks(text);
 }
 
 bool isReadFromRight(TextView text) noexcept {

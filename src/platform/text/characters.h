@@ -78,9 +78,10 @@ inline char16_t toLowerChar(char16_t c) noexcept {
     return characters::toLowerBeyondAscii(c);
 }
 
-// How many blanks the text begins or ends with.
+// How many blanks the text begins with.
 std::size_t countLeadingSpaces(TextView text) noexcept;
-std::size_t countTrailingSpaces(TextView text) noexcept;
+// What a record keeps of a database's text, and what comparisons see of any.
+TextView withoutTrailingBlanks(TextView text) noexcept;
 TextView trimmed(TextView text) noexcept;
 // True for an empty text as well.
 inline bool isBlankString(TextView text) noexcept {

@@ -157,8 +157,7 @@ void CString::trimLeft() {
 }
 
 void CString::trimRight() {
-    if (const std::size_t blanks = countTrailingSpaces(view()))
-        truncate(length() - static_cast<LONG>(blanks));
+    truncate(static_cast<LONG>(withoutTrailingBlanks(view()).size()));
 }
 
 void CString::trim() {

@@ -72,8 +72,7 @@ private:
         if (value.isNumeric()) {
             if (!std::isfinite(value.engineNumber())) return std::nullopt;
         } else if (type == ValueType::string && !isPattern()) {
-            // Formulas compare texts without their trailing spaces.
-            value.text().truncate(static_cast<LONG>(value.text().view().find_last_not_of(u' ') + 1));
+            value.text().trimRight();
         } else if (isMissingMoment(value)) {
             return std::nullopt;
         }

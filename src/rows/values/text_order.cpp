@@ -6,7 +6,6 @@
 
 #include "fields/report/report_interface.h"
 #include "foundation/text/text_compare.h"
-#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -28,11 +27,6 @@ int TextOrder::compare(TextView first, TextView second) const {
 
 void TextOrder::appendSortKey(TextView text, std::vector<BYTE>& key) const {
     appendSortKeyLocale(flagsOfValues(!ignoresCase_), text, key);
-}
-
-TextView withoutTrailingBlanks(TextView text) noexcept {
-    while (!text.empty() && isBlankChar(text.back())) text.remove_suffix(1);
-    return text;
 }
 
 void TextSortKeys::append(TextView text, std::vector<BYTE>& key) {

@@ -29,9 +29,6 @@ private:
     bool ignoresCase_;
 };
 
-// What a record keeps of a database's text.
-TextView withoutTrailingBlanks(TextView text) noexcept;
-
 // Remembers the sort keys of short texts, within a bounded memory: making one takes far longer than finding
 // it, and the texts that reports group by come again and again. For one thread at a time.
 class TextSortKeys {

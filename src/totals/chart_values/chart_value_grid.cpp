@@ -5,6 +5,7 @@
 #include "model/analysis/analysis_object.h"
 #include "model/report/report_definition.h"
 #include "platform/com/variant.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
