@@ -437,6 +437,12 @@ TEST_F(ReportStyles, TheLineOfThePageFooterIsWholeAboveALogo) {
         for (const auto& object : footer.objects())
             EXPECT_TRUE(!object->isDrawingObject() || object->getPosition().y + 20 <= logo.getPosition().y)
                 << style;
+        std::vector<RDReportObject*> boxes;
+        report.collectBoxes(boxes);
+        for (const RDReportObject* box : boxes) {
+            const auto& frame = static_cast<const RDDrawingObject&>(*box);
+            EXPECT_TRUE(frame.endSection() != &footer || frame.endPoint().y <= logo.getPosition().y) << style;
+        }
         const LONG height = footer.getHeight();
         apply(static_cast<QVReportFormatStyle>(style));
         EXPECT_EQ(footer.getHeight(), height) << style;

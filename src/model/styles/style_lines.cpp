@@ -26,6 +26,21 @@ void addDrawing(RDSection& section, DrawingShape shape) {
     section.getReportDefinition()->insertObject(std::move(drawing), section, rect);
 }
 
+const RDHorizontalGuideline* firstGuideline(const RDSection& section) {
+    return section.verticalRuler() ? section.verticalRuler()->getFirst() : nullptr;
+}
+
+// Lines across the page footer, and the end of a table, are on its empty first line, or else at the very top,
+// above words or a logo.
+bool hasRuleAtTop(const RDSection& footer) {
+    const RDHorizontalGuideline* const first = firstGuideline(footer);
+    if (!first || !first->connections().empty()) return first != nullptr;
+    const LONG end = first->position() + roomAtRule;
+    return std::ranges::any_of(footer.objects(), [&](const auto& object) {
+        return isFixed(*object) && object->getPosition().y < end;
+    });
+}
+
 // --- Tables
 
 struct TableSides {
@@ -79,8 +94,7 @@ void drawTable(const StylePass& pass, const RDArea& details) {
         // Without headings, it begins below the print date.
         const LONG top =
             getTextGuideline(*header) ? edgeAbove(guidelineAboveHeadings(*header)) : header->getHeight();
-        const LONG bottom =
-            edgeAbove(footer->verticalRuler() ? footer->verticalRuler()->getFirst() : nullptr);
+        const LONG bottom = hasRuleAtTop(*footer) ? 0 : edgeAbove(firstGuideline(*footer));
         sides = drawColumns(pass, *header, {.start = {0, top}, .endSection = footer, .end = {0, bottom}});
     }
     addDrawing<RDLineObject>(*firstSection(details), {.start = {sides.left, 0}, .end = {sides.right, 0}});
@@ -129,21 +143,6 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
 
 bool hasRules(const StylePass& pass) {
     return !pass.isTable() && pass.style != QVReportFormatStyle::standard;
-}
-
-const RDHorizontalGuideline* firstGuideline(const RDSection& section) {
-    return section.verticalRuler() ? section.verticalRuler()->getFirst() : nullptr;
-}
-
-// The line across the page footer stands on an empty first line, or else at the very top, above words or a
-// logo.
-bool hasRuleAtTop(const RDSection& footer) {
-    const RDHorizontalGuideline* const first = firstGuideline(footer);
-    if (!first || !first->connections().empty()) return first != nullptr;
-    const LONG end = first->position() + roomAtRule;
-    return std::ranges::any_of(footer.objects(), [&](const auto& object) {
-        return isFixed(*object) && object->getPosition().y < end;
-    });
 }
 
 // Free room at the ends of a section.
