@@ -35,6 +35,12 @@ std::optional<std::pair<dev_t, ino_t>> fileIdentity(const std::string& path) {
     return S_ISREG(status.st_mode) ? std::optional(std::pair(status.st_dev, status.st_ino)) : std::nullopt;
 }
 
+// The files of a log stand beside the database itself, and not beside a link to it.
+std::string withoutLinks(const std::string& path) {
+    std::error_code error;
+    return std::filesystem::canonical(path, error);
+}
+
 // SQLite keeps the pages that it has read until a writer counts its change in the file. Where another
 // database is copied over the file, that count may be the same, but the time of the file's last change isn't.
 std::pair<std::time_t, long> lastChangeOf(const std::string& path) {
@@ -80,7 +86,7 @@ public:
     bool isThere() const override { return path_.empty() || fileIdentity(path_) == identity_; }
     bool isCurrent() const override {
         return path_.empty() ||
-               (lastChangeOf(path_) == lastChange_ && (!isOpenAsUnwritten_ || isUnwritten(path_)));
+               (lastChangeOf(path_) == lastChange_ && (!isOpenAsUnwritten_ || isUnwritten(file_)));
     }
     // While the database has a log, SQLite locks the file until it is closed. Its program can't have it for
     // itself then, nor put the log back into it at its end.
@@ -122,7 +128,8 @@ private:
     std::vector<CatalogueEntry> catalogue(const Sql& condition);
 
     const std::string path_;
-    const std::string logPath_ = path_ + "-wal";
+    const std::string file_ = withoutLinks(path_);
+    const std::string logPath_ = file_ + "-wal";
     const std::optional<std::pair<dev_t, ino_t>> identity_;
     const std::pair<std::time_t, long> lastChange_;
     // Opened by `nameOfUnwritten`.
@@ -206,7 +213,7 @@ SqliteLink::SqliteLink(std::string path)
         database_.open(path_,
                        path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
         // A database with a log needs the log's files, even for reading, unless it is opened so.
-        isOpenAsUnwritten_ = database_.hasLog() && isUnwritten(path_);
+        isOpenAsUnwritten_ = database_.hasLog() && isUnwritten(file_);
         if (isOpenAsUnwritten_)
             database_.open(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
         configure();

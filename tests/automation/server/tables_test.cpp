@@ -72,6 +72,17 @@ TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
         // Where all may write, he can.
         EXPECT_EQ(std::filesystem::exists(database + "-shm"), rights == 0666);
     }
+
+    // What is still in the log is found from a link in a folder of root's, too.
+    runSqlite(database, ".dbconfig no_ckpt_on_close on\nUPDATE Orders SET Product = 'new'");
+    std::filesystem::create_directory(folder.path("links"));
+    std::filesystem::create_symlink(database, folder.path("links/sales.db"));
+    ASSERT_EQ(seteuid(reader), 0);
+    report = newReport({});
+    tablesOf(report).Add(folder.path("links/sales.db"), "Orders");
+    show(report, "RF", {"Minimum({Orders.Product})"});
+    EXPECT_EQ(printedRows(report), std::vector<std::string>{"new"});
+    ASSERT_EQ(seteuid(0), 0);
 }
 
 // Each customer's data is a file.
