@@ -37,8 +37,8 @@ std::vector<FieldMappingEvent::Field> describeForHost(const std::vector<ColumnRe
     return described;
 }
 
-// Objects show values of any type, and counts take them.
-bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& report) {
+// Objects show values of any type, and counts take them. `orSorted`: records may go by it, too.
+bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& report, bool orSorted) {
     const auto isComputedFrom = [&](const RDFieldDefinition* each) {
         const auto& summary = static_cast<const RDSummaryFieldDefinitionBase&>(*each);
         const std::vector<RDFieldDefinition*> used = summary.usedFields();
@@ -48,7 +48,7 @@ bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& repor
     const auto isComputed = [&](FieldKind kind) {
         return std::ranges::any_of(report.getFieldManager()->getFields(kind), isComputedFrom);
     };
-    return !report.reliesOnField(field) && !isComputed(FieldKind::summary) &&
+    return !report.reliesOnField(field, !orSorted) && !isComputed(FieldKind::summary) &&
            !isComputed(FieldKind::runningTotal);
 }
 
@@ -174,8 +174,10 @@ ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr
         const bool isLinked =
             std::ranges::any_of(links.columnsOf(column->column().table),
                                 [&](const QEColumn& other) { return other.isSame(column->column()); });
-        const bool isShown = !isLinked && field && isOnlyShown(*field, report());
-        if (!mapping.matchFieldNames(column, !isShown) && isShown) takeMemoFor(column, mapping);
+        const auto isShown = [&](bool orSorted) {
+            return !isLinked && field && isOnlyShown(*field, report(), orSorted);
+        };
+        if (!mapping.matchFieldNames(column, !isShown(false)) && isShown(true)) takeMemoFor(column, mapping);
     }
     return errors::none;
 }

@@ -189,13 +189,15 @@ ErrorNumber RDReportDefinition::checkReport() const {
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });
 }
 
-bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field) const {
+bool RDReportDefinition::reliesOnField(const RDFieldDefinition& field, bool forRecordSort) const {
     FieldCollector needed;
     const auto collect = [&](auto* part) {
         if (part) part->collectFields(needed);
     };
     for (const RDGroupAreaPair* group : groups()) group->groupOptions().collectFields(needed, true);
-    for (const auto& key : recordSort_.all()) collect(key->getField());
+    for (const auto& key : recordSort_.all()) {
+        if (forRecordSort) collect(key->getField());
+    }
     for (const auto& key : groupSort_.all()) collect(key->getField());
     for (const RDGridObject* grid : grids_.crossTabs()) collect(grid);
     for (const RDAnalysisObject* object : grids_.analysisObjects()) collect(object);

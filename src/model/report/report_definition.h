@@ -217,7 +217,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool usesTotalPageCountOrAlerts() const;
     // Whether groups, sorting, selections, alerts, totals or links need the field: without it, records come
     // out otherwise. Objects that show a field just go with it, and formulas complain themselves.
-    bool reliesOnField(const RDFieldDefinition& field) const;
+    bool reliesOnField(const RDFieldDefinition& field, bool forRecordSort = true) const;
     // Whether the record selection counts records, as "the first ten" does, in an order that needs the field.
     bool countsInOrderOf(const RDFieldDefinition& field) const;
     // For a report that becomes a subreport.

@@ -88,6 +88,16 @@ TEST_F(GoneColumn, IsNotOneThatIsShownWithAnotherType) {
     }
 }
 
+TEST_F(GoneColumn, IsNotOneThatSortsRecordsAsAMemo) {
+    report.RecordSortFields().Add(columnOf(report, "Name", 2), qvDescendingOrder);
+    const auto before = printedRows(report);
+    runSqlite(database,
+              "ALTER TABLE u RENAME Name TO was; ALTER TABLE u ADD Name CLOB; UPDATE u SET Name = was");
+    report.DiscardSavedData();
+    EXPECT_EQ(printedRows(report), before);
+    EXPECT_EQ(report.RecordSortFields().Count(), 1);
+}
+
 TEST_F(GoneColumn, IsNotOneWhoseDaysGainOrLoseTheirTime) {
     const auto makeDays = [&](const std::string& type, const std::string& time) {
         runSqlite(database, "DROP TABLE IF EXISTS d; CREATE TABLE d (n INTEGER, Day " + type +
