@@ -299,7 +299,7 @@ void Connection::noteReader() {
     // Files know no users.
     if (settings().kind != DriverKind::odbc) return;
     const LinkPool::Reader& reader = LinkPool::readerOf(*share_);
-    if (std::ranges::find(readers_, reader) == readers_.end()) readers_.push_back(reader);
+    if (std::ranges::find(kept_.readers, reader) == kept_.readers.end()) kept_.readers.push_back(reader);
 }
 
 bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) const {
@@ -307,39 +307,27 @@ bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) cons
     const Settings &own = settings(), &before = of(former).settings();
     // A report's file names whoever has read its records, of which some may still be there.
     const bool isNamed = before.hasPassword() ? own.hasSameLogon(before) : own.user == before.user;
-    return isNamed && std::ranges::none_of(of(former).readers_, [&](const LinkPool::Reader& one) {
+    return isNamed && std::ranges::none_of(of(former).kept_.readers, [&](const LinkPool::Reader& one) {
                return pool_->hasOtherReader(one, own, mode);
            });
 }
 
 std::optional<CString> Connection::readerName() const {
-    if (readers_.empty() || namesReader()) return std::nullopt;
-    const CString& reader = readers_.back().logon.user;
-    return hasRecordsOfFile_ && reader != settings().user ? CString() : reader;
+    if (kept_.readers.empty() || namesReader()) return std::nullopt;
+    const CString& reader = kept_.readers.back().logon.user;
+    return kept_.areOfFile && reader != settings().user ? CString() : reader;
 }
 
 bool Connection::closeForNextReader(QEMatchMode mode, bool holdsRecords) {
-    hasRecordsOfFile_ = holdsRecords && (hasRecordsOfFile_ || readers_.empty());
+    kept_.areOfFile = holdsRecords && (kept_.areOfFile || kept_.readers.empty());
     const auto isOther = [&](const LinkPool::Reader& one) {
         return pool_->hasOtherReader(one, settings(), mode);
     };
     const bool isElsewhere = share_ && isOther(LinkPool::readerOf(*share_));
     if (isElsewhere) share_.reset();
-    if (std::ranges::none_of(readers_, isOther)) return isElsewhere && isFileConnection();
-    readers_.clear();
-    hasRecordsOfFile_ = false;
+    if (std::ranges::none_of(kept_.readers, isOther)) return isElsewhere && isFileConnection();
+    kept_ = {};
     return true;
-}
-
-CString Connection::reader() const {
-    const Settings& own = settings();
-    const bool isInUse = share_ && LinkPool::readerOf(*share_).isFor(own);
-    const Settings& logon = isInUse ? LinkPool::readerOf(*share_).logon : own;
-    CString name = logon.user;
-    for (const Setting& setting : logon.others) {
-        if (!own.find(setting.name)) name += u"\n" + setting.name + u"=" + setting.value;
-    }
-    return name;
 }
 
 bool Connection::hasSamePlace(const QEConnection& other) const {

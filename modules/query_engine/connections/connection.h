@@ -1,6 +1,8 @@
 // The engine's connections; the library has no others.
 #pragma once
 
+#include <atomic>
+
 #include "query_engine/connections/link_pool.h"
 #include "query_engine/failure.h"
 
@@ -55,11 +57,8 @@ public:
     // It has read records.
     void noteReader();
     std::optional<CString> readerName() const override;
-    CString reader() const override;
-    void takeReadersOf(const QEConnection& other) override {
-        readers_ = of(other).readers_;
-        hasRecordsOfFile_ = of(other).hasRecordsOfFile_;
-    }
+    DWORD readersNumber() const override { return kept_.number; }
+    void takeReadersOf(const QEConnection& other) override { kept_ = of(other).kept_; }
     bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const override;
     bool closeForNextReader(QEMatchMode mode, bool holdsRecords) override;
     bool hasSamePlace(const QEConnection& other) const override;
@@ -75,6 +74,10 @@ public:
     HRESULT checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) override;
 
 private:
+    static DWORD nextNumber() {
+        static std::atomic<DWORD> last;
+        return ++last;
+    }
     LinkPtr openLink() const { return share_ ? pool_->linkOf(*share_, settings()) : nullptr; }
     QETablePtr makeTable(const CatalogueEntry& entry);
     // Whether `resolved_` still holds.
@@ -86,10 +89,14 @@ private:
     DWORD report_ = 0;
     const QEPropertySetPtr properties_{new QEPropertySet};
     LinkPool::SharePtr share_;
-    // Whose records may be kept, whoever has looked at the tables since. Mostly one.
-    std::vector<LinkPool::Reader> readers_;
-    // Perhaps still: a search or a failed run leaves them there.
-    bool hasRecordsOfFile_ = false;
+    // Whose records may be kept, whoever has looked at the tables since.
+    struct Kept {
+        DWORD number = nextNumber();
+        // Mostly one.
+        std::vector<LinkPool::Reader> readers;
+        // Perhaps still: a search or a failed run leaves them there.
+        bool areOfFile = false;
+    } kept_;
 
     // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
     mutable std::vector<Setting> resolvedFrom_;

@@ -3,6 +3,7 @@
 #include "database/definition/database_definition.h"
 #include "foundation/files/named_files.h"
 #include "foundation/files/path_text.h"
+#include "platform/text/code_page.h"
 
 namespace varnock {
 
@@ -51,7 +52,8 @@ CString QEObjectRef::getOrigin() const {
     const CString file = connection_->isFileConnection() ? getProperty(dataFile) : CString();
     if (!file.empty()) return file;
     const LogOnInfo info = readLogOnInfo();
-    CString origin = info.serverName + u"\n" + info.databaseName + u"\n" + connection_->reader();
+    CString origin = info.serverName + u"\n" + info.databaseName + u"\n" +
+                     fromUtf8(std::to_string(connection_->readersNumber()));
     for (const QEPropertyPtr& property : getProperties()->items) {
         const CString text = property->text();
         const auto isNamed = [&](TextView name) { return isSameEngineName(name, property->name); };

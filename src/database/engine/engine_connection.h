@@ -86,9 +86,8 @@ public:
     // Whom a report's file is to name as the reader of its records, where that isn't whom the connection
     // names. Nobody, if others may have read some of them.
     virtual std::optional<CString> readerName() const = 0;
-    // By whose logon it reads; before it is open, the user whom it names. With the settings that the logon
-    // has and the connection hasn't itself: by these, one user may read as several.
-    virtual CString reader() const = 0;
+    // For whoever has read records by it: another one once somebody else does. Copies have the same.
+    virtual DWORD readersNumber() const = 0;
     // It is to stand for the records that the other has read.
     virtual void takeReadersOf(const QEConnection& other) = 0;
     // Whether the records that `former` has read, or its report's file holds, are those of whoever would read

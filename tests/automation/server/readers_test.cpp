@@ -141,6 +141,25 @@ TEST_F(Readers, GetNoRecordsAmongWhichTheyHaveSearched) {
     server.run("DROP VIEW marks");
 }
 
+// The former reader's records are there until the next one has read all.
+TEST_F(Readers, GetNoRecordsBackWithThePlaceOfATable) {
+    const auto& server = sharedPostgresCluster();
+    made("ann", "items").Save(folder.path("both.rpt"));
+    server.run("CREATE TABLE later AS TABLE items; GRANT SELECT ON later TO PUBLIC");
+    logOnForAll("bob");
+    const host::Report report = opened();
+    const auto moveTo = [&](const char* table) { tablesOf(report)[1].Location(table); };
+    moveTo("public.items");
+    EXPECT_THAT(printedRows(report), Each("bob"));
+    logOnForAll("ann");
+    report.Database().Verify();
+    moveTo("public.later");
+    server.run("DROP TABLE later");
+    EXPECT_NE(failureOf([&] { printedRows(report); }).text, "");
+    moveTo("public.items");
+    EXPECT_THAT(printedRows(report), Each("ann"));
+}
+
 TEST_F(Readers, NeedNoRightToColumnsThatTheReportLacks) {
     const auto& server = sharedPostgresCluster();
     server.run(
