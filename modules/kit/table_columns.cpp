@@ -15,6 +15,7 @@ namespace varnock::kit {
 namespace {
 
 using Places = std::vector<std::optional<std::size_t>>;
+using Names = std::unordered_map<const ExportObjectRecord*, const ExportObjectRecord*>;
 
 // Puts things in places, each in one of its own, without changing their order, so that they gain most. Of
 // equal ways, it takes the first places. What would gain nothing gets none.
@@ -167,113 +168,8 @@ struct PlacedRow {
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
 };
 
-// The values in each line of a record: those of the fullest section, as further ones have remarks or totals,
-// and where nobody sees any details, those of the fullest row.
-std::vector<ObjectRow> linesOfRecord(const std::vector<TableDesign::Section>& sections) {
-    ObjectRow fullest;
-    const ExportAreaRecord* area = nullptr;
-    std::pair<bool, std::size_t> most;
-    for (const TableDesign::Section& section : sections) {
-        const bool areDetails = section.area->code == exportDetails;
-        ObjectRow objects;
-        for (const TableDesign::Row& row : section.rows) {
-            if (!areDetails) objects.clear();
-            objects.insert(objects.end(), row.objects.begin(), row.objects.end());
-            const std::pair found(areDetails, valuesIn(objects, *section.area).size());
-            if (found.second == 0 || found <= most) continue;
-            most = found;
-            fullest = objects;
-            area = section.area;
-        }
-    }
-    if (!area) return {};
-    std::vector<ObjectRow> lines{fullest};
-    if (most.first) lines = linesOf(fullest);
-    for (ObjectRow& line : lines) line = valuesIn(line, *area);
-    std::erase_if(lines, &ObjectRow::empty);
-    return lines;
-}
-
-// The value that each heading names.
-using Names = std::map<const ExportObjectRecord*, const ExportObjectRecord*>;
-
-Names namesIn(const ObjectRow& headings, const ObjectRow& values) {
-    const Places places = placesInOrder(headings.size(), values.size(), [&](std::size_t i, std::size_t j) {
-        const Cell heading{headings[i], Role::word}, value{values[j], Role::value};
-        const bool mayName = !isOfPage(*headings[i]) && standInOnePlace(*headings[i], *values[j]);
-        return mayName ? fitOf(heading, value) : 0;
-    });
-    Names names;
-    for (std::size_t i = 0; i < places.size(); ++i)
-        if (places[i]) names[headings[i]] = values[*places[i]];
-    return names;
-}
-
-// Those of the section. The fullest row is for the line that it suits best, and those around it for those
-// around that.
-std::pair<std::size_t, Names> namesIn(const TableDesign::Section& section,
-                                      const std::vector<ObjectRow>& lines) {
-    std::pair<std::size_t, Names> named;
-    if (lines.empty() || !isAboveTable(*section.area)) return named;
-    const auto countNames = [&](std::size_t row, const ObjectRow& line) {
-        return std::ssize(namesIn(section.rows[row].objects, line));
-    };
-    const auto bestLineOf = [&](std::size_t row) {
-        return std::ranges::max_element(lines, {},
-                                        [&](const ObjectRow& line) { return countNames(row, line); });
-    };
-    const auto mostNames = [&](std::size_t row) { return countNames(row, *bestLineOf(row)); };
-    std::vector<std::size_t> rows;
-    for (std::size_t row = 0; row < section.rows.size(); ++row) {
-        // What stands above a title is one, too, but not the headings above a remark.
-        if (row > 0 && isTitleAbove(section.rows[row - 1].objects, section.rows[row].objects) &&
-            mostNames(row) >= mostNames(row - 1))
-            rows.clear();
-        if (!areLabels(section, row)) rows.push_back(row);
-    }
-    // So is what is left above a row for each line, but a remark names less than the headings above it.
-    while (rows.size() > lines.size())
-        rows.erase(mostNames(rows.front()) > mostNames(rows.back()) ? rows.end() - 1 : rows.begin());
-    if (rows.empty()) return named;
-    const std::size_t fullest = std::ranges::max_element(rows, {}, mostNames) - rows.begin();
-    // Where there is one for each line, and the first has a name for each value, none is a title.
-    const bool areAll =
-        rows.size() == lines.size() && countNames(rows.front(), lines.front()) == std::ssize(lines.front());
-    const std::size_t best = areAll ? fullest : bestLineOf(rows[fullest]) - lines.begin();
-    const Places places = placesInOrder(rows.size(), lines.size(), [&](std::size_t row, std::size_t line) {
-        return (row <=> fullest) == (line <=> best) ? countNames(rows[row], lines[line]) : 0;
-    });
-    for (std::size_t i = 0; i < rows.size(); ++i) {
-        if (!places[i]) continue;
-        named.first += countNames(rows[i], lines[*places[i]]);
-        // Two rows may be read as one.
-        for (std::size_t row = rows[i];; --row) {
-            const ObjectRow& objects = section.rows[row].objects;
-            named.second.merge(namesIn(objects, lines[*places[i]]));
-            if (row == 0) break;
-            const ObjectRow& upper = section.rows[row - 1].objects;
-            if (!goesOn(upper, objects) || namesIn(upper, lines[*places[i]]).size() < upper.size()) break;
-        }
-    }
-    return named;
-}
-
 // First the fullest row of details, or that of values where nobody sees any details.
-std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
-    const std::vector<ObjectRow> lines = linesOfRecord(sections);
-    const bool haveDetails = std::ranges::any_of(sections, [](const TableDesign::Section& section) {
-        return section.area->code == exportDetails && !section.rows.empty();
-    });
-    std::size_t valueCount = 0;
-    for (const ObjectRow& line : lines) valueCount += line.size();
-    // All headings stand in one section. A single text above a record of several values is rather a title.
-    std::pair<std::size_t, Names> named;
-    for (const TableDesign::Section& section : sections) {
-        auto found = namesIn(section, lines);
-        const std::size_t most = section.area->code == exportPageHeader ? 2 : 1;
-        const bool isTitle = haveDetails && found.first == 1 && valueCount > most;
-        if (!isTitle && found.first >= named.first) named = std::move(found);
-    }
+std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, const Names& names) {
     std::vector<PlacedRow> rows;
     for (TableDesign::Section& section : sections) {
         for (TableDesign::Row& row : section.rows) {
@@ -288,9 +184,9 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections) {
                     made.others.emplace_back(object, before - made.cells.begin());
                     continue;
                 }
-                const auto name = named.second.find(object);
+                const auto name = names.find(object);
                 made.cells.emplace_back(object, roleOf(*object, *section.area),
-                                        name == named.second.end() ? object : name->second);
+                                        name == names.end() ? object : name->second);
                 made.haveValues |= made.cells.back().role != Role::word;
             }
         }
@@ -334,7 +230,8 @@ Cells columnsFor(const std::vector<PlacedRow>& rows) {
 }  // namespace
 
 void TableDesign::placeCells() {
-    std::vector<PlacedRow> rows = rowsOf(sections_);
+    if (names_.empty()) findNames();
+    std::vector<PlacedRow> rows = rowsOf(sections_, names_);
     const Cells columns = columnsFor(rows);
     for (const Cell& column : columns) columns_.push_back(column.object);
     width_ = columns.size();
@@ -360,7 +257,7 @@ void TableDesign::placeCells() {
             if (column < columns_.size()) owners[object] = columns_[column];
         }
         for (const auto& [object, role, owner] : one.cells)
-            if (owner != object && owner == owners[object]) names_.insert(object);
+            if (owner != object && owner != owners[object]) names_.erase(object);
     }
     for (Section& section : sections_)
         std::erase_if(section.rows, [](const Row& row) { return row.objects.empty(); });

@@ -21,29 +21,6 @@ const ExportTextRunRecord* firstWordsOf(const ExportObjectRecord& object) {
     return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element);
 }
 
-const ExportFontRecord* fontOf(const ExportObjectRecord& object) {
-    const ExportTextRunRecord* const words = firstWordsOf(object);
-    return words ? words->font : nullptr;
-}
-
-// Longer than any column is wide.
-bool isNote(const ObjectRow& line) {
-    constexpr std::size_t longestName = 30;
-    const ExportTextRunRecord* const words = line.size() == 1 ? firstWordsOf(*line[0]) : nullptr;
-    return words && words->text && std::u16string_view(words->text).size() > longestName;
-}
-
-const ExportFontRecord* firstFontIn(const ObjectRow& line) {
-    const auto text = std::ranges::find(line, exportTextObject, &ExportObjectRecord::kind);
-    return text == line.end() ? nullptr : fontOf(**text);
-}
-
-std::int64_t gapBetween(const ObjectRow& upper, const ObjectRow& lower) {
-    const auto bottomOf = [](const auto* one) { return std::int64_t{one->top} + one->height; };
-    return (*std::ranges::min_element(lower, {}, &ExportObjectRecord::top))->top -
-           std::ranges::max(upper | std::views::transform(bottomOf));
-}
-
 // Whether a text object has any among its words.
 bool hasFields(const ExportObjectRecord& object) {
     const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
@@ -53,11 +30,10 @@ bool hasFields(const ExportObjectRecord& object) {
     });
 }
 
-// Lines may stand a little closer than their objects are high. What ends together with a tall object is still
-// beside it.
-bool startsBelow(const ExportObjectRecord& object, const ExportObjectRecord& other) {
-    const std::int64_t shared = std::int64_t{other.top} + other.height - object.top;
-    return object.top > other.top && shared <= std::min(object.height, other.height) / 4;
+// Such as the number of a page, which has nothing to do with what stands above it.
+bool isOfPage(const ExportObjectRecord& object) {
+    const ExportDescriptorRecord* const field = fieldOf(object);
+    return field && field->kind == exportSpecialVariable;
 }
 
 // From left to right, with each label before the value that follows it in its line.
@@ -102,6 +78,42 @@ std::vector<ExportObjectRecord> columnsOf(const ExportObjectRecord& list) {
     return columns;
 }
 
+// Each from left to right. A text that a formula makes where something else begins shows nothing, and only
+// counts: the column is the other's.
+std::vector<ObjectRow> rowsOf(ObjectRow objects) {
+    const auto placeOf = [](const ExportObjectRecord* object) {
+        const ExportDescriptorRecord* const field = fieldOf(*object);
+        const bool mayCount = field ? field->kind == exportFormulaField && isText(field->valueType)
+                                    : object->kind == exportTextObject && hasFields(*object);
+        return std::tuple(object->left, object->top, mayCount);
+    };
+    std::vector<ObjectRow> rows = linesOf(std::move(objects));
+    for (ObjectRow& row : rows) std::ranges::stable_sort(row, {}, placeOf);
+    return rows;
+}
+
+ListItem itemOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
+    using Kind = ListItem::Kind;
+    const bool isLink = object.kind == exportSubreportObject;
+    ListItem item{.kind = !isWord(object, area)        ? Kind::value
+                          : isLink || isOfPage(object) ? Kind::ofPage
+                                                       : Kind::word,
+                  .place = static_cast<ListItem::Place>(area.code),
+                  .left = object.left,
+                  .top = object.top,
+                  .width = object.width,
+                  .height = object.height,
+                  .endsAtRight = isAlignedRight(object)};
+    const ExportTextRunRecord* const words = firstWordsOf(object);
+    if (words && words->text && !hasFields(object)) item.length = std::u16string_view(words->text).size();
+    const ExportFontRecord* const font =
+        fieldOf(object) ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)->font
+        : words         ? words->font
+                        : nullptr;
+    if (font) std::tie(item.letterSize, item.weight) = std::pair(font->sizeInTwips, font->font.weight);
+    return item;
+}
+
 TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRecord& section,
                             TableDesign::Details details) {
     TableDesign::Section plan{&area, &section, {}, {}, {}};
@@ -136,7 +148,7 @@ TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRec
             cells.push_back(plan.columnsOfLists.back().get());
         }
     }
-    std::vector<ObjectRow> lines = linesOf(std::move(cells));
+    std::vector<ObjectRow> lines = rowsOf(std::move(cells));
     if (area.code == exportDetails && details == TableDesign::Details::areOneRow) {
         if (!lines.empty()) plan.rows.push_back({asOneRow(lines), {}});
     } else {
@@ -156,11 +168,6 @@ const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object) {
                : nullptr;
 }
 
-bool isOfPage(const ExportObjectRecord& object) {
-    const ExportDescriptorRecord* const field = fieldOf(object);
-    return field && field->kind == exportSpecialVariable;
-}
-
 bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area) {
     const ExportDescriptorRecord* const field = fieldOf(object);
     const bool isAroundPages =
@@ -170,97 +177,15 @@ bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area) {
     return object.kind != exportBlobObject && !isListInPlace(object);
 }
 
-bool isAboveTable(const ExportAreaRecord& area) {
-    return area.code == exportReportHeader || area.code == exportPageHeader || area.code == exportGroupHeader;
-}
-
-bool areLabels(const TableDesign::Section& section, std::size_t row) {
-    const ObjectRow below =
-        row + 1 < section.rows.size() ? valuesIn(section.rows[row + 1].objects, *section.area) : ObjectRow();
-    const auto hasValueBelow = [&](const auto* text) {
-        return std::ranges::any_of(below, [&](const auto* value) { return standInOnePlace(*text, *value); });
-    };
-    // A wide value is that of one text alone.
-    const ObjectRow& objects = section.rows[row].objects;
-    const std::ptrdiff_t named = std::min(std::ranges::count_if(objects, hasValueBelow), std::ssize(below));
-    return std::max(std::ssize(valuesIn(objects, *section.area)), named) * 2 >= std::ssize(objects);
-}
-
 bool isAlignedRight(const ExportObjectRecord& object) {
     if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
     const ExportDescriptorRecord* field = fieldOf(object);
     return field && isNumber(field->valueType);
 }
 
-bool isTitleAbove(const ObjectRow& upper, const ObjectRow& lower) {
-    const ExportFontRecord* const font = firstFontIn(lower);
-    const auto standsOut = [&](const ExportObjectRecord* one) {
-        const ExportFontRecord* const own = fontOf(*one);
-        return isOfPage(*one) || (own && font &&
-                                  (own->font.weight < font->font.weight ||
-                                   own->sizeInTwips > std::int64_t{font->sizeInTwips} * 5 / 4));
-    };
-    return isNote(upper) || gapBetween(upper, lower) > lower[0]->height ||
-           std::ranges::any_of(upper, standsOut);
-}
-
-bool goesOn(const ObjectRow& upper, const ObjectRow& lower) {
-    const ExportFontRecord* const font = firstFontIn(lower);
-    return font && gapBetween(upper, lower) <= lower[0]->height / 4 &&
-           std::ranges::all_of(upper, [&](const auto* one) {
-               const ExportFontRecord* const own = fontOf(*one);
-               return own && !hasFields(*one) && own->sizeInTwips == font->sizeInTwips &&
-                      own->font.weight == font->font.weight;
-           });
-}
-
-std::int64_t rightOf(const ExportObjectRecord& object) {
-    return std::int64_t{object.left} + object.width;
-}
-
-std::int64_t sharedWidth(const ExportObjectRecord& one, const ExportObjectRecord& other) {
-    return std::min(rightOf(one), rightOf(other)) - std::max(one.left, other.left);
-}
-
-bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other) {
-    return sharedWidth(one, other) > std::min(one.width, other.width) / 2;
-}
-
 bool isListInPlace(const ExportObjectRecord& object) {
     return object.kind == exportSubreportObject &&
            !static_cast<const ExportSubreportRecord*>(object.kindRecord)->isOnDemand;
-}
-
-ObjectRow valuesIn(ObjectRow objects, const ExportAreaRecord& area) {
-    std::erase_if(objects, [&](const auto* object) { return isWord(*object, area); });
-    return objects;
-}
-
-std::vector<ObjectRow> linesOf(ObjectRow objects) {
-    std::ranges::stable_sort(objects, {}, &ExportObjectRecord::top);
-    const auto endOf = [](const ExportObjectRecord* object) {
-        return std::int64_t{object->top} + object->height;
-    };
-    std::vector<ObjectRow> lines;
-    const ExportObjectRecord* endsFirst = nullptr;
-    for (const ExportObjectRecord* object : objects) {
-        if (!endsFirst || startsBelow(*object, *endsFirst)) {
-            lines.emplace_back();
-            endsFirst = object;
-        }
-        lines.back().push_back(object);
-        endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
-    }
-    // A text that a formula makes where something else begins shows nothing, and only counts: the column is
-    // the other's.
-    const auto placeOf = [](const ExportObjectRecord* object) {
-        const ExportDescriptorRecord* const field = fieldOf(*object);
-        const bool mayCount = field ? field->kind == exportFormulaField && isText(field->valueType)
-                                    : object->kind == exportTextObject && hasFields(*object);
-        return std::tuple(object->left, object->top, mayCount);
-    };
-    for (ObjectRow& line : lines) std::ranges::stable_sort(line, {}, placeOf);
-    return lines;
 }
 
 TableDesign::TableDesign(const ExportReportRecord& report, Details details) {
@@ -274,6 +199,28 @@ TableDesign::TableDesign(const ExportReportRecord& report, Details details) {
             sections_.push_back(planOf(*area, *section, details));
         }
     }
+}
+
+void TableDesign::findNames() {
+    ObjectRow shown;
+    std::vector<ListItem> items;
+    int number = 0;
+    for (const Section& section : sections_) {
+        ++number;
+        if (section.area->code > exportGroupFooter) continue;
+        for (const Row& row : section.rows) {
+            for (const ExportObjectRecord* object : row.objects) {
+                shown.push_back(object);
+                ListItem& item = items.emplace_back(itemOf(*object, *section.area));
+                item.section = number;
+                // The rows of groups may have totals of other sections.
+                if (section.area->code != exportDetails) item.top = row.objects[0]->top;
+            }
+        }
+    }
+    const auto named = valuesNamedIn(items);
+    for (std::size_t i = 0; i < named.size(); ++i)
+        if (named[i]) names_[shown[i]] = shown[*named[i]];
 }
 
 std::size_t TableDesign::Section::firstColumnOf(const ExportObjectRecord& list) const {

@@ -6,10 +6,10 @@
 #include <memory>
 #include <span>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "export/protocol/report_records.h"
+#include "platform/text/list_names.h"
 
 namespace varnock::kit {
 
@@ -19,27 +19,10 @@ using ObjectRow = std::vector<const ExportObjectRecord*>;
 const ExportDescriptorRecord* fieldOf(const ExportObjectRecord& object);
 // A subreport that isn't only a link.
 bool isListInPlace(const ExportObjectRecord& object);
-// Such as the number of a page, which has nothing to do with what stands above it.
-bool isOfPage(const ExportObjectRecord& object);
 // What is read as a title, a label or the name of a column, and not as a value. Formulas make such words
 // around pages; a text field above a group is rather the group's name.
 bool isWord(const ExportObjectRecord& object, const ExportAreaRecord& area);
 bool isAlignedRight(const ExportObjectRecord& object);
-// Whether what stands above a line of headings is none itself: a title is larger, or thinner than bold
-// headings, or long, or stands apart, or has a date or page number beside it.
-bool isTitleAbove(const ObjectRow& upper, const ObjectRow& lower);
-// Whether the two lines are read as one, as in "Unit" above "price".
-bool goesOn(const ObjectRow& upper, const ObjectRow& lower);
-std::int64_t rightOf(const ExportObjectRecord& object);
-// Below 0 for the gap between them.
-std::int64_t sharedWidth(const ExportObjectRecord& one, const ExportObjectRecord& other);
-// Without the words among them.
-ObjectRow valuesIn(ObjectRow objects, const ExportAreaRecord& area);
-// From top to bottom, each from left to right. A line goes on until something starts below what ends first in
-// it, so a tall text stands in the first of the lines beside it.
-std::vector<ObjectRow> linesOf(ObjectRow objects);
-// By half of the narrower one at least, as neighbours may overlap a little.
-bool standInOnePlace(const ExportObjectRecord& one, const ExportObjectRecord& other);
 
 class TableDesign {
 public:
@@ -67,6 +50,8 @@ public:
     std::vector<Section>& sections() noexcept { return sections_; }
     const std::vector<Section>& sections() const noexcept { return sections_; }
 
+    // The texts that are the headings of columns are known from then on, whatever is taken out.
+    void findNames();
     // From now on, rows have their columns. These are those of the fullest row of details, and between them
     // one for each value that stands beside all of these or has a heading of its own, and for each label that
     // finds no room beside the figures of its row. Words for which there is no room stand behind them.
@@ -84,13 +69,9 @@ private:
     std::vector<Section> sections_;
     std::unordered_map<const ExportSectionRecord*, std::size_t> places_;  // among these
     ObjectRow columns_;
-    std::unordered_set<const ExportObjectRecord*> names_;
+    // The values of headings.
+    std::unordered_map<const ExportObjectRecord*, const ExportObjectRecord*> names_;
     std::size_t width_ = 0;
 };
-
-// Whether headings may stand there.
-bool isAboveTable(const ExportAreaRecord& area);
-// Beside or above values of their own section, texts are mostly the names of these.
-bool areLabels(const TableDesign::Section& section, std::size_t row);
 
 }  // namespace varnock::kit

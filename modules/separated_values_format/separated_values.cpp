@@ -37,7 +37,7 @@ private:
         row_.clear();
         column_ = 0;
         // Some programs read no row that is wider than the headings. What stands alone is a title or a name.
-        const bool mayBeHeadings = isAboveTable(origin.area) && origin.cellCount > 1;
+        const bool mayBeHeadings = origin.area.code <= exportGroupHeader && origin.cellCount > 1;
         width_ = mayBeHeadings ? firstColumn() + designOf(origin.report).width() : origin.width;
     }
 

@@ -12,11 +12,6 @@ namespace varnock::kit {
 
 namespace {
 
-// The link to a subreport names nothing.
-bool mayBeName(const ExportObjectRecord& object, const ExportAreaRecord& area) {
-    return object.kind != exportSubreportObject && isWord(object, area);
-}
-
 bool isOfGroup(const TableDesign::Section& section) {
     return section.area->code == exportGroupHeader || section.area->code == exportGroupFooter;
 }
@@ -44,10 +39,6 @@ std::uint32_t levelNamedBy(const ExportObjectRecord* object, const TableDesign& 
 // The names of columns by their places, each from top to bottom.
 using Names = std::map<std::size_t, ObjectRow>;
 
-bool standsAbove(const ExportObjectRecord& text, const ObjectRow& values) {
-    return std::ranges::any_of(values, [&](const auto* value) { return standInOnePlace(text, *value); });
-}
-
 Names namesIn(const TableDesign::Section& section, const TableDesign& design) {
     Names names;
     for (const auto& [texts, columns] : section.rows | std::views::reverse) {
@@ -62,30 +53,11 @@ Names namesIn(const TableDesign::Section& section, const TableDesign& design) {
     return names;
 }
 
-// Where a group's name stands in one place with names or values of the groups in it, as in lines below each
-// other, the heading is that of the innermost.
-void moveToInnermost(Names& names, const std::vector<ObjectRow>& values, const TableDesign& design) {
-    for (std::size_t column = values.size(); column-- > 0;) {
-        const auto named = names.find(column);
-        if (named == names.end() || levelNamedBy(values[column].front(), design) == 0) continue;
-        const auto isInPlace = [&](std::size_t inner) {
-            return inner < values.size() && !names.contains(inner) &&
-                   standsAbove(*named->second.back(), values[inner]) &&
-                   standsAbove(*values[column].front(), values[inner]);
-        };
-        std::size_t innermost = column;
-        while (isInPlace(innermost + 1)) ++innermost;
-        if (innermost == column) continue;
-        auto moved = names.extract(named);
-        moved.key() = innermost;
-        names.insert(std::move(moved));
-    }
-}
-
 }  // namespace
 
 TabularForm::TabularForm(TableDesign& design) {
     prepareTable(design);
+    design.findNames();
     clearOthers(design);
     design.placeCells();
     if (!hasOnlyBlocks_) keepHeadings(design);
@@ -107,37 +79,16 @@ void TabularForm::clearOthers(TableDesign& design) const {
             continue;
         }
         section.blocks.clear();
-        std::vector<TableDesign::Row> words;
-        for (std::size_t i = 0; i < section.rows.size(); ++i) {
-            if (!isAboveTable(*section.area) || areLabels(section, i)) continue;
-            words.push_back(section.rows[i]);
-            std::erase_if(words.back().objects,
-                          [&](const auto* one) { return !mayBeName(*one, *section.area); });
-        }
-        section.rows = std::move(words);
+        for (TableDesign::Row& row : section.rows)
+            std::erase_if(row.objects, [&](const auto* object) { return !design.isName(*object); });
     }
 }
 
 void TabularForm::keepHeadings(TableDesign& design) {
-    // Beside totals, the names of groups are no values.
-    const auto countValues = [&](const ObjectRow& row) {
-        return std::ranges::count_if(
-            row, [&](const auto* one) { return !groups_ || levelNamedBy(one, design) == 0; });
-    };
-    std::vector<ObjectRow> values(design.width());
-    std::ptrdiff_t valuesInLine = 0;
     Names names;
     TableDesign::Section* headings = nullptr;
     for (TableDesign::Section& section : design.sections()) {
-        if (isTable(*section.area)) {
-            for (const auto& [objects, columns] : section.rows) {
-                for (std::size_t i = 0; i < objects.size(); ++i)
-                    if (!isWord(*objects[i], *section.area)) values[columns[i]].push_back(objects[i]);
-                for (const ObjectRow& line : kit::linesOf(valuesIn(objects, *section.area)))
-                    valuesInLine = std::max(valuesInLine, countValues(line));
-            }
-            continue;
-        }
+        if (isTable(*section.area)) continue;
         // No other one has any.
         if (Names own = namesIn(section, design); !own.empty()) {
             names = std::move(own);
@@ -146,13 +97,6 @@ void TabularForm::keepHeadings(TableDesign& design) {
         section.rows.clear();
     }
     if (!headings) return;
-    const auto count = std::ranges::count_if(
-        names | std::views::keys, [&](std::size_t column) { return countValues(values[column]) > 0; });
-    // A few texts are rather a title or the name of a group. In the page header, only one without a value is.
-    const bool areFew = headings->area->code == exportPageHeader ? names.size() == 1 && count == 0
-                                                                 : count * 2 <= valuesInLine;
-    if (areFew) return;
-    if (groups_) moveToInnermost(names, values, design);
     headingArea_ = headings->area;
     headingSection_ = headings->record;
     auto& [objects, columns] = headings->rows.emplace_back();

@@ -472,6 +472,12 @@ TEST_F(Reports, LooksKeepHeadingsInSeveralLinesAboveTheirValues) {
                          {.of = "T2", .top = 240, .width = 1500},
                          {.of = "N3", .left = 1550, .top = 240, .width = 2350},
                          {.of = "N4", .left = 4000, .top = 240}}});
+    // A few values have headings.
+    expectLaws({.list = {{.of = "T1", .left = 2600, .width = 1900},
+                         {.section = "GH1", .text = "#N2", .left = 4550},
+                         {.section = "GH1", .text = "#T4"},
+                         {.of = "T5", .left = 1800, .top = 240, .width = 1800},
+                         {.of = "N6", .left = 3850, .top = 240, .width = 1200}}});
 }
 
 TEST_F(Reports, LooksKeepTitlesAboveSubreportsOnThePage) {

@@ -60,9 +60,8 @@ private:
     void collect();
     bool isOfRecords(const LayoutElement& element) const;
     void makeColumns();
-    std::vector<const RDHorizontalGuideline*> headingsIn(const RDVerticalRulerDefinition& ruler) const;
     void matchHeadings();
-    bool isHeading(const LayoutElement& element) const { return namedLines_.contains(element.guideline); }
+    bool isHeading(const LayoutElement& element) const { return names_.contains(&element); }
     void assignElements();
     const LayoutElement* findValues(const LayoutElement& element) const;
     Column* columnOf(const LayoutElement& value);
@@ -92,8 +91,8 @@ private:
     std::vector<Column> columns_;
     // The details, or the groups that are shown without them.
     const RDArea* records_ = nullptr;
-    std::vector<const RDHorizontalGuideline*> lines_;                    // of them, from above
-    std::map<const RDHorizontalGuideline*, std::ptrdiff_t> namedLines_;  // by lines of headings
+    std::vector<const RDHorizontalGuideline*> lines_;             // of them, from above
+    std::map<const LayoutElement*, const LayoutElement*> names_;  // the values of headings
     LONG gap_ = 0;
     bool mustBeginAtLeft_ = false;
     // Lines stand between the columns.

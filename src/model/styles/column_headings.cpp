@@ -1,12 +1,13 @@
 // Which values of the records the headings, totals and names of groups around them belong to.
 #include <algorithm>
-#include <ranges>
+#include <utility>
 
 #include "model/areas/ruler.h"
 #include "model/styles/column_guidelines.h"
 #include "model/styles/style_placement.h"
 #include "model/styles/style_steps.h"
 #include "model/text/text_object.h"
+#include "platform/text/list_names.h"
 
 namespace varnock {
 
@@ -27,76 +28,56 @@ std::size_t ColumnGuidelineBuilder::countOf(const RDHorizontalGuideline* line) {
     return line ? line->connections().size() : 0;
 }
 
-// Without the titles above them, which are long, have larger letters, or are alone where several values begin
-// the record.
-std::vector<const RDHorizontalGuideline*> ColumnGuidelineBuilder::headingsIn(
-    const RDVerticalRulerDefinition& ruler) const {
-    const std::size_t valuesOfFirst = std::ranges::count_if(elements_, [&](const LayoutElement& element) {
-        return element.guideline == lines_.front() && isOfRecords(element);
-    });
-    constexpr int longestHeading = 30;  // in letters
-    std::vector<const RDHorizontalGuideline*> lines;
-    for (const auto* line = ruler.getFirst(); line; line = ruler.findNext(line->position()))
-        if (holdsOnlyTexts(*line)) lines.push_back(line);
-    const auto isTitle = [&](const RDHorizontalGuideline* line) {
-        const std::size_t fullest = std::ranges::max(lines | std::views::transform(countOf));
-        const auto& first = static_cast<const RDTextObject&>(*attachedObjects(*line).front());
-        return (countOf(line) == 1 && first.getText().length() > longestHeading) ||
-               line->getExtentAbove() > lines.back()->getExtentAbove() ||
-               countOf(line) < std::min({fullest, valuesOfFirst, std::size_t{2}});
-    };
-    while (lines.size() > lines_.size() || (!lines.empty() && isTitle(lines.front())))
-        lines.erase(lines.begin());
-    return lines;
-}
-
-// Lines of headings name those of the record in their order.
 void ColumnGuidelineBuilder::matchHeadings() {
-    for (const RDSection* header : report_.sections()) {
-        if (!header->code().isHeader || !header->verticalRuler()) continue;
-        const std::vector<const RDHorizontalGuideline*> lines = headingsIn(*header->verticalRuler());
-        if (lines.empty() || (lines.size() == 1 && countOf(lines.front()) == 1)) continue;
-        for (std::ptrdiff_t line = 0; line < std::ssize(lines); ++line) namedLines_[lines[line]] = line;
-        // Headings of several lines name the same values. Larger letters above them are a title.
-        const RDHorizontalGuideline* line = lines.front();
-        const std::size_t count = countOf(line);
-        while ((line = header->verticalRuler()->findPrevious(line->position())) && count > 1 &&
-               countOf(line) == count && holdsOnlyTexts(*line) &&
-               line->getExtentAbove() <= lines.front()->getExtentAbove())
-            namedLines_[line] = 0;
+    using Kind = ListItem::Kind;
+    using Place = ListItem::Place;
+    std::vector<ListItem> items;
+    std::vector<const LayoutElement*> shown;
+    std::map<const RDSection*, int> sections;
+    for (const LayoutElement& element : elements_) {
+        if (element.kind != LayoutElement::Kind::object) continue;
+        const RDReportObject& object = *element.object;
+        const SectionCode& code = object.getSection()->code();
+        const bool isRecord = isOfRecords(element);
+        if (!isRecord && !code.isHeader) continue;
+        const auto* const text = object.isTextObject() ? static_cast<const RDTextObject*>(&object) : nullptr;
+        const bool isPlain = text && text->isPlainText();
+        items.push_back({.kind = isPlain || (text && !isRecord)    ? Kind::word
+                                 : isFixed(object)                 ? Kind::block
+                                 : code.kind == AreaPairKind::page ? Kind::ofPage
+                                                                   : Kind::value,
+                         .place = !isRecord                            ? Place::pageHeader
+                                  : code.kind == AreaPairKind::details ? Place::details
+                                  : code.isHeader                      ? Place::groupHeader
+                                                                       : Place::groupFooter,
+                         .section = sections.try_emplace(object.getSection(), sections.size()).first->second,
+                         .left = element.before.left,
+                         .top = element.before.top,
+                         .width = element.before.width(),
+                         .height = element.before.bottom - element.before.top,
+                         .endsAtRight = standsRight(object),
+                         .letterSize = element.guideline ? element.guideline->getExtentAbove() : 0,
+                         .length = isPlain ? text->getText().view().size() : 0});
+        shown.push_back(&element);
     }
+    const auto named = valuesNamedIn(items);
+    for (std::size_t i = 0; i < named.size(); ++i)
+        if (named[i]) names_[shown[i]] = shown[*named[i]];
 }
 
-// Those of the records that a heading stands over, or that a total or the name of a group is made of: of
-// several those with the nearest edges.
+// Those of the records that a heading names, or that a total or the name of a group is made of: of several
+// those with the nearest edges.
 const ColumnGuidelineBuilder::LayoutElement* ColumnGuidelineBuilder::findValues(
     const LayoutElement& element) const {
-    const auto named = namedLines_.find(element.guideline);
+    if (const auto name = names_.find(&element); name != names_.end()) return name->second;
     const RDFieldDefinition* const source = sourceOf(*element.object);
     const LayoutElement* nearest = nullptr;
-    std::tuple<LONG, std::ptrdiff_t, LONG> least;
+    std::pair<LONG, LONG> least;
     for (const LayoutElement& value : elements_) {
-        if (!isOfRecords(value)) continue;
-        // What reaches over a subreport isn't a heading of its columns.
-        if (isFixed(*value.object) && (element.before.left < value.before.left - smallestOffset ||
-                                       element.before.right > value.before.right + usualGap))
-            continue;
-        std::ptrdiff_t lines = 0;  // from the one that is named
-        if (named != namedLines_.end()) {
-            const auto line = std::ranges::find(lines_, value.guideline);
-            if (line == lines_.end() || !shareColumn(element.before, value.before)) continue;
-            lines = std::abs(line - lines_.begin() - named->second);
-        } else if (!source || value.object->getFieldDefinition() != source) {
-            continue;
-        }
+        if (!source || !isOfRecords(value) || value.object->getFieldDefinition() != source) continue;
         const LONG atLeft = std::abs(value.before.left - element.before.left),
                    atRight = std::abs(value.before.right - element.before.right);
-        // Subreports beside other values have headings for each of their columns.
-        const bool isInside = value.makesColumn && isFixed(*value.object) &&
-                              value.before.left <= element.before.left &&
-                              element.before.right <= value.before.right;
-        const LONG toEdge = isInside ? 0 : std::min(atLeft, atRight);
-        const std::tuple distance(std::max(toEdge, indentOfGroup), lines, atLeft + atRight);
+        const std::pair distance(std::max(std::min(atLeft, atRight), indentOfGroup), atLeft + atRight);
         if (nearest && distance >= least) continue;
         nearest = &value;
         least = distance;

@@ -1,0 +1,157 @@
+#include "platform/text/list_names.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <ranges>
+#include <tuple>
+#include <utility>
+
+namespace varnock {
+
+namespace {
+
+using Kind = ListItem::Kind;
+using Place = ListItem::Place;
+using Line = std::vector<const ListItem*>;
+using Names = std::map<const ListItem*, const ListItem*>;
+
+bool isWord(const ListItem* item) {
+    return item->kind == Kind::word || item->kind == Kind::ofPage;
+}
+
+// Groups often have no name above theirs.
+bool isValue(const ListItem* item) {
+    return !isWord(item) && (item->place == Place::details || item->endsAtRight);
+}
+
+// Beside or above values of their own section, words are the names of these.
+bool areLabels(const Line& line, const Line& below) {
+    const auto isLabel = [&](const ListItem* item) {
+        return !isWord(item) || std::ranges::any_of(below, [&](const ListItem* value) {
+            return !isWord(value) && standInOnePlace(*item, *value);
+        });
+    };
+    return std::ranges::count_if(line, isLabel) * 2 >= std::ssize(line);
+}
+
+// Titles are larger than the headings below them, or have a date or page number beside them.
+bool isTitleAbove(const Line& line, const ListItem& heading) {
+    return std::ranges::any_of(line, [&](const ListItem* one) {
+        return one->kind == Kind::ofPage ||
+               (heading.letterSize > 0 && one->letterSize > std::int64_t{heading.letterSize} * 5 / 4);
+    });
+}
+
+// Without notes, which are longer than any column is wide.
+std::vector<Line> headingsIn(const std::vector<Line>& lines) {
+    constexpr std::size_t longestName = 30;
+    std::vector<Line> headings;
+    for (std::size_t i = lines.size(); i-- > 0;) {
+        const Line& line = lines[i];
+        if (line.size() == 1 && line[0]->length > longestName) continue;
+        if (areLabels(line, i + 1 < lines.size() ? lines[i + 1] : Line())) continue;
+        if (!headings.empty() && isTitleAbove(line, *headings[0][0])) break;
+        headings.insert(headings.begin(), line);
+    }
+    return headings;
+}
+
+// Whether the two lines are read as one, as in "Unit" above "price".
+bool goesOn(const Line& upper, const Line& lower) {
+    return std::ranges::all_of(upper, [&](const ListItem* one) {
+        return lower[0]->top - bottomOf(*one) <= lower[0]->height / 4 && one->length > 0 &&
+               one->letterSize == lower[0]->letterSize && one->weight == lower[0]->weight;
+    });
+}
+
+// Each word names the nearest value below it that no other one is nearer to, and of equals the innermost
+// group. Those with a name are taken out.
+void addNames(const Line& words, Line& values, Names& names) {
+    std::vector<std::tuple<std::int64_t, const ListItem*, std::ptrdiff_t, const ListItem*>> pairs;
+    for (const ListItem* word : words) {
+        for (const ListItem* value : values) {
+            if (word->kind != Kind::word || !standInOnePlace(*word, *value)) continue;
+            // What ends at the right is rather the name of an amount than of its unit.
+            constexpr std::int64_t toUnit = 100'000;
+            const std::int64_t distance =
+                value->kind == Kind::block ? 0
+                : !word->endsAtRight
+                    ? std::abs(std::int64_t{word->left} - value->left)
+                    : std::abs(rightOf(*word) - rightOf(*value)) + !value->endsAtRight * toUnit;
+            const std::ptrdiff_t order = value - word;
+            pairs.emplace_back(distance + !isValue(value) * toUnit, word, isValue(value) ? order : -order,
+                               value);
+        }
+    }
+    std::ranges::sort(pairs);
+    for (const auto& [distance, word, order, value] : pairs)
+        if (!names.contains(word) && (value->kind == Kind::block || std::erase(values, value) > 0))
+            names.emplace(word, value);
+}
+
+// And how many columns have one.
+std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Line> record) {
+    const Line first = record[0];
+    // A word alone below them is a remark.
+    if (headings.size() > record.size() && headings.back().size() == 1 && headings.front().size() > 1)
+        headings.pop_back();
+    // The last line of the headings is that of the record's last one, if there are as many. What is above is
+    // a title, or the beginning of their words, as is a first line with fewer words than the next.
+    std::size_t above = headings.size() - std::min(headings.size(), record.size());
+    if (above == 0 && headings.size() > 1 && headings[0].size() < std::min(headings[1].size(), first.size()))
+        above = 1;
+    Names names;
+    // First each line names its own, and then what has no name further down.
+    for (std::size_t down = 0; down < record.size(); ++down)
+        for (std::size_t i = above; i < headings.size() && i - above + down < record.size(); ++i)
+            addNames(headings[i], record[i - above + down], names);
+    const std::size_t count = names.size();
+    for (std::size_t i = above; i-- > 0 && goesOn(headings[i], headings[i + 1]);) {
+        Names beginnings;
+        Line values = first;
+        addNames(headings[i], values, beginnings);
+        if (beginnings.size() < headings[i].size()) break;
+        names.merge(beginnings);
+    }
+    return {count, names};
+}
+
+}  // namespace
+
+std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> items) {
+    std::vector<std::optional<std::size_t>> named(items.size());
+    // Only damaged reports have more.
+    constexpr std::size_t mostItems = 2048;
+    if (items.empty() || items.size() > mostItems) return named;
+    std::map<int, Line> sections;
+    for (const ListItem& item : items) sections[item.section].push_back(&item);
+    // The fullest details are the record, as further ones have remarks or totals.
+    const auto fullness = [](const Line& section) {
+        return std::tuple(section[0]->place == Place::details, std::ranges::count_if(section, isValue),
+                          std::ranges::count_if(section, std::not_fn(isWord)));
+    };
+    Line& fullest = *std::ranges::max_element(sections | std::views::values, {}, fullness);
+    Line values = fullest;
+    std::erase_if(values, isWord);
+    std::erase_if(fullest, std::not_fn(isWord));
+    const std::vector<Line> record = linesOf(values);
+    if (record.empty()) return named;
+    // All headings stand in one section.
+    std::pair<std::size_t, Names> most;
+    for (const Line& words : sections | std::views::values) {
+        if (words.empty() || words[0]->place > Place::groupHeader) continue;
+        if (auto found = namesIn(headingsIn(linesOf(words)), record); found.first >= most.first)
+            most = std::move(found);
+    }
+    if (most.first == 0) return named;
+    // A single text above several values is rather a title, as are a few in large letters.
+    const ListItem* const text = most.second.begin()->first;
+    const int mostBelowOne = text->place == Place::pageHeader ? 2 : 1;
+    const bool isAlone = most.first == 1 && std::ranges::count_if(values, isValue) > mostBelowOne;
+    if (isAlone || (most.first * 2 <= record[0].size() && isTitleAbove({text}, *record[0][0]))) return named;
+    for (const auto& [word, value] : most.second) named[word - items.data()] = value - items.data();
+    return named;
+}
+
+}  // namespace varnock

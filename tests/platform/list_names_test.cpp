@@ -1,0 +1,94 @@
+#include "platform/text/list_names.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace varnock {
+namespace {
+
+struct Shown {
+    std::string text;  // of values "=" and the name that they have, and of a field above them "@"
+    int left, top, width;
+    int letterSize = 200;
+    bool endsAtRight = false;
+    int weight = 400;
+};
+
+void expectNames(const std::vector<Shown>& list, ListItem::Place record = ListItem::Place::details) {
+    std::vector<ListItem> items;
+    for (const Shown& one : list) {
+        const bool isValue = one.text.front() == '=';
+        items.push_back({.kind = isValue || one.text == "@" ? ListItem::Kind::value : ListItem::Kind::word,
+                         .place = isValue ? record : ListItem::Place::pageHeader,
+                         .section = isValue,
+                         .left = one.left,
+                         .top = one.top,
+                         .width = one.width,
+                         .height = 220,
+                         .endsAtRight = one.endsAtRight,
+                         .letterSize = one.letterSize,
+                         .weight = one.weight,
+                         .length = one.text.size()});
+    }
+    std::vector<std::string> names(list.size());
+    const auto named = valuesNamedIn(items);
+    for (std::size_t i = 0; i < named.size(); ++i)
+        if (named[i]) names[*named[i]] += (names[*named[i]].empty() ? "" : " ") + list[i].text;
+    for (std::size_t i = 0; i < list.size(); ++i)
+        EXPECT_EQ(items[i].section == 1 ? "=" + names[i] : list[i].text, list[i].text);
+}
+
+TEST(ListNames, AreThoseThatReadersSee) {
+    // Below a title with room between, or in other letters.
+    expectNames({{"Sales", 0, 0, 2000}, {"Name", 0, 400, 2000}, {"=Name", 0, 0, 2000}});
+    expectNames({{"Sales", 0, 0, 2000, 220}, {"Name", 0, 240, 2000}, {"=Name", 0, 0, 2000}});
+    expectNames({{"Sales", 0, 0, 2000, 200, false, 700}, {"Name", 0, 240, 2000}, {"=Name", 0, 0, 2000}});
+    // Beside the name of their group.
+    expectNames({{"@", 0, 0, 2000},
+                 {"Price", 2100, 0, 1000},
+                 {"Sold", 3200, 0, 1000},
+                 {"=Price", 2100, 0, 1000},
+                 {"=Sold", 3200, 0, 1000}});
+    // Of two lines, and with a remark.
+    expectNames({{"Unit", 2100, 0, 1000},
+                 {"Name", 0, 240, 2000},
+                 {"price", 2100, 240, 1000},
+                 {"=Name", 0, 0, 2000},
+                 {"=Unit price", 2100, 0, 1000}});
+    expectNames({{"Name", 0, 0, 2000},
+                 {"Price", 2100, 0, 1000},
+                 {"in EUR", 0, 240, 2000},
+                 {"=Name", 0, 0, 2000},
+                 {"=Price", 2100, 0, 1000}});
+    // Above an amount and its unit.
+    expectNames({{"Name", 0, 0, 2000},
+                 {"Amount", 2100, 0, 1500, 200, true},
+                 {"=Name", 0, 0, 2000},
+                 {"=Amount", 2100, 0, 1000, 200, true},
+                 {"=", 3100, 0, 500}});
+    // Further down where there is none above.
+    expectNames({{"Name", 0, 0, 2000},
+                 {"Remark", 2100, 0, 1000},
+                 {"=Name", 0, 0, 2000},
+                 {"=Remark", 2100, 240, 2000}});
+    // Of the innermost of two groups.
+    expectNames({{"Town", 0, 0, 2000},
+                 {"Amount", 2100, 0, 1000, 200, true},
+                 {"=", 0, 0, 2000},
+                 {"=Town", 0, 0, 2000},
+                 {"=Amount", 2100, 0, 1000, 200, true}},
+                ListItem::Place::groupFooter);
+    // A text alone names one of two values, but is the title of three, as are a few in large letters.
+    expectNames({{"Name", 0, 0, 2000}, {"=Name", 0, 0, 2000}, {"=", 2100, 0, 1000}});
+    expectNames({{"Sales", 0, 0, 4000}, {"=", 0, 0, 1000}, {"=", 1100, 0, 1000}, {"=", 2200, 0, 1000}});
+    expectNames({{"Sales", 0, 0, 1000, 280},
+                 {"Leeds", 3300, 0, 1000, 280},
+                 {"=", 0, 0, 1000},
+                 {"=", 1100, 0, 1000},
+                 {"=", 2200, 0, 1000},
+                 {"=", 3300, 0, 1000}});
+}
+
+}  // namespace
+}  // namespace varnock
