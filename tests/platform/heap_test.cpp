@@ -43,7 +43,7 @@ int runHost(const std::string& module, const std::string& expected) {
     std::filesystem::copy_file("/proc/self/exe", folder.path("host"));
     const std::string libraries = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     if (!module.empty()) std::filesystem::copy_file(TEST_MODULES + module, folder.path("qvheapalloc.so"));
-    const std::string command = "EXPECTED_HEAP=" + expected + " LD_LIBRARY_PATH=" + libraries + " " +
+    const std::string command = "EXPECTED_HEAP=" + expected + " LD_LIBRARY_PATH='" + libraries + "' " +
                                 folder.path("host") + " --gtest_filter=Heap.* >/dev/null";
     return std::system(command.c_str());
 }

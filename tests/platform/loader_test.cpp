@@ -21,8 +21,8 @@ TEST(InstanceFolder, IsTheLibrarysAlsoForAHostThatHasLeftTheFolderItStartedIn) {
         EXPECT_EQ(toUtf8(currentInstanceFolder()), folder + "/");
         return;
     }
-    runShell("cd " + folder +
-             " && IS_SERVICE=1 LD_LIBRARY_PATH=. ./platform_tests --gtest_filter=InstanceFolder.*");
+    runShell("cd '" + folder +
+             "' && IS_SERVICE=1 LD_LIBRARY_PATH=. ./platform_tests --gtest_filter=InstanceFolder.*");
 }
 
 }  // namespace

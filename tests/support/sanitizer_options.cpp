@@ -9,9 +9,10 @@ extern "C" const char* __asan_default_options() {
 extern "C" const char* __tsan_default_options() {
     return sanitizerOptions;
 }
-// PostgreSQL's driver forgets a few bytes of a connection's options when a data source has some, too.
+// PostgreSQL's driver forgets a few bytes of a connection's options when a data source has some, too, and the
+// C library the folders that LOCPATH names.
 extern "C" const char* __lsan_default_suppressions() {
-    return "leak:psqlodbcw.so";
+    return "leak:psqlodbcw.so\nleak:__argz_add_sep";
 }
 // MariaDB's driver clears a statement's last error while it is cancelled, as the statement's own thread may
 // be doing.
