@@ -128,6 +128,7 @@ _clear = _function('varnockClearVariant', c.c_int32, c.POINTER(_Variant))
 _create_array = _function('varnockCreateArray', c.POINTER(_Array), c.c_uint16, c.c_uint32, c.POINTER(_Bound))
 _take_error_text = _function('varnockTakeErrorText', c.c_void_p)
 _interface_name = _function('varnockInterfaceName', c.c_void_p, c.c_void_p)
+_create_font = _function('varnockCreateFont', c.c_int32, c.c_char_p, c.POINTER(c.c_void_p))
 _class_object = _function('DllGetClassObject', c.c_int32, c.c_char_p, c.c_char_p, c.POINTER(c.c_void_p))
 
 
@@ -331,29 +332,34 @@ class _Turn:
     """A report serves one thread at a time, with all that was reached from it: two would destroy its memory."""
 
     def __init__(self):
-        # A call is refused while another one runs, and waits while an object is released.
-        self._calls, self._memory, self._dropped = threading.RLock(), threading.RLock(), []
+        # A call is refused while another one runs, and waits while an object is released. Only `with` takes the lock:
+        # the handler of a signal may raise an exception right after `acquire`, and nobody would release it.
+        self.memory, self._caller, self._dropped = threading.RLock(), None, []
 
-    def __enter__(self):
-        if not self._calls.acquire(blocking=False):
+    def run(self, function, *arguments):
+        thread = threading.get_ident()
+        if self._caller not in (None, thread):
             raise Error(0x80070005, 'Another thread uses the report. Open one for each request, or guard it by a lock.')
-        self._memory.acquire()
+        try:
+            with self.memory:
+                outer, self._caller = self._caller, thread
+                try:
+                    return function(*arguments)
+                finally:
+                    self._caller = outer
+        finally:
+            self.drop()
 
-    def __exit__(self, *_):
-        self._memory.release()
-        self._calls.release()
-        self.drop()
-
-    def drop(self, *pointers, release=_release):
+    def drop(self, *pointers, release=_release, this_thread=threading.get_ident):
         """Python lets go of objects on any thread. Those that a call is in the way of are released behind it."""
         self._dropped += pointers
-        while self._dropped and self._memory.acquire(blocking=False):
-            try:
-                release(self._dropped.pop())
-            except IndexError:
-                pass  # another thread was faster
-            finally:
-                self._memory.release()
+        thread = this_thread()
+        while self._dropped and self._caller in (None, thread):
+            with self.memory:
+                try:
+                    release(self._dropped.pop())
+                except IndexError:
+                    pass  # another thread was faster
 
 
 class Object:
@@ -412,6 +418,8 @@ class Object:
         return self._invoke(name, _GET, index)
 
     def _put(self, name, value, *index):
+        if isinstance(value, FontDisp) and value._turn is not self._turn:
+            value = _copy_font(value, self._turn)
         self._invoke(name, _PUT, (*index, value))
 
     def _call(self, name, *values) -> Any:
@@ -420,8 +428,7 @@ class Object:
     def _invoke(self, name, kind, values):
         if not self._turn or name in _ASKED_MEANWHILE:
             return self._run(name, kind, values)
-        with self._turn:
-            return self._run(name, kind, values)
+        return self._turn.run(self._run, name, kind, values)
 
     def _run(self, name, kind, values):
         member = c.c_int32()
@@ -447,6 +454,17 @@ class Object:
         finally:
             for variant in (*arguments, result):
                 _clear(variant)
+
+
+def _copy_font(font, turn):
+    """For another report. A font is in touch with all that shows it, and threads may use both reports at once."""
+    made = c.c_void_p()
+    _check(_create_font(bytes(2), c.byref(made)))
+    copy = _adopt(FontDisp, made.value, turn)
+    with font._turn.memory:
+        for name in 'Name', 'Size', 'Weight', 'Italic', 'Underline', 'Strikethrough', 'Charset':
+            copy._run(name, _PUT, [font._run(name, _GET, [])])
+    return copy
 
 
 _Value = TypeVar('_Value')
@@ -524,17 +542,19 @@ class _Items:
         return self
 
     def __next__(self):
+        return self._turn.run(self._next)
+
+    def _next(self):
         item = _Variant()
-        with self._turn:
-            result = _next_item(self._pointer, 1, item, None)
-            if result < 0:
-                _check(result, _take_text(_take_error_text()))
-            if result:
-                raise StopIteration
-            try:
-                return _read(item, self._turn)
-            finally:
-                _clear(item)
+        result = _next_item(self._pointer, 1, item, None)
+        if result < 0:
+            _check(result, _take_text(_take_error_text()))
+        if result:
+            raise StopIteration
+        try:
+            return _read(item, self._turn)
+        finally:
+            _clear(item)
 
 
 class _Enumeration(enum.IntEnum):

@@ -5,6 +5,7 @@ import datetime
 import http.client
 import importlib.util
 import inspect
+import itertools
 import multiprocessing
 import os
 import pathlib
@@ -18,6 +19,7 @@ import tempfile
 import threading
 import typing
 import unittest
+import unittest.mock
 import urllib.parse
 
 import varnock
@@ -222,12 +224,47 @@ class PythonHost(unittest.TestCase):
         engines = [self.report.PageEngine]
         pointer = engines[0]._pointer
         varnock._add_reference(pointer)
-        with self.report._turn:  # as a call does
+
+        def call():
             collector = threading.Thread(target=engines.clear)
             collector.start()
             collector.join()
             self.assertEqual(varnock._add_reference(pointer), 3)
+
+        self.report._turn.run(call)
         self.assertEqual((varnock._release(pointer), varnock._release(pointer)), (1, 0))
+
+    @unittest.mock.patch('sys.unraisablehook', lambda _: None)
+    def test_a_call_that_a_handler_of_a_signal_ends_leaves_the_report_to_other_threads(self):
+        sections = self.report.Sections
+        for last_step in range(100):
+            steps = itertools.count()
+
+            def step(_, event, __):
+                """Raises where handlers of signals do: when a function begins, and when it has answered."""
+                if event != 'c_call' and next(steps) == last_step:
+                    raise KeyboardInterrupt
+
+            try:
+                sys.setprofile(step)
+                sections[1]
+            except KeyboardInterrupt:
+                pass
+            sys.setprofile(None)
+            with concurrent.futures.ThreadPoolExecutor(1) as other:
+                self.assertEqual(other.submit(lambda: sections.Count).result(60), 5)
+
+    def test_threads_may_give_one_font_to_reports_of_their_own(self):
+        font = self.report.Sections['D'].AddTextObject('', 0, 0).Font
+        font.Name, font.Size, font.Bold = 'Courier New', 12.5, True
+
+        def give(_):
+            text = varnock.Application().NewReport().Sections['D'].AddTextObject('', 0, 0)
+            text.Font = font
+            return text.Font.Name, text.Font.Size, text.Font.Bold
+
+        with concurrent.futures.ThreadPoolExecutor(8) as threads:
+            self.assertEqual(set(threads.map(give, range(400))), {('Courier New', 12.5, True)})
 
     def test_the_example_of_a_viewer_answers_its_links(self):
         spec = importlib.util.spec_from_file_location('viewer', VIEWER)
