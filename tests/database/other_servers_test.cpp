@@ -284,7 +284,7 @@ TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
     // One that names no column needs none.
     ASSERT_EQ(document->database().removeTable(u"t", true), errors::none);
     expression->setSQLText(u"1 + 1");
-    EXPECT_EQ(document->rows({u"%Any", u"c.id"}), "2|1\n");
+    for (int run = 0; run < 2; ++run) EXPECT_EQ(document->rows({u"%Any", u"c.id"}), "2|1\n");
 }
 
 TEST_F(MariaDbTest, CommandsJoinTextsThatTheServerTakesForEqual) {

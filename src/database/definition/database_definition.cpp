@@ -108,7 +108,7 @@ ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) 
     links.removeTable(table);
     tables_.erase(tables_.begin() + findTableIndex(table));
     parameterSets.remove(table->alias);
-    expressionResults_.clear();
+    checkedExpressions_.clear();
     return refreshProcedureParameters();
 }
 

@@ -256,8 +256,8 @@ private:
 
     RDReportDocument& document_;
     std::vector<std::unique_ptr<QETableRef>> tables_;
-    // The results that SQL expressions have, by their texts, until the tables change.
-    mutable std::unordered_map<CString, QEField> expressionResults_;
+    // SQL expressions by their texts, with their tables and results, until the report's tables change.
+    mutable std::unordered_map<CString, QEExpression> checkedExpressions_;
     CountedPtr<DBQueryCallback> callback_;
 
     // For reports with an older description of their database, like the next two.

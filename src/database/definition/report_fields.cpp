@@ -174,6 +174,11 @@ ErrorNumber DBDatabaseDefinition::makeExpression(const CString& name, const CStr
     if (tables_.empty() || !tables_.front()->getConnection().supportsExpressions())
         return setError(errors::noSqlExpressions);
     expression = {name, text, tables_.front()->table()->connection, {}, {}};
+    if (const auto known = checkedExpressions_.find(text); known != checkedExpressions_.end()) {
+        expression.tables = known->second.tables;
+        expression.result = known->second.result;
+        return errors::none;
+    }
     for (const RDFieldDefinition* field : fields) {
         const CZComObjectRef* column = columnOfField(*field);
         if (column && std::ranges::find(expression.tables, column->column().table) == expression.tables.end())
@@ -181,15 +186,11 @@ ErrorNumber DBDatabaseDefinition::makeExpression(const CString& name, const CStr
     }
     if (tables_.size() == 1) expression.tables = {tables_.front()->table()};
 
-    if (const auto known = expressionResults_.find(text); known != expressionResults_.end()) {
-        expression.result = known->second;
-        return errors::none;
-    }
     QEEnginePtr engine;
     if (ErrorNumber error = getQueryEngine(engine)) return error;
     if (ErrorNumber error = reportQueryEngineError(engine->validateExpression(expression)))
         return explainTableNames(text, error);
-    expressionResults_[text] = expression.result;
+    checkedExpressions_[text] = expression;
     return errors::none;
 }
 
@@ -240,7 +241,7 @@ ErrorNumber DBDatabaseDefinition::checkSQLExpression(const CString& expression,
                                                      ValueType& type, DWORD& length) {
     if (ErrorNumber error = openConnections()) return error;
     const ConnectionUseLease lease(*this);
-    expressionResults_.erase(expression);
+    checkedExpressions_.erase(expression);
     QEExpression checked;
     if (ErrorNumber error = makeExpression(expression, expression, fields, checked)) return error;
     const ValueShape shape = reportShapeOf(checked.result, this);

@@ -231,7 +231,7 @@ void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldM
     }
     std::ranges::for_each(waiting, remap);
     links.replaceTable(oldTable, mapping.newTable.table());
-    expressionResults_.clear();
+    checkedExpressions_.clear();
 }
 
 }  // namespace varnock
