@@ -58,8 +58,8 @@ CString QEObjectRef::getOrigin() const {
         const CString text = property->text();
         const auto isNamed = [&](TextView name) { return isSameEngineName(name, property->name); };
         // A server has several names, and a logon adds another one.
-        if (text.empty() || text == info.serverName || text == info.databaseName || isOfLogon(property) ||
-            isNamed(serverType) || isNamed(sessionUserId))
+        if (text.empty() || text == info.serverName || text == info.databaseName || isNamed(serverType) ||
+            isNamed(sessionUserId))
             continue;
         origin += u"\n" + property->name + u"=" + text;
     }

@@ -160,6 +160,18 @@ TEST_F(Readers, GetNoRecordsBackWithThePlaceOfATable) {
     EXPECT_THAT(printedRows(report), Each("ann"));
 }
 
+TEST_F(Readers, GetNoRecordsOfTheFileBackWithThePlaceOfATable) {
+    const host::Report saved = made("ann", "items");
+    tablesOf(saved)[1].Location("public.items");
+    printedRows(saved);
+    saved.Save(folder.path("saved.rpt"));
+    const host::Report report = opened("saved.rpt");
+    tablesOf(report)[1].Location("of_ann.stock");
+    logOn(report, "bob", "bob");
+    tablesOf(report)[1].Location("public.items");
+    EXPECT_THAT(printedRows(report), Each("bob"));
+}
+
 TEST_F(Readers, NeedNoRightToColumnsThatTheReportLacks) {
     const auto& server = sharedPostgresCluster();
     server.run(
