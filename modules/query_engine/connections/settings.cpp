@@ -1,5 +1,7 @@
 #include "query_engine/connections/settings.h"
 
+#include <ranges>
+
 #include "query_engine/drivers/odbc_registry.h"
 #include "query_engine/drivers/sqlite_link.h"
 
@@ -107,6 +109,18 @@ std::optional<CString> sqliteFileNamedByReport(const Settings& settings, const C
     return besideReport(settings.database.empty() ? settings.source : settings.database, reportFolder);
 }
 
+// Hosts put folders and names together, as in "/srv//sales.db" and "/srv/./sales.db". Two slashes at the
+// start stand before the name of a computer.
+bool isSamePath(TextView one, TextView other) {
+    const auto partsOf = [](TextView path) {
+        return path | std::views::split(u'/') | std::views::filter([](auto part) {
+                   return !part.empty() && !std::ranges::equal(part, TextView(u"."));
+               });
+    };
+    return one == other || (one.starts_with(u"//") == other.starts_with(u"//") &&
+                            std::ranges::equal(partsOf(one), partsOf(other), std::ranges::equal));
+}
+
 }  // namespace
 
 const Setting* Settings::find(TextView name) const noexcept {
@@ -120,7 +134,7 @@ bool Settings::hasSameLogon(const Settings& other) const {
 
 bool Settings::hasSameDatabase(const Settings& other) const {
     const bool sameSource =
-        kind == DriverKind::odbc ? isSameEngineName(source, other.source) : source == other.source;
+        kind == DriverKind::odbc ? isSameEngineName(source, other.source) : isSamePath(source, other.source);
     const bool sameKind = kind == other.kind && !driver() == !other.driver();
     return sameKind && sameSource && presentDatabase == other.presentDatabase;
 }

@@ -146,6 +146,20 @@ TEST_F(TablesOfHosts, GoBackToAFileThatOtherTablesReadByAnotherPath) {
     EXPECT_THAT(printedRows(report), testing::Not(testing::Contains("of the former")));
 }
 
+TEST_F(TablesOfHosts, GoAlongHoweverThePathOfTheirFileIsWritten) {
+    const std::string other = folder.path("other.db");
+    std::filesystem::copy_file(database, other);
+    runSqlite(other, "UPDATE Orders SET Product = 'other'; UPDATE Customers SET Name = 'other'");
+    const std::filesystem::path file = database;
+    for (const char* between : {"//", "/./"}) {
+        report = newReport({"Customers", "Orders"});
+        show(report, "RF", {"Maximum({Customers.Name})", "Maximum({Orders.Product})"});
+        tablesOf(report)[1].Location(file.parent_path().string() + between + file.filename().string());
+        tablesOf(report)[2].SetLogOnInfo(other);
+        EXPECT_THAT(printedRows(report), testing::ElementsAre("other|other"));
+    }
+}
+
 TEST_F(TablesOfHosts, AreLinkedWhereTheQueryOfTheHostSaysSo) {
     report = newReport({"Customers", "Orders"});
     showPlainly(report, "D", {"{Orders.Id}"});
