@@ -56,9 +56,8 @@ public:
             } catch (const Failure& failure) {
                 if (!isBesideCommand) throw;
                 fail(failure.reason +
-                         u". This server works out no SQL expression of a command's columns: write it into "
-                         u"the "
-                         u"command, or take a formula.",
+                         u". This server works out no SQL expression of a command's columns: "
+                         u"write it into the command, or take a formula.",
                      failure.result);
             }
             if (columns.size() != 1) fail(u"An SQL expression must give exactly one value.");

@@ -23,7 +23,7 @@ public:
     void open(const std::string& name, int access);
     operator sqlite3*() const noexcept { return handle_.get(); }
     // Whether its writers write a log first. Looks into the file without a statement, which would open the
-    // log. Until the next one, nobody who ends takes the log away.
+    // log, and locks the file until the next statement, so that no program that ends takes its log away.
     bool hasLog() const;
 
     // Fails unless SQLite's result is a success.
