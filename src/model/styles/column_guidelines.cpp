@@ -189,7 +189,6 @@ void ColumnGuidelineBuilder::assignElements() {
             values = element->values;
         }
         place->members.push_back(element);
-        if (isOfRecords(*element)) place->before.left = std::min(place->before.left, element->before.left);
     }
     for (Column& column : columns_)
         std::ranges::stable_sort(column.members, {},
@@ -243,9 +242,11 @@ void ColumnGuidelineBuilder::measureMembers() {
                 static_cast<RDTextObject*>(element->object)->setHorAlignment(QVAlignment::right);
             mustBeginAtLeft_ = mustBeginAtLeft_ || isFixed(*element->object);
             const Column* const behind = findBehind(*element, column);
-            const bool isFree = !isFixed(*element->object) &&
-                                (isOfRecords(*element) || behind == columns_.data() + columns_.size() ||
-                                 behind->membersOn(element->guideline).empty());
+            // A text is as wide as the room that a look gave it before, and would ask for more each time.
+            const bool isText = isOfRecords(*element) && element->object->isTextObject();
+            const bool isFree =
+                !isFixed(*element->object) && (isText || behind == columns_.data() + columns_.size() ||
+                                               behind->membersOn(element->guideline).empty());
             if (isFree && behind != &column + 1) continue;
             ColumnNeeds needs = showsWords(*element->object) ? needsOfWords(*element->object)
                                                              : needsOfValues(*element->object);
@@ -373,6 +374,7 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
     const Column* const next = findBehind(element, column);
     const bool isLast = next == columns_.data() + columns_.size();
     LONG right = endBefore(next);
+    // Lines below the headings go as far as the records do.
     if (isOfRecords(element)) return std::max(right - left, usualGap);
     // Texts may be longer than the columns are wide together.
     if (isLast && element.object->isTextObject()) right = shownWidthOf(*element.object->getSection());

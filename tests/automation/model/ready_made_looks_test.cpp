@@ -183,6 +183,40 @@ TEST_F(ReadyMadeLooks, LeaveARemarkBelowItsRecord) {
               qvLineObject);
 }
 
+TEST_F(ReadyMadeLooks, LeaveLongValuesAboveNarrowColumnsTheirRoom) {
+    const Report list = newReport({"Orders"});
+    const auto details = sectionOf(list, "D");
+    addFormula(list, "Letters", "Replace('wwwwwwwwwwwwwwwwwwww', 'w', {Orders.Product})");
+    const auto name = details.AddFieldObject("{@Letters}", 0, 0).Width(2400);
+    details.AddFieldObject("{Orders.Price}", 2600, 0);
+    for (int left = 0; left < 3900; left += 1300)
+        details.AddFieldObject("{Orders.Quantity}", left, 240).Width(400);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_GT(name.Width(), 4000);
+}
+
+TEST_F(ReadyMadeLooks, KeepColumnsBelowATextOfWhateverWidth) {
+    const Report list = newReport({"Orders"});
+    const auto details = sectionOf(list, "D");
+    details.AddTextObject("About ", 0, 0).Width(2400).FieldElements().Add(7, "{Orders.Product}");
+    const auto price = details.AddFieldObject("{Orders.Price}", 2600, 0);
+    for (int left = 0; left < 3900; left += 1300)
+        details.AddFieldObject("{Orders.Quantity}", left, 240).Width(400);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    const int left = price.Left();
+    for (int time = 0; time < 3; ++time) list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(price.Left(), left);
+}
+
+TEST_F(ReadyMadeLooks, EndTheTextsOfANarrowListWithItsColumn) {
+    const Report list = newReport({"Orders"});
+    const auto number = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
+    const auto text = sectionOf(list, "D").AddTextObject("About ", 0, 240).Width(6000);
+    text.FieldElements().Add(7, "{Orders.Product}");
+    list.ReportFormatStyle(qvRFLeadingBreakStyle);
+    EXPECT_EQ(text.Left() + text.Width(), number.Left() + number.Width());
+}
+
 // Each field is wider than forty large letters, and has room for about half of its value.
 TEST_F(ReadyMadeLooks, LetLongWordsOfWideFieldsGoOnInAnotherLine) {
     runSqlite(database,
