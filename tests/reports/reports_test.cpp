@@ -522,6 +522,16 @@ TEST_F(Reports, LooksKeepTheOrderOfValuesWhereAnotherLineIsFuller) {
                          {.text = "EUR", .left = 8350, .top = 240}}});
 }
 
+TEST_F(Reports, LooksStayWhereTotalsStandFarFromTheirValues) {
+    expectLaws({.list = {{.of = "N4"},
+                         {.of = "N5", .top = 240},
+                         {.of = "N6", .left = 4900},
+                         {.text = "EUR", .left = 6550},
+                         {.section = "GF1", .of = "N4", .total = "count", .left = 7100, .width = 700},
+                         {.section = "GF1", .of = "N5", .total = "count", .left = 8050},
+                         {.section = "GF1", .of = "N6", .total = "count", .left = 10250}}});
+}
+
 // Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
 // those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
 // same rows.
