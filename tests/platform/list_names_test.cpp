@@ -44,6 +44,27 @@ TEST(ListNames, AreThoseThatReadersSee) {
     expectNames({{"Sales", 0, 0, 2000}, {"Name", 0, 400, 2000}, {"=Name", 0, 0, 2000}});
     expectNames({{"Sales", 0, 0, 2000, 220}, {"Name", 0, 240, 2000}, {"=Name", 0, 0, 2000}});
     expectNames({{"Sales", 0, 0, 2000, 200, false, 700}, {"Name", 0, 240, 2000}, {"=Name", 0, 0, 2000}});
+    // Below one that reaches over all headings or beyond the list, and below a note.
+    expectNames({{"Sales", 0, 0, 4000},
+                 {"Name", 0, 240, 2000},
+                 {"Price", 2100, 240, 1000},
+                 {"=Name", 0, 0, 2000},
+                 {"=Price", 2100, 0, 1000}});
+    expectNames({{"Sales", 0, 0, 2000},
+                 {"Leeds", 8000, 0, 2000},
+                 {"Name", 0, 240, 2000},
+                 {"Price", 2100, 240, 1000},
+                 {"=Name", 0, 0, 2000},
+                 {"=Price", 2100, 0, 1000}});
+    expectNames(
+        {{"All prices are those of this March", 0, 0, 2000}, {"Name", 0, 240, 2000}, {"=Name", 0, 0, 2000}});
+    // Not those beside the values of a header.
+    expectNames({{"Town:", 0, 0, 800},
+                 {"@", 900, 0, 1000},
+                 {"Phone:", 2100, 0, 800},
+                 {"@", 3000, 0, 1000},
+                 {"=", 0, 0, 2000},
+                 {"=", 2100, 0, 1000}});
     // Beside the name of their group.
     expectNames({{"@", 0, 0, 2000},
                  {"Price", 2100, 0, 1000},
@@ -56,6 +77,13 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"price", 2100, 240, 1000},
                  {"=Name", 0, 0, 2000},
                  {"=Unit price", 2100, 0, 1000}});
+    expectNames({{"Ordered", 0, 0, 2100},
+                 {"Name", 2200, 0, 2000},
+                 {"number", 0, 240, 1000},
+                 {"price", 1100, 240, 1000},
+                 {"=Ordered number", 0, 0, 1000},
+                 {"=price", 1100, 0, 1000},
+                 {"=Name", 2200, 0, 2000}});
     expectNames({{"Name", 0, 0, 2000},
                  {"Price", 2100, 0, 1000},
                  {"in EUR", 0, 240, 2000},

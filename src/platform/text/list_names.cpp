@@ -57,8 +57,11 @@ std::vector<Line> headingsIn(const std::vector<Line>& lines) {
     return headings;
 }
 
-// Whether the two lines are read as one, as in "Unit" above "price".
+// Whether the two lines are read as one, as in "Unit" above "price". A text that stands alone above several
+// headings, and reaches over all of them, is a title.
 bool goesOn(const Line& upper, const Line& lower) {
+    const auto isBelow = [&](const ListItem* one) { return standInOnePlace(*upper[0], *one); };
+    if (upper.size() == 1 && lower.size() > 1 && std::ranges::all_of(lower, isBelow)) return false;
     return std::ranges::all_of(upper, [&](const ListItem* one) {
         return lower[0]->top - bottomOf(*one) <= lower[0]->height / 4 && one->length > 0 &&
                one->letterSize == lower[0]->letterSize && one->weight == lower[0]->weight;
@@ -75,10 +78,8 @@ void addNames(const Line& words, Line& values, Names& names) {
             // What ends at the right is rather the name of an amount than of its unit.
             constexpr std::int64_t toUnit = 100'000;
             const std::int64_t distance =
-                value->kind == Kind::block ? 0
-                : !word->endsAtRight
-                    ? std::abs(std::int64_t{word->left} - value->left)
-                    : std::abs(rightOf(*word) - rightOf(*value)) + !value->endsAtRight * toUnit;
+                word->endsAtRight ? std::abs(rightOf(*word) - rightOf(*value)) + !value->endsAtRight * toUnit
+                                  : std::abs(std::int64_t{word->left} - value->left);
             const std::ptrdiff_t order = value - word;
             pairs.emplace_back(distance + !isValue(value) * toUnit, word, isValue(value) ? order : -order,
                                value);
@@ -90,7 +91,7 @@ void addNames(const Line& words, Line& values, Names& names) {
             names.emplace(word, value);
 }
 
-// And how many columns have one.
+// The names that the headings of one section give, and how many values have one.
 std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Line> record) {
     const Line first = record[0];
     // A word alone below them is a remark.
