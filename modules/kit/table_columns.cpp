@@ -95,7 +95,7 @@ bool belongsTo(const Cell& cell, const Cell& value) {
 }
 
 // How well the cell stands below or above the other one; 0 for not at all. Each weight outweighs all that
-// follow it: to stand in one place, to belong together, to be aligned at the right, as a heading above an
+// follow it: to stand in one place, to belong together, to be aligned at the right, as a total below an
 // amount and its unit is with the amount, and how near the edges are, of which 240 twips count half.
 std::int64_t fitOf(const Cell& cell, const Cell& other) {
     constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, sameEdge = 1'000;

@@ -151,6 +151,10 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"RF", 700, 0, 900, "1"}},
          "|One|Two|Three / ||101|Most|102 / 101 / |101",
          "|One|Two|Three / ||101|Most|102 / 101 / |101"},
+        // A figure that is as wide as an amount and its unit.
+        {{{"D", 0, 0, 900, "1"}, {"D", 900, 0, 500, "EUR"}, {"RF", 0, 0, 1400, "={@Amount}"}},
+         "101|EUR / 5",
+         "101|EUR / 5"},
         // Two labels in one place.
         {{{"D", 0, 0, 900, "1"},
           {"D", 3000, 0, 900, "2"},
