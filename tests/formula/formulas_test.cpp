@@ -352,6 +352,12 @@ TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {
     EXPECT_EQ(formula.compile(), errors::none);
     EXPECT_EQ(formula.evaluate(&records), ErrorNumber{29314});
     EXPECT_EQ(itemsOfError(), "{Orders.Amount}=5;({Orders.Amount} - 5)=0;");
+    // Nothing was assigned to the variable yet.
+    formula.setFormulaText(u"stringVar t := Space({Orders.Amount} * 9000) + Space({Orders.Amount} * 9000)",
+                           QVFormulaSyntax::varnock);
+    EXPECT_EQ(formula.compile(), errors::none);
+    EXPECT_EQ(formula.evaluate(&records), ErrorNumber{29319});
+    EXPECT_THAT(itemsOfError(), testing::StartsWith("{Orders.Amount}=5;t=<null>;"));
     // The fields of the old text say nothing about a new one.
     formula.setFormulaText(u"7 / 0", QVFormulaSyntax::varnock);
     EXPECT_EQ(formula.compile(), ErrorNumber{29314});

@@ -135,16 +135,6 @@ ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue
     return errors::none;
 }
 
-bool fitsTogether(const FLValue& left, const FLValue& right) noexcept {
-    return std::int64_t{left.text().length()} + right.text().length() <= longestText;
-}
-
-ErrorNumber concatenateTexts(FLValue& left, const FLValue& right) {
-    if (!fitsTogether(left, right)) return evaluationErrors::stringTooLong;
-    left.text().append(right.text());
-    return errors::none;
-}
-
 FLValue toRangeValue(const FLValue& value) {
     if (value.kind() != FLValueKind::array) return closedRange(value);
     std::vector<FLValue> ranges;

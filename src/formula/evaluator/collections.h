@@ -15,9 +15,6 @@ ErrorNumber makeRange(FLValue lower, FLValue upper, BYTE flags, FLValue& result)
 // The elements must be of the type's kind; whole-number constants may stand for numbers.
 ErrorNumber makeArray(FLType::Code arrayType, FLValue* elements, std::size_t count, FLValue& result);
 ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue& result);
-// Whether one text has room for both.
-bool fitsTogether(const FLValue& left, const FLValue& right) noexcept;
-ErrorNumber concatenateTexts(FLValue& left, const FLValue& right);
 
 // The value as its one-value range; arrays element by element.
 FLValue toRangeValue(const FLValue& value);

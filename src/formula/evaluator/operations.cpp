@@ -35,8 +35,12 @@ bool FLEvaluator::Run::concatenate(const FLInstruction& next) {
         if (!checked(valueToDisplayText(*side, text))) return false;
         *side = FLValue::string(std::move(text));
     }
-    if (next.code == FLOpcode::StoreVariable) makeRoomToGrow(next.operand, top_[-2], top_[-1]);
-    if (!checked(concatenateTexts(top_[-2], top_[-1]))) return false;
+    CString& text = top_[-2].text();
+    const CString& added = top_[-1].text();
+    if (std::int64_t{text.length()} + added.length() > longestText)
+        return raiseError(evaluationErrors::stringTooLong);
+    if (next.code == FLOpcode::StoreVariable) makeRoomToGrow(next.operand, text);
+    text.append(added);
     pop();
     settle(top_[-1]);
     return true;

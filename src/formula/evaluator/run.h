@@ -110,7 +110,7 @@ private:
     FLFormulaVariableValue* findHolder(DWORD reference, bool forWriting);
     bool pushVariable(DWORD reference);
     bool storeVariable(DWORD reference, bool isLastUse = false);
-    void makeRoomToGrow(DWORD reference, const FLValue& text, const FLValue& added);
+    void makeRoomToGrow(DWORD reference, const CString& text);
     bool storeElement(DWORD reference);
     bool stepCounter(DWORD reference);
     bool redimension(DWORD reference, bool keep);

@@ -56,11 +56,10 @@ bool FLEvaluator::Run::storeVariable(DWORD reference, bool isLastUse) {
 }
 
 // A text that only grows is worth no copy: the variable lets go of it until it gets it back, longer.
-void FLEvaluator::Run::makeRoomToGrow(DWORD reference, const FLValue& text, const FLValue& added) {
+void FLEvaluator::Run::makeRoomToGrow(DWORD reference, const CString& text) {
     FLFormulaVariableValue* holder = holderOf(reference, true);
     if (!holder || holder->value.kind() != FLValueKind::string) return;
-    if (holder->value.text().c_str() != text.text().c_str() || !fitsTogether(text, added)) return;
-    holder->value = FLValue();
+    if (holder->value.text().c_str() == text.c_str()) holder->value = FLValue();
 }
 
 bool FLEvaluator::Run::storeElement(DWORD reference) {
