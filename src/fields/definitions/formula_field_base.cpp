@@ -5,7 +5,7 @@
 
 #include "fields/definitions/field_collector.h"
 #include "fields/manager/field_manager_base.h"
-#include "formula/code/byte_code.h"
+#include "formula/code/code.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/custom_functions/function_signature.h"
 #include "formula/environment/formula_interface.h"

@@ -1,84 +1,48 @@
 // Writes instructions one behind the other, with their operands, references and jumps.
 #pragma once
 
-#include <cstring>
 #include <memory>
 #include <unordered_map>
 
-#include "formula/code/byte_code.h"
+#include "formula/code/code.h"
 #include "formula/tree/parse_node.h"
 
 namespace varnock {
 
 class FLCodeWriter {
 public:
-    std::size_t position() const noexcept { return bytes_.size(); }
-    std::shared_ptr<const FLCode> finish() {
-        return std::make_shared<const FLCode>(std::move(bytes_), std::move(references_));
-    }
+    std::size_t position() const noexcept { return code_.instructions.size(); }
+    std::shared_ptr<const FLCode> finish() { return std::make_shared<const FLCode>(std::move(code_)); }
 
-    template <class T>
-    void append(T value) {
-        const std::size_t size = bytes_.size();
-        bytes_.resize(size + sizeof(T));
-        std::memcpy(bytes_.data() + size, &value, sizeof(T));
+    void write(FLOpcode code, const FLParseNode& node, std::size_t operand = 0, std::size_t count = 0,
+               std::size_t extra = 0) {
+        code_.instructions.push_back({code, node.start, node.end, static_cast<DWORD>(operand),
+                                      static_cast<DWORD>(count), static_cast<DWORD>(extra)});
     }
-    void write(FLOpcode code, LONG start, LONG end) {
-        append(static_cast<BYTE>(code));
-        append(start);
-        append(end);
+    void writeConstant(FLValue value, const FLParseNode& node) {
+        write(FLOpcode::PushConstant, node, code_.constants.size());
+        code_.constants.push_back(std::move(value));
     }
-    void write(FLOpcode code, const FLParseNode& node) { write(code, node.start, node.end); }
-    void writeBoolean(bool value, const FLParseNode& node) {
-        write(FLOpcode::PushBoolean, node);
-        append(BYTE{value});
-    }
-    void appendScalar(const FLValue& value) {
-        switch (value.kind()) {
-            case FLValueKind::number:
-            case FLValueKind::currency:
-                return append(value.engineNumber());
-            case FLValueKind::integer:
-                return append(value.integerValue());
-            case FLValueKind::date:
-                return append(value.day());
-            case FLValueKind::time:
-                return append(value.seconds());
-            case FLValueKind::dateTime:
-                append(value.day());
-                return append(value.seconds());
-            default:
-                for (const char16_t unit : value.text().view()) append(unit);
-                return append(char16_t{0});
-        }
-    }
-    void appendReference(const CZObject* object) {
+    DWORD referenceTo(const CZObject* object) {
         const auto [found, isNew] =
-            referenceIndex_.try_emplace(object, static_cast<DWORD>(references_.size()));
-        if (isNew) references_.push_back(const_cast<CZObject*>(object));
-        append(found->second);
+            referenceIndex_.try_emplace(object, static_cast<DWORD>(code_.references.size()));
+        if (isNew) code_.references.push_back(const_cast<CZObject*>(object));
+        return found->second;
     }
+    void addParameter(DWORD reference) { code_.parameters.push_back(reference); }
 
-    // A jump whose target is filled in later, by `land`; answers the place of the target.
+    // A jump whose target is filled in later, by `land`; answers its own place.
     std::size_t jump(FLOpcode code, const FLParseNode& node) {
-        jumpBack(code, node, 0);
-        return bytes_.size() - sizeof(DWORD);
-    }
-    void jumpBack(FLOpcode code, const FLParseNode& node, std::size_t target) {
         write(code, node);
-        append(static_cast<DWORD>(target));
+        return position() - 1;
     }
-    void land(std::size_t place) {
-        const auto target = static_cast<DWORD>(bytes_.size());
-        std::memcpy(bytes_.data() + place, &target, sizeof(target));
-    }
-    void land(const std::vector<std::size_t>& places) {
-        for (const std::size_t place : places) land(place);
+    void land(std::size_t jump) { code_.instructions[jump].operand = static_cast<DWORD>(position()); }
+    void land(const std::vector<std::size_t>& jumps) {
+        for (const std::size_t one : jumps) land(one);
     }
 
 private:
-    std::vector<BYTE> bytes_;
-    std::vector<CZObject*> references_;
+    FLCode code_;
     std::unordered_map<const CZObject*, DWORD> referenceIndex_;
 };
 

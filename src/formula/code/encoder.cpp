@@ -1,12 +1,15 @@
 #include "formula/code/encoder.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "fields/definitions/formula_field_base.h"
+#include "formula/builtin_functions/function_ids.h"
 #include "formula/code/code_writer.h"
 #include "formula/code/operators.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
+#include "formula/evaluator/collections.h"
 #include "formula/variables/variable.h"
 
 namespace varnock {
@@ -36,7 +39,7 @@ public:
     ErrorNumber run(FLParseNode* tree, std::shared_ptr<const FLCode>& code) {
         tree_ = tree;
         emit(tree);
-        code_.write(End, 0, 0);
+        code_.write(End, FLParseNode());
         if (!error_) code = code_.finish();
         return error_;
     }
@@ -51,24 +54,20 @@ private:
         if (!error_) error_ = setFormulaError(error, formula_, node.start, node.end);
     }
 
-    void appendReference(const CZObject* object, const FLParseNode& node) {
-        if (!object) return fail(badTree, node);
-        code_.appendReference(object);
+    DWORD referenceTo(const CZObject* object, const FLParseNode& node) {
+        if (!object) fail(badTree, node);
+        return code_.referenceTo(object);
     }
-    void appendVariable(const FLParseNode& variable) {
-        appendReference(environment_.variableManager().find(variable.text, variable.scope, formula_),
-                        variable);
-    }
-    void writeVariable(FLOpcode code, const FLParseNode& node, const FLParseNode& variable) {
-        code_.write(code, node);
-        appendVariable(variable);
+    DWORD referenceTo(const FLParseNode& variable) {
+        return referenceTo(environment_.variableManager().find(variable.text, variable.scope, formula_),
+                           variable);
     }
 
     void emit(const FLParseNode* node);
     void emitNode(const FLParseNode& node);
-    void emitConstant(const FLParseNode& node);
     void emitOperator(const FLParseNode& node);
     void emitSequence(const FLParseNode& node);
+    void emitArray(const FLParseNode& node);
     void emitCall(const FLParseNode& node);
     void emitSubscript(const FLParseNode& node);
     void emitShortCircuit(const FLParseNode& node);
@@ -92,45 +91,6 @@ private:
     std::size_t depth_ = 0;
 };
 
-void Encoder::emitConstant(const FLParseNode& node) {
-    const FLValue& value = node.value;
-    if (value.kind() == FLValueKind::range) {
-        code_.write(PushNumberRange + stepsFrom(FLNodeKind::numberRange, node), node);
-        code_.appendScalar(value.asRange().lower);
-        code_.appendScalar(value.asRange().upper);
-        code_.append(value.asRange().flags);
-        return;
-    }
-    switch (value.kind()) {
-        case FLValueKind::number:
-            code_.write(PushNumber, node);
-            break;
-        case FLValueKind::currency:
-            code_.write(PushCurrency, node);
-            break;
-        case FLValueKind::integer:
-            code_.write(PushInteger, node);
-            break;
-        case FLValueKind::boolean:
-            return code_.writeBoolean(value.truth(), node);
-        case FLValueKind::date:
-            code_.write(PushDate, node);
-            break;
-        case FLValueKind::time:
-            code_.write(PushTime, node);
-            break;
-        case FLValueKind::dateTime:
-            code_.write(PushDateTime, node);
-            break;
-        case FLValueKind::string:
-            code_.write(PushString, node);
-            break;
-        default:
-            return fail(badTree, node);
-    }
-    code_.appendScalar(value);
-}
-
 void Encoder::emit(const FLParseNode* node) {
     for (; node && node->kind == FLNodeKind::list; node = node->right.get()) emit(node->left.get());
     if (!node || node->kind == FLNodeKind::functionName) return;
@@ -142,54 +102,44 @@ void Encoder::emit(const FLParseNode* node) {
 // Leaves one value, whatever the construct.
 void Encoder::emitNode(const FLParseNode& one) {
     const FLParseNode* const node = &one;
-    if (node->isConstant()) return emitConstant(*node);
+    if (node->isConstant()) return code_.writeConstant(node->value, *node);
     const FLParseNode* left = node->left.get();
     const FLParseNode* right = node->right.get();
     switch (node->kind) {
         case FLNodeKind::field:
-            code_.write(PushFieldValue, *node);
-            return appendReference(node->field.get(), *node);
+            return code_.write(PushFieldValue, *node, referenceTo(node->field.get(), *node));
         case FLNodeKind::loopLimit:
-            code_.write(SetLoopLimit, *node);
-            return code_.append(static_cast<DWORD>(left->value.integerValue()));
+            return code_.write(SetLoopLimit, *node, static_cast<DWORD>(left->value.integerValue()));
         case FLNodeKind::variable:
-            return writeVariable(PushVariable, *node, *node);
+            return code_.write(PushVariable, *node, referenceTo(*node));
         case FLNodeKind::declarationValue:
-            return writeVariable(PushVariable, *node, *left);
+            return code_.write(PushVariable, *node, referenceTo(*left));
         case FLNodeKind::assignment:
         case FLNodeKind::forCounter:
             while (left->kind == FLNodeKind::sequence) left = left->right.get();
             emit(right);
-            return writeVariable(StoreVariable, *node, *left);
+            return code_.write(StoreVariable, *node, referenceTo(*left));
         case FLNodeKind::sequence:
             return emitSequence(*node);
         case FLNodeKind::evaluateAfter:
-            code_.write(EvaluateAfter, *node);
-            return appendReference(right->field.get(), *node);
+            return code_.write(EvaluateAfter, *node, referenceTo(right->field.get(), *node));
         case FLNodeKind::previous:
         case FLNodeKind::next:
-            code_.write(node->kind == FLNodeKind::previous ? PushPreviousValue : PushNextValue, *node);
-            return appendReference(right->field.get(), *node);
+            return code_.write(node->kind == FLNodeKind::previous ? PushPreviousValue : PushNextValue, *node,
+                               referenceTo(right->field.get(), *node));
         case FLNodeKind::previousIsNull:
         case FLNodeKind::isNull:
         case FLNodeKind::nextIsNull:
-            code_.write(PreviousIsNull + stepsFrom(FLNodeKind::previousIsNull, *node), *node);
-            return appendReference(right->field.get(), *node);
+            return code_.write(PreviousIsNull + stepsFrom(FLNodeKind::previousIsNull, *node), *node,
+                               referenceTo(right->field.get(), *node));
         case FLNodeKind::isAlertEnabled:
         case FLNodeKind::isAlertTriggered:
         case FLNodeKind::alertMessage:
-            code_.write(IsAlertEnabled + stepsFrom(FLNodeKind::isAlertEnabled, *node), *node);
-            return appendReference(right->alertObject.get(), *node);
+            return code_.write(IsAlertEnabled + stepsFrom(FLNodeKind::isAlertEnabled, *node), *node,
+                               referenceTo(right->alertObject.get(), *node));
         case FLNodeKind::arrayLiteral:
-            emit(left);
-            code_.write(MakeArray, *node);
-            code_.append(static_cast<WORD>(node->type));
-            return code_.append(static_cast<WORD>(listLength(left)));
         case FLNodeKind::scalarToArray:
-            emit(left);
-            code_.write(MakeArray, *node);
-            code_.append(static_cast<WORD>(node->type));
-            return code_.append(WORD{1});
+            return emitArray(*node);
         case FLNodeKind::call:
             return emitCall(*node);
         case FLNodeKind::subscript:
@@ -198,11 +148,12 @@ void Encoder::emitNode(const FLParseNode& one) {
         case FLNodeKind::elementAssignment:
             emit(left->right.get());
             emit(right);
-            return writeVariable(StoreArrayElement, *node, *left->left);
+            return code_.write(StoreArrayElement, *node, referenceTo(*left->left));
         case FLNodeKind::redim:
         case FLNodeKind::redimPreserve:
             emit(right);
-            return writeVariable(node->kind == FLNodeKind::redim ? Redim : RedimPreserve, *node, *left);
+            return code_.write(node->kind == FLNodeKind::redim ? Redim : RedimPreserve, *node,
+                               referenceTo(*left));
         case FLNodeKind::logicalAnd:
         case FLNodeKind::logicalOr:
         case FLNodeKind::logicalImp:
@@ -234,9 +185,8 @@ void Encoder::emitOperator(const FLParseNode& node) {
     if (node.kind == FLNodeKind::unaryPlus) return;
     const FLOperator* const found = findOperator(node);
     if (!found) return fail(badTree, node);
-    code_.write(found->code, node);
-    if (found->code != MakeRange) return;
-    code_.append(flagsOfRangeMakers[stepsFrom(FLNodeKind::rangeTo, node)]);
+    code_.write(found->code, node,
+                found->code == MakeRange ? flagsOfRangeMakers[stepsFrom(FLNodeKind::rangeTo, node)] : 0);
 }
 
 void Encoder::emitSequence(const FLParseNode& node) {
@@ -255,19 +205,25 @@ void Encoder::emitSequence(const FLParseNode& node) {
     }
 }
 
+void Encoder::emitArray(const FLParseNode& node) {
+    const std::vector<FLParseNode*> elements = listElements(node.left.get());
+    if (std::ranges::all_of(elements, &FLParseNode::isConstant)) {
+        std::vector<FLValue> values;
+        for (const FLParseNode* element : elements) values.push_back(element->value);
+        FLValue array;
+        if (!makeArray(node.type, values.data(), values.size(), array))
+            return code_.writeConstant(std::move(array), node);
+    }
+    emit(node.left.get());
+    code_.write(MakeArray, node, node.type, elements.size());
+}
+
 void Encoder::emitCall(const FLParseNode& node) {
     const FLParseNode& name = *node.left;
     emit(node.right.get());
-    code_.write(CallFunction, node);
-    code_.append(static_cast<WORD>(name.functionId));
-    code_.append(static_cast<WORD>(listLength(node.right.get())));
-    code_.append(static_cast<BYTE>(name.libraryFunction));
-    if (name.field) {
-        appendReference(name.field.get(), name);
-    } else {
-        // The byte above is too small for the functions of many libraries.
-        code_.append(static_cast<DWORD>(name.libraryFunction));
-    }
+    const bool isCustom = name.functionId == functionIds::customFunctionCall;
+    code_.write(CallFunction, node, name.functionId, listLength(node.right.get()),
+                isCustom ? referenceTo(name.field.get(), name) : name.libraryFunction);
 }
 
 void Encoder::emitSubscript(const FLParseNode& node) {
@@ -276,7 +232,7 @@ void Encoder::emitSubscript(const FLParseNode& node) {
     const LONG step = (ofText ? 0 : 2) + (byRange ? 1 : 0);
     if (node.kind == FLNodeKind::variableSubscript) {
         emit(node.right.get());
-        return writeVariable(SubscriptStringVar + step, node, *node.left);
+        return code_.write(SubscriptStringVar + step, node, referenceTo(*node.left));
     }
     emit(node.left.get());
     emit(node.right.get());
@@ -296,7 +252,7 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
     depth_ = depth;
     const bool isOr = node.kind == FLNodeKind::logicalOr;
     if (isOr) {
-        code_.writeBoolean(true, node);
+        code_.writeConstant(FLValue::boolean(true), node);
     } else {
         emit(node.right.get());
     }
@@ -305,7 +261,7 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
     if (isOr) {
         emit(node.right.get());
     } else {
-        code_.writeBoolean(node.kind == FLNodeKind::logicalImp, node);
+        code_.writeConstant(FLValue::boolean(node.kind == FLNodeKind::logicalImp), node);
     }
     code_.land(done);
 }
@@ -355,13 +311,13 @@ void Encoder::emitLoop(const FLParseNode& node) {
     depth_ = depth;
     if (canExit) whileLoops_.push_back({depth, {}});
     emitBody(node.right.get(), node);
-    code_.jumpBack(Jump, node, top);
+    code_.write(Jump, node, top);
     code_.land(done);
     if (canExit) {
         code_.land(whileLoops_.back().exits);
         whileLoops_.pop_back();
     }
-    code_.writeBoolean(true, node);
+    code_.writeConstant(FLValue::boolean(true), node);
 }
 
 void Encoder::emitPostTestedLoop(const FLParseNode& node) {
@@ -370,10 +326,10 @@ void Encoder::emitPostTestedLoop(const FLParseNode& node) {
     emitBody(node.left.get(), node);
     emit(node.right.get());
     code_.write(Not, node);
-    code_.jumpBack(LoopJumpIfFalse, node, top);
+    code_.write(LoopJumpIfFalse, node, top);
     code_.land(whileLoops_.back().exits);
     whileLoops_.pop_back();
-    code_.writeBoolean(true, node);
+    code_.writeConstant(FLValue::boolean(true), node);
 }
 
 void Encoder::emitFor(const FLParseNode& node) {
@@ -384,14 +340,13 @@ void Encoder::emitFor(const FLParseNode& node) {
     const std::size_t done = code_.jump(ForTest, node);
     forLoops_.push_back({depth_, {}});
     emitBody(node.right.get(), node);
-    writeVariable(ForStep, node, counter);
-    code_.jumpBack(LoopJump, node, top);
+    code_.write(ForStep, node, referenceTo(counter));
+    code_.write(LoopJump, node, top);
     code_.land(done);
     code_.land(forLoops_.back().exits);
     forLoops_.pop_back();
-    code_.write(PopValues, node);
-    code_.append(BYTE{3});
-    code_.writeBoolean(true, node);
+    code_.write(PopValues, node, 0, 3);
+    code_.writeConstant(FLValue::boolean(true), node);
 }
 
 void Encoder::emitExit(const FLParseNode& node) {
@@ -403,33 +358,23 @@ void Encoder::emitExit(const FLParseNode& node) {
         return fail(isFor ? exitForOutside : isBasic ? exitDoOutside : exitWhileOutside, node);
     }
     // What inner loops and half-computed expressions keep on the stack goes first.
-    constexpr std::size_t most = 255;
-    std::size_t surplus = depth_ - (isFunction ? 0 : loops.back().depth);
-    for (bool isFirst = !isFor; isFirst || surplus > 0; isFirst = false) {
-        const std::size_t count = std::min(surplus, most);
-        code_.write(PopValues, node);
-        code_.append(static_cast<BYTE>(count));
-        surplus -= count;
-    }
-    if (isFunction) code_.writeBoolean(true, node);
+    code_.write(PopValues, node, 0, depth_ - (isFunction ? 0 : loops.back().depth));
+    if (isFunction) code_.writeConstant(FLValue::boolean(true), node);
     (isFunction ? functionExits_ : loops.back().exits).push_back(code_.jump(LoopJump, node));
 }
 
 void Encoder::emitFunction(const FLParseNode& node) {
     const std::vector<FLParseNode*> parameters = listElements(node.left.get());
-    WORD optional = 0;
+    std::size_t optional = 0;
     for (const FLParseNode* parameter : parameters) {
         if (parameter->kind != FLNodeKind::optionalParameter) continue;
         ++optional;
         emit(parameter->right.get());
     }
-    code_.write(EnterFunction, node);
-    code_.append(static_cast<WORD>(parameters.size()));
-    code_.append(optional);
-    for (auto parameter = parameters.rbegin(); parameter != parameters.rend(); ++parameter) {
-        const bool isOptional = (*parameter)->kind == FLNodeKind::optionalParameter;
-        const FLParseNode& variable = isOptional ? *(*parameter)->left : **parameter;
-        appendVariable(variable);
+    code_.write(EnterFunction, node, 0, parameters.size(), optional);
+    for (const FLParseNode* parameter : parameters | std::views::reverse) {
+        const bool isOptional = parameter->kind == FLNodeKind::optionalParameter;
+        code_.addParameter(referenceTo(isOptional ? *parameter->left : *parameter));
     }
     depth_ = 0;
     emit(node.right.get());

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "formula/code/byte_code.h"
+#include "formula/code/code.h"
 #include "formula/tree/parse_node.h"
 
 namespace varnock {

@@ -1,7 +1,7 @@
 // Every operator once: the operands it takes, the type of what it gives, and its instruction.
 #pragma once
 
-#include "formula/code/byte_code.h"
+#include "formula/code/code.h"
 #include "formula/tree/parse_node.h"
 
 namespace varnock {

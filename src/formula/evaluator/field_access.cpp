@@ -74,7 +74,7 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
 }
 
 bool FLEvaluator::Run::pushField(RecordPlace place, DWORD reference) {
-    const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
+    const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->references[reference]);
     if (top_ == limit_) return raiseError(evaluationErrors::tooComplex);
     FLValue& value = *top_;
     if (!checkedOutside(readField(place, field, value))) return false;
@@ -89,7 +89,7 @@ bool FLEvaluator::Run::pushField(RecordPlace place, DWORD reference) {
 }
 
 bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {
-    const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
+    const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->references[reference]);
     DSRecordCursor* records = evaluator_.environment_.recordSource();
     bool isNull = true;
     if (records && (field.allowsMultipleValues() || field.allowsRangeValues())) {
@@ -107,7 +107,7 @@ bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {
 }
 
 bool FLEvaluator::Run::askAlert(FLOpcode code, DWORD reference) {
-    auto& alert = static_cast<ReportAlert&>(*frame_.code->reference(reference));
+    auto& alert = static_cast<ReportAlert&>(*frame_.code->references[reference]);
     if (code == FLOpcode::IsAlertEnabled) return push(FLValue::boolean(alert.isEnabled()));
 
     RDFormulaFieldDefinitionBase* condition = alert.conditionFormula();

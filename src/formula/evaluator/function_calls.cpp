@@ -24,10 +24,8 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
     if (count > static_cast<std::size_t>(top_ - frame_.base)) return raiseError(evaluationErrors::badCode);
     const auto id = static_cast<LONG>(one.operand);
     if (id == customFunctionCall) {
-        const DWORD reference = one.function;
-        if (reference >= frame_.code->references().size()) return raiseError(evaluationErrors::badCode);
         return callCustomFunction(
-            static_cast<RDFormulaFieldDefinitionBase&>(*frame_.code->reference(reference)), count);
+            static_cast<RDFormulaFieldDefinitionBase&>(*frame_.code->references[one.extra]), count);
     }
     if (top_ == limit_) return raiseError(evaluationErrors::tooComplex);
     // A loop may call slow ones.
@@ -37,7 +35,7 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
     FLFunctionCall call(evaluator_, id, arguments, static_cast<LONG>(count));
     bool succeeded = false;
     if (id == libraryFunctionCall) {
-        succeeded = callUserFunction(call, static_cast<WORD>(one.function));
+        succeeded = callUserFunction(call, static_cast<WORD>(one.extra));
     } else if (const FLFunctionBody body = functionInfo(id).body) {
         succeeded = body(call);
     } else {
@@ -95,20 +93,19 @@ bool FLEvaluator::Run::enterFunction(const FLInstruction& one) {
     // On the stack: the given arguments, then the defaults of all optional parameters. The parameters come
     // from the last to the first.
     const std::size_t parameters = one.count;
-    const std::size_t optional = one.optionalCount;
+    const std::size_t optional = one.extra;
     const std::size_t given = givenArguments_;
     if (given > parameters || parameters - given > optional) return raiseError(evaluationErrors::badCode);
-    const FLCode::Program& program = programOf(*frame_.code);
     const std::size_t missing = parameters - given;
     std::size_t next = one.operand;
     for (std::size_t i = 0; i < missing; ++i) {
-        if (!storeVariable(program.parameters[next++])) return false;
+        if (!storeVariable(frame_.code->parameters[next++])) return false;
         pop();
     }
     pop(optional - missing);
     frame_.base -= given;
     for (std::size_t i = 0; i < given; ++i) {
-        if (!storeVariable(program.parameters[next++])) return false;
+        if (!storeVariable(frame_.code->parameters[next++])) return false;
         pop();
     }
     return true;

@@ -42,16 +42,14 @@ void FLEvaluator::Run::clearStack() noexcept {
 }
 
 bool FLEvaluator::Run::execute(const FLCode& code) {
-    const FLCode::Program& program = programOf(code);
-    if (!program.isSound) return raiseError(evaluationErrors::badCode);
     const Frame caller = frame_;
-    const std::size_t count = code.references().size();
+    const std::size_t count = code.references.size();
     frame_ = {&code, usedSlots_, top_, nullptr};
     usedSlots_ += count;
     if (slots_.size() < usedSlots_) slots_.resize(usedSlots_);
     frame_.slots = slots_.data() + frame_.firstSlot;
     std::fill_n(frame_.slots, count, nullptr);
-    const bool succeeded = runInstructions(program);
+    const bool succeeded = runInstructions(code);
     if (!succeeded || stopped_) popDownTo(frame_.base);
     usedSlots_ = frame_.firstSlot;
     frame_ = caller;
@@ -82,33 +80,18 @@ inline bool isPast(double counter, double last, double step) noexcept {
 
 // As a call, it would make loops a fifth slower.
 [[gnu::always_inline]] inline bool FLEvaluator::Run::step(const FLInstruction& one,
-                                                          const FLInstruction*& next,
-                                                          const FLCode::Program& program) {
+                                                          const FLInstruction*& next, const FLCode& code) {
     using enum FLOpcode;
-    const FLOpcode code = one.code;
+    const FLOpcode opcode = one.code;
     const auto jump = [&] {
-        next = program.instructions.data() + one.operand;
+        next = code.instructions.data() + one.operand;
         return true;
     };
-    switch (code) {
+    switch (opcode) {
         case PushFieldValue:
             return pushField(RecordPlace::current, one.operand);
-        case PushNumber:
-        case PushCurrency:
-        case PushInteger:
-        case PushBoolean:
-        case PushDate:
-        case PushTime:
-        case PushDateTime:
-        case PushString:
-        case PushNumberRange:
-        case PushCurrencyRange:
-        case PushIntegerRange:
-        case PushDateRange:
-        case PushTimeRange:
-        case PushDateTimeRange:
-        case PushStringRange:
-            return push(program.constants[one.operand]);
+        case PushConstant:
+            return push(code.constants[one.operand]);
         case PushVariable:
             return pushVariable(one.operand);
         case StoreVariable: {
@@ -121,7 +104,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
             pop();
             return true;
         case PopValues:
-            pop(one.small);
+            pop(one.count);
             return true;
         case Jump:
         case LoopJump:
@@ -142,7 +125,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
             passesUntilLook_ = 0;
             return push(FLValue::boolean(true));
         case SetNullTarget:
-            frame_.nullTarget = program.instructions.data() + one.operand;
+            frame_.nullTarget = code.instructions.data() + one.operand;
             return true;
         case ConcatenateStrings:
         case Concatenate:
@@ -151,7 +134,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
         case SubscriptStringRange:
         case SubscriptArray:
         case SubscriptArrayRange:
-            return subscript(code);
+            return subscript(opcode);
         case SubscriptStringVar:
         case SubscriptStringRangeVar:
         case SubscriptArrayVar:
@@ -159,7 +142,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
             // The variable's value goes below the index.
             if (!pushVariable(one.operand)) return false;
             std::swap(top_[-1], top_[-2]);
-            return subscript(code);
+            return subscript(opcode);
         case PushPreviousValue:
             return pushField(RecordPlace::previous, one.operand);
         case PushNextValue:
@@ -177,14 +160,14 @@ inline bool isPast(double counter, double last, double step) noexcept {
         case IsAlertEnabled:
         case IsAlertTriggered:
         case AlertMessage:
-            return askAlert(code, one.operand);
+            return askAlert(opcode, one.operand);
         case Not:
             top_[-1].setTruth(!top_[-1].truth());
             settle(top_[-1]);
             return true;
         case NegateNumber:
         case NegateCurrency:
-            top_[-1].setNumeric(code == NegateNumber ? FLValueKind::number : FLValueKind::currency,
+            top_[-1].setNumeric(opcode == NegateNumber ? FLValueKind::number : FLValueKind::currency,
                                 -top_[-1].engineNumber());
             settle(top_[-1]);
             return true;
@@ -234,7 +217,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
             return push(std::move(result));
         }
         case MakeRange:
-            return makeRangeOnTop(one.small);
+            return makeRangeOnTop(static_cast<BYTE>(one.operand));
         case MakeArray:
             return makeArrayOnTop(static_cast<FLType::Code>(one.operand), one.count);
         case CallFunction:
@@ -249,17 +232,17 @@ inline bool isPast(double counter, double last, double step) noexcept {
             break;
     }
     // Families that stand in a row.
-    if (code >= EqualNumbers && code <= InStringRangeArray) return compare(comparisonOf(code));
-    if (code >= ToRange && code <= DateRangeArrayToDateTimeRangeArray) return convert(code);
-    if (code >= AddDateNumber && code <= SubtractDateTimeNumber) return computeWithDates(code);
+    if (opcode >= EqualNumbers && opcode <= InStringRangeArray) return compare(comparisonOf(opcode));
+    if (opcode >= ToRange && opcode <= DateRangeArrayToDateTimeRangeArray) return convert(opcode);
+    if (opcode >= AddDateNumber && opcode <= SubtractDateTimeNumber) return computeWithDates(opcode);
     return raiseError(evaluationErrors::badCode);
 }
 
-bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
-    for (const FLInstruction* next = program.instructions.data(); next->code != FLOpcode::End;) {
+bool FLEvaluator::Run::runInstructions(const FLCode& code) {
+    for (const FLInstruction* next = code.instructions.data(); next->code != FLOpcode::End;) {
         const FLInstruction& one = *next++;
         source_ = {one.start, one.end};
-        if (!step(one, next, program)) return false;
+        if (!step(one, next, code)) return false;
         if (!stopped_) continue;
         if (!frame_.nullTarget) return true;
         next = std::exchange(frame_.nullTarget, nullptr);

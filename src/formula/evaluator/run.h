@@ -1,6 +1,7 @@
 // One evaluation: its stack, its place in the code, and what it found of variables so far.
 #pragma once
 
+#include "formula/code/code.h"
 #include "formula/environment/record_source.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/errors/formula_error.h"
@@ -8,7 +9,6 @@
 #include "formula/evaluator/collections.h"
 #include "formula/evaluator/comparison.h"
 #include "formula/evaluator/evaluator.h"
-#include "formula/evaluator/program.h"
 #include "formula/variables/variable_set.h"
 
 namespace varnock {
@@ -48,9 +48,9 @@ private:
         const FLInstruction* nullTarget = nullptr;
     };
 
-    bool runInstructions(const FLCode::Program& program);
+    bool runInstructions(const FLCode& code);
     // Runs an instruction; `next` is the one behind it, unless it jumps.
-    bool step(const FLInstruction& one, const FLInstruction*& next, const FLCode::Program& program);
+    bool step(const FLInstruction& one, const FLInstruction*& next, const FLCode& code);
     // False when the loops of a run have used up their passes, or its job is cancelled.
     bool countPass() noexcept {
         if (loopPasses_ >= passesUntilLook_ && !mayLoopOn()) return false;

@@ -15,7 +15,7 @@ void FLEvaluator::Run::resetLocalVariables(const RDFormulaFieldDefinitionBase& f
 }
 
 FLFormulaVariable& FLEvaluator::Run::variableAt(DWORD reference) const {
-    return static_cast<FLFormulaVariable&>(*frame_.code->reference(reference));
+    return static_cast<FLFormulaVariable&>(*frame_.code->references[reference]);
 }
 
 FLFormulaVariableValue* FLEvaluator::Run::findHolder(DWORD reference, bool forWriting) {

@@ -4,10 +4,10 @@
 
 #include "fields/definitions/formula_field_base.h"
 #include "fields/definitions/parameter_field.h"
+#include "formula/code/code.h"
 #include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/collections.h"
 #include "formula/evaluator/comparison.h"
-#include "formula/evaluator/program.h"
 #include "formula/evaluator/stored_values.h"
 #include "model/report/report_definition.h"
 #include "platform/threads/stack_room.h"
@@ -185,15 +185,13 @@ struct Walk {
 
 class SelectionWalker {
 public:
-    SelectionWalker(Walk& walk, const FLCode& code, WORD depth)
-        : walk_(walk), code_(code), program_(decodeInstructions(code)), depth_(depth) {}
+    SelectionWalker(Walk& walk, const FLCode& code, WORD depth) : walk_(walk), code_(code), depth_(depth) {}
 
     // Undetermined for code that does more than conditions do, such as loops.
     Symbol run() {
-        if (!program_.isSound) return {};
-        for (DWORD place = 0; place < program_.instructions.size(); ++place) {
+        for (DWORD place = 0; place < code_.instructions.size(); ++place) {
             for (; !jumps_.empty() && jumps_.back() == place; jumps_.pop_back()) combineBranches();
-            const FLInstruction& instruction = program_.instructions[place];
+            const FLInstruction& instruction = code_.instructions[place];
             if (failed_ || !spend(1)) break;
             if (instruction.code == FLOpcode::End)
                 return stack_.size() == 1 && jumps_.empty() ? pop() : Symbol();
@@ -223,7 +221,7 @@ private:
         push({});
     }
     RDFieldDefinition& fieldOf(const FLInstruction& instruction) const {
-        return static_cast<RDFieldDefinition&>(*code_.reference(instruction.operand));
+        return static_cast<RDFieldDefinition&>(*code_.references[instruction.operand]);
     }
 
     // "A and B" is compiled as "if A then B else false", "A or B" as "if A then true else B". The values of
@@ -246,9 +244,8 @@ private:
         using enum FLOpcode;
         const FLOpcode code = instruction.code;
         switch (code) {
-            case PushCurrency:
-                return push(
-                    Symbol::of(FLValue::number(program_.constants[instruction.operand].engineNumber())));
+            case PushConstant:
+                return pushConstant(code_.constants[instruction.operand]);
             case PushFieldValue:
                 return push(valueOfField(fieldOf(instruction)));
             case IsNull:
@@ -259,7 +256,7 @@ private:
             case ConcatenateArrays:
                 return concatenateLists();
             case MakeRange:
-                return makeRange(instruction.small);
+                return makeRange(static_cast<BYTE>(instruction.operand));
             case MakeArray:
                 return makeList(instruction.count);
             case Not:
@@ -279,7 +276,6 @@ private:
             default:
                 break;
         }
-        if (isConstant(code)) return push(Symbol::of(program_.constants[instruction.operand]));
         if (isBetween(code, NumberToCurrency, NumberRangeArrayToCurrencyRangeArray)) return;
         if (isBetween(code, ToRange, DateRangeArrayToDateTimeRangeArray)) {
             Symbol value = pop();
@@ -322,6 +318,15 @@ private:
         push(compareSymbols(comparison, std::move(left), std::move(right), isSymmetric));
     }
 
+    void pushConstant(const FLValue& value) {
+        if (value.kind() == FLValueKind::currency)
+            return push(Symbol::of(FLValue::number(value.engineNumber())));
+        if (value.kind() != FLValueKind::array) return push(Symbol::of(value));
+        const std::vector<FLValue>& elements = value.asArray().elements;
+        if (!spend(elements.size())) return push({});
+        for (const FLValue& element : elements) pushConstant(element);
+        makeList(elements.size());
+    }
     void makeRange(BYTE flags) {
         const Symbol upper = flags & rangeFlag::noUpper ? Symbol() : pop();
         const Symbol lower = flags & rangeFlag::noLower ? Symbol() : pop();
@@ -404,7 +409,6 @@ private:
 
     Walk& walk_;
     const FLCode& code_;
-    const FLCode::Program program_;
     const WORD depth_;
     std::vector<Symbol> stack_;
     // Where the branches end that are being walked.

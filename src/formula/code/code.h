@@ -2,33 +2,18 @@
 // which part of a selection the database can do.
 #pragma once
 
-#include <memory>
 #include <vector>
 
-#include "platform/base/types.h"
+#include "formula/value.h"
 
 namespace varnock {
 
 class CZObject;
 
 enum class FLOpcode : BYTE {
-    End = 0,
+    End,
     PushVariable,
-    PushNumber,
-    PushCurrency,
-    PushInteger,
-    PushBoolean,
-    PushDate,
-    PushTime,
-    PushDateTime,
-    PushString,
-    PushNumberRange,
-    PushCurrencyRange,
-    PushIntegerRange,
-    PushDateRange,
-    PushTimeRange,
-    PushDateTimeRange,
-    PushStringRange,
+    PushConstant,
     PushPreviousValue,
     PushFieldValue,
     PushNextValue,
@@ -71,7 +56,7 @@ enum class FLOpcode : BYTE {
     SubtractDateNumber,
     SubtractTimeNumber,
     SubtractDateTimeNumber,
-    MultiplyNumbers = 60,
+    MultiplyNumbers,
     MultiplyCurrency,
     DivideNumbers,
     DivideCurrencies,
@@ -167,49 +152,38 @@ enum class FLOpcode : BYTE {
     // Where the formula goes on when it next meets a null, which would otherwise be its result.
     SetNullTarget
 };
-static_assert(static_cast<int>(FLOpcode::PushStringRange) == 16 &&
-              static_cast<int>(FLOpcode::ToRange) == 30 &&
-              static_cast<int>(FLOpcode::SubtractDateTimeNumber) == 58 &&
-              static_cast<int>(FLOpcode::EqualStrings) == 85 &&
-              static_cast<int>(FLOpcode::InStringRangeArray) == 129 &&
-              static_cast<int>(FLOpcode::CallFunction) == 132 &&
-              static_cast<int>(FLOpcode::SetLoopLimit) == 152);
 
 // Instructions of one family stand in the order of their types.
 constexpr FLOpcode operator+(FLOpcode first, LONG steps) {
     return static_cast<FLOpcode>(static_cast<LONG>(first) + steps);
 }
 
-// Those whose operand is a place in the code.
-constexpr bool isJump(FLOpcode code) noexcept {
-    return (code >= FLOpcode::JumpIfFalse && code <= FLOpcode::ForTest) || code == FLOpcode::LoopJump ||
-           code == FLOpcode::SetNullTarget;
-}
+struct FLInstruction {
+    FLOpcode code = FLOpcode::End;
+    LONG start = 0;  // the place in the formula text
+    LONG end = 0;
+    // The instruction that a jump goes to, a place among the code's references, constants or parameters, a
+    // built-in function, the type of an array, or the flags of a range.
+    DWORD operand = 0;
+    DWORD count = 0;  // of arguments, parameters, elements or values
+    // In a call, the custom function among the references, or that of a library. Where a custom function
+    // begins, how many of its parameters may be left out.
+    DWORD extra = 0;
 
-// Every instruction is the opcode, the u32 start and end of its place in the formula text, and its operands,
-// little-endian and unaligned. Variables, fields, alerts and custom functions are named by their index among
-// the code's references; the objects outlive the code, since the formula holds its uses.
+    friend bool operator==(const FLInstruction& a, const FLInstruction& b) = default;
+};
+
 class FLCode {
 public:
-    static constexpr std::size_t headSize = 9;
+    std::vector<FLInstruction> instructions;
+    std::vector<FLValue> constants;
+    // Variables, fields, alerts and custom functions. They outlive the code, since the formula holds its
+    // uses.
+    std::vector<CZObject*> references;
+    // Of a custom function, each as its variable's place among the references, from the last to the first.
+    std::vector<DWORD> parameters;
 
-    FLCode(std::vector<BYTE> bytes, std::vector<CZObject*> references)
-        : bytes_(std::move(bytes)), references_(std::move(references)) {}
-
-    const std::vector<BYTE>& bytes() const noexcept { return bytes_; }
-    const std::vector<CZObject*>& references() const noexcept { return references_; }
-    CZObject* reference(DWORD index) const noexcept { return references_[index]; }
-    friend bool operator==(const FLCode& a, const FLCode& b) {
-        return a.bytes_ == b.bytes_ && a.references_ == b.references_;
-    }
-
-    // The evaluator keeps its own decoded form here (evaluator/program.h).
-    struct Program;
-    mutable std::shared_ptr<const Program> program;
-
-private:
-    std::vector<BYTE> bytes_;
-    std::vector<CZObject*> references_;
+    friend bool operator==(const FLCode& a, const FLCode& b) = default;
 };
 
 }  // namespace varnock
