@@ -166,6 +166,12 @@ void ColumnGuidelineBuilder::assignElements() {
     std::ranges::stable_sort(others, std::greater<>(), [&](const LayoutElement* element) {
         return std::pair(isOfRecords(*element), element->before.left);
     });
+    for (LayoutElement* element : others)
+        if (element->guideline) element->values = findValues(*element);
+    const auto columnFor = [&](const LayoutElement& element) {
+        Column* const own = element.values ? columnOf(*element.values) : nullptr;
+        return own ? own : findAt(element);
+    };
     // Of each line, the column where its next element stands, and the values of that.
     std::map<const RDHorizontalGuideline*, std::pair<Column*, const LayoutElement*>> behind;
     for (LayoutElement* element : others) {
@@ -173,11 +179,11 @@ void ColumnGuidelineBuilder::assignElements() {
         if (element->guideline) {
             auto& [next, values] =
                 behind.try_emplace(element->guideline, &columns_.back(), nullptr).first->second;
-            element->values = findValues(*element);
             Column* const own = element->values ? columnOf(*element->values) : nullptr;
+            // Totals far from their values go away from there.
             const auto standsBetween = [&](const LayoutElement* other) {
                 return other->guideline == element->guideline && other->before.left < element->before.left &&
-                       findAt(*other) > own;
+                       findAt(*other) > own && columnFor(*other) > own;
             };
             // Several headings may stand above the columns of one subreport.
             const auto isInOrder = [&] {

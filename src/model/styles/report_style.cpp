@@ -108,8 +108,6 @@ void applyReportStyle(RDReportDefinition& report) {
         styleSectionObjects(pass, *footer, {.isReportFooter = true});
     }
     rebuildColumnGuidelines(pass);
-    // Totals find their values by where they stand, and some do only now.
-    rebuildColumnGuidelines(pass);
     // Only now do the texts stand where they stay.
     makeRoomForHeadingLine(pass);
     drawTableLines(pass);
