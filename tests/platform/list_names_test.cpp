@@ -110,6 +110,11 @@ TEST(ListNames, AreThoseThatReadersSee) {
     // A text alone names one of two values, but is the title of three, as are a few in large letters.
     expectNames({{"Name", 0, 0, 2000}, {"=Name", 0, 0, 2000}, {"=", 2100, 0, 1000}});
     expectNames({{"Sales", 0, 0, 4000}, {"=", 0, 0, 1000}, {"=", 1100, 0, 1000}, {"=", 2200, 0, 1000}});
+    // An amount and its unit are one value.
+    expectNames({{"Amount", 2100, 0, 1500, 200, true},
+                 {"=", 0, 0, 2000},
+                 {"=Amount", 2100, 0, 1000, 200, true},
+                 {"=", 3100, 0, 500}});
     expectNames({{"Sales", 0, 0, 1000, 280},
                  {"Leeds", 3300, 0, 1000, 280},
                  {"=", 0, 0, 1000},

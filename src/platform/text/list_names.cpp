@@ -149,7 +149,12 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
     // A single text above several values is rather a title, as are a few in large letters.
     const ListItem* const text = most.second.begin()->first;
     const int mostBelowOne = text->place == Place::pageHeader ? 2 : 1;
-    const bool isAlone = most.first == 1 && std::ranges::count_if(values, isValue) > mostBelowOne;
+    // Below one that ends at the right, an amount and its unit count as one.
+    const auto counts = [&](const ListItem* value) {
+        const bool isUnit = text->endsAtRight && !value->endsAtRight && sharedWidth(*text, *value) > 0;
+        return isValue(value) && !isUnit;
+    };
+    const bool isAlone = most.first == 1 && std::ranges::count_if(values, counts) > mostBelowOne;
     if (isAlone || (most.first * 2 <= record[0].size() && isTitleAbove({text}, *record[0][0]))) return named;
     for (const auto& [word, value] : most.second) named[word - items.data()] = value - items.data();
     return named;
