@@ -126,6 +126,17 @@ RDFieldObject* findGroupName(const StylePass& pass, const RDSection& section, co
     return found;
 }
 
+// Where the group's name stands already, or else comes to stand.
+RDSection* headerForName(const StylePass& pass, const RDGroupAreaPair& group) {
+    const RDArea& area = group.headerArea();
+    if (pass.report.isOlapReport()) return firstSection(area);
+    const auto hasName = [&](const auto& section) {
+        return findGroupName(pass, *section, group.groupOptions()) != nullptr;
+    };
+    const auto named = std::ranges::find_if(area.sections(), hasName);
+    return named == area.sections().end() ? lastShownSection(area) : named->get();
+}
+
 // The line of the totals or, if something stands there already, one of its own above. The first line stays
 // empty.
 RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x) {
@@ -231,8 +242,7 @@ void styleGroups(const StylePass& pass) {
         !pass.isOneOf(QVReportFormatStyle::trailingBreak, QVReportFormatStyle::executiveTrailingBreak);
     for (RDGroupAreaPair* group : pass.report.groups()) {
         const bool isOutermost = group->code().groupNumber == 0;
-        RDSection* header =
-            pass.report.isOlapReport() ? firstSection(group->headerArea()) : lastSection(group->headerArea());
+        RDSection* header = headerForName(pass, *group);
         RDSection* footer = firstSection(group->footerArea());
         if (!header || !footer) continue;
         const bool showsChart = holdsOnlyAChart(*footer);
@@ -253,7 +263,8 @@ void styleGroups(const StylePass& pass) {
             if (hasNamesInHeaders && !isNamedAtRight) placeGroupName(pass, *header);
             if (!showsChart && !isNamedAtRight) placeGroupName(pass, *footer);
         }
-        styleSectionObjects(pass, *header, {.isOutermost = isOutermost, .isGroupHeader = true});
+        for (const auto& section : group->headerArea().sections())
+            styleSectionObjects(pass, *section, {.isOutermost = isOutermost, .isGroupHeader = true});
         styleSectionObjects(pass, *footer, {.isOutermost = isOutermost});
     }
 }

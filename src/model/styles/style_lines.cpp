@@ -239,7 +239,7 @@ public:
         const bool isBreak =
             pass_.isOneOf(QVReportFormatStyle::leadingBreak, QVReportFormatStyle::trailingBreak,
                           QVReportFormatStyle::redBlueBorder);
-        RDSection* header = lastSection(group.headerArea());
+        RDSection* header = lastShownSection(group.headerArea());
         if (header && isBreak) drawInGroupHeader(*header);
         RDSection* footer = firstSection(group.footerArea());
         if (!footer) return;

@@ -1,6 +1,7 @@
 #include "model/styles/style_placement.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "fields/formats/default_formats.h"
 #include "model/objects/field_object.h"
@@ -61,6 +62,14 @@ RDSection* firstSection(const RDArea& area) {
 
 RDSection* lastSection(const RDArea& area) {
     return area.sections().empty() ? nullptr : area.sections().back().get();
+}
+
+RDSection* lastShownSection(const RDArea& area) {
+    const auto mayBeHidden = [](const auto& section) {
+        return !section->getOptions().visible || section->getConditionFormula(ConditionId::sectionVisibility);
+    };
+    const auto shown = std::ranges::find_if_not(area.sections() | std::views::reverse, mayBeHidden);
+    return shown == area.sections().rend() ? lastSection(area) : shown->get();
 }
 
 // --- Guidelines

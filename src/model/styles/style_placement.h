@@ -28,6 +28,8 @@ constexpr bool shareLine(const RECT& one, const RECT& other) {
 // None for an area without sections.
 RDSection* firstSection(const RDArea& area);
 RDSection* lastSection(const RDArea& area);
+// The last one that nothing hides or, if all may be hidden, the last.
+RDSection* lastShownSection(const RDArea& area);
 
 // The section's guidelines; objects are put on new ones first where there are none.
 RDVerticalRulerDefinition& guidelinesOf(RDSection& section);

@@ -409,6 +409,20 @@ TEST_F(ReadyMadeLooks, DrawTheLineOfANameThatMayGrowBelowIt) {
     EXPECT_EQ(header.ReportObjects().Count(), 1);
 }
 
+// A further section of the header has the headings of the columns, or shows only on the next page.
+TEST_F(ReadyMadeLooks, NameEachGroupOnceWhereItBegins) {
+    for (const bool hasName : {true, false}) {
+        const Report list = newGroupedList();
+        const auto first = sectionOf(list, "GH1"), second = areaOf(list, "GH1").Sections().Add();
+        second.AddTextObject("Product", 0, 0);
+        if (hasName) first.AddFieldObject(list.GroupNameFields()[1], 0, 0);
+        if (!hasName) second.ConditionFormula("Suppress", "not InRepeatedGroupHeader");
+        list.ReportFormatStyle(qvRFShadingStyle);
+        EXPECT_EQ(first.ReportObjects().Count(), 1) << hasName;
+        EXPECT_EQ(second.ReportObjects().Count(), 1) << hasName;
+    }
+}
+
 TEST_F(ReadyMadeLooks, MakeColumnsOfAllLinesOfARecord) {
     const Report list = newReport({"Orders"});
     const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH");
