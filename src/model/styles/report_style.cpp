@@ -6,6 +6,7 @@
 #include "model/styles/column_guidelines.h"
 #include "model/styles/style_placement.h"
 #include "model/styles/style_steps.h"
+#include "model/text/text_object.h"
 
 namespace varnock {
 
@@ -18,6 +19,17 @@ bool keepsItsLayout(const RDReportDefinition& report) {
 
 void arrangeAllOnGuidelines(RDReportDefinition& report) {
     for (RDSection* section : report.sections()) section->arrangeOnGuidelines(true, true);
+}
+
+// Larger letters may have been cut off at the bottom, where other lines would cross them.
+void showLettersWhole(RDReportDefinition& report) {
+    for (const RDSection* section : report.sections()) {
+        for (const auto& object : section->objects()) {
+            if (!object->isTextObject() || object->getObjectFormat().rotation != 0) continue;
+            const LogicalFont* const font = static_cast<const RDTextObject&>(*object).getFont();
+            if (font && font->height() > object->getHeight()) object->setHeight(font->height());
+        }
+    }
 }
 
 // Words of several sizes that begin at one height share a line.
@@ -99,6 +111,7 @@ void applyReportStyle(RDReportDefinition& report) {
     const FreePictures pictures = findFreePictures(report);
     useFreeGuidelines(report);
     removeLinesAndBoxes(report);
+    showLettersWhole(report);
     shareBaselines(report);
     arrangeAllOnGuidelines(report);
     stylePageTexts(pass);

@@ -423,6 +423,13 @@ TEST_F(ReadyMadeLooks, NameEachGroupOnceWhereItBegins) {
     }
 }
 
+TEST_F(ReadyMadeLooks, ShowLargeLettersWhole) {
+    const auto title = sectionOf(report, "PH").AddTextObject("Sales", 0, 0).Height(220);
+    title.Font().Size(14);
+    report.ReportFormatStyle(qvRFTableStyle);
+    EXPECT_GT(title.Height(), 14 * 20);
+}
+
 TEST_F(ReadyMadeLooks, MakeColumnsOfAllLinesOfARecord) {
     const Report list = newReport({"Orders"});
     const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH");
