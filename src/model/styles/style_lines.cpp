@@ -317,9 +317,9 @@ void coverTableLines(const StylePass& pass) {
         const bool isPage = place.kind == AreaPairKind::page;
         const bool isOutside = place.isHeader ? place.kind == AreaPairKind::report : isPage;
         const RDSectionOptions& options = section->getOptions();
-        const bool hasColour = options.backColor != RDSectionOptions::noBackColor ||
-                               options.getConditionFormula(ConditionId::sectionBackgroundColour);
-        if (isOutside || hasColour) continue;
+        // The formula of a striped section may count records, and would count them twice for a remark.
+        const bool hasFormula = options.getConditionFormula(ConditionId::sectionBackgroundColour);
+        if (isOutside || hasFormula) continue;
         for (const auto& object : section->objects()) {
             const RECT rect = object->getRect();
             const auto crosses = [&](const RDReportObject* line) {
@@ -339,7 +339,7 @@ void coverTableLines(const StylePass& pass) {
             if (!isCrossed || border.backColor != RDAdornmentOptions::noBackColor ||
                 std::ranges::any_of(section->objects(), wouldVanish))
                 continue;
-            border.backColor = white;
+            border.backColor = options.backColor == RDSectionOptions::noBackColor ? white : options.backColor;
             object->applyBorder(border).ignore();
         }
     }

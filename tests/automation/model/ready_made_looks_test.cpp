@@ -345,10 +345,10 @@ TEST_F(ReadyMadeLooks, DrawNoColumnsThroughARemarkBelowTheHeadings) {
     const auto date = objectOf<FieldObject>(list, "PH", 5);
     EXPECT_GE(objectOf<LineObject>(list, "PH", 6).Top(), date.Top() + date.Height());
     // White would spoil a coloured section.
-    const int none = remark.BackColor(0xFFFFFFFF).BackColor();
+    remark.BackColor(0xFFFFFFFF);
     sectionOf(list, "PH").BackColor(0xF0F0F0);
     list.ReportFormatStyle(qvRFTableStyle);
-    EXPECT_EQ(remark.BackColor(), none);
+    EXPECT_EQ(remark.BackColor(), 0xF0F0F0);
 }
 
 // There is no page around which a table could have its box.
