@@ -35,6 +35,20 @@ LONG widthBeside(const RDReportObject& object) {
     return width < ofWords / 5 * 4 ? width : ofWords;
 }
 
+// A text that a formula makes where something else begins only counts, or takes turns with that.
+const RDReportObject* findInSamePlace(const RDReportObject& object,
+                                      const std::vector<RDReportObject*>& line) {
+    const auto isFormula = [](const RDReportObject& one) {
+        const RDFieldDefinition* const field = one.isFieldObject() ? one.getFieldDefinition() : nullptr;
+        return field && field->getKind() == FieldKind::formula && showsWords(one);
+    };
+    if (!isFormula(object)) return nullptr;
+    const auto found = std::ranges::find_if(line, [&](const RDReportObject* other) {
+        return !isFormula(*other) && other->getPosition().x == object.getPosition().x;
+    });
+    return found == line.end() ? nullptr : *found;
+}
+
 // The groups of a hierarchy are printed further right the deeper they stand.
 LONG usableWidthOf(const RDReportDefinition& report, const RDSection& details) {
     constexpr std::int64_t usualDepth = 6;
@@ -92,9 +106,17 @@ void ColumnGuidelineBuilder::collect() {
                 highest = rank;
                 records_ = section->area();
             }
-            for (RDReportObject* object : objects)
+            for (RDReportObject* object : objects) {
+                // Elsewhere, looks put words where something may stand.
+                const RDReportObject* const other =
+                    code.kind == AreaPairKind::details ? findInSamePlace(*object, objects) : nullptr;
+                if (other) {
+                    followers_.emplace_back(object, other);
+                    continue;
+                }
                 elements_.push_back(
                     {LayoutElement::Kind::object, object, guideline.get(), object->getRect()});
+            }
         }
     }
     if (!records_) return;
@@ -451,6 +473,10 @@ void ColumnGuidelineBuilder::applyColumns() const {
                 isObject ? placeObject(*element, column) : placeEnd(*element, column);
             }
         }
+    }
+    for (const auto& [object, other] : followers_) {
+        object->setWidth(other->getWidth());
+        object->setLeft(other->getPosition().x);
     }
     // Words that lack room go on in another line.
     for (const LayoutElement& element : elements_) {

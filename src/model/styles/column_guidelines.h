@@ -88,6 +88,8 @@ private:
 
     RDReportDefinition& report_;
     std::vector<LayoutElement> elements_;
+    // With what they share their place with.
+    std::vector<std::pair<RDReportObject*, const RDReportObject*>> followers_;
     std::vector<Column> columns_;
     // The details, or the groups that are shown without them.
     const RDArea* records_ = nullptr;

@@ -430,6 +430,14 @@ TEST_F(ReadyMadeLooks, ShowLargeLettersWhole) {
     EXPECT_GT(title.Height(), 14 * 20);
 }
 
+TEST_F(ReadyMadeLooks, MakeNoColumnOfAFormulaThatOnlyCounts) {
+    const Report list = newGroupedList();
+    addFormula(list, "Count", "WhilePrintingRecords; numberVar n := n + 1; ''");
+    const auto count = sectionOf(list, "D").AddFieldObject("{@Count}", 0, 0);
+    list.ReportFormatStyle(qvRFTableStyle);
+    EXPECT_EQ(count.Left(), objectOf<FieldObject>(list, "D", 1).Left());
+}
+
 TEST_F(ReadyMadeLooks, MakeColumnsOfAllLinesOfARecord) {
     const Report list = newReport({"Orders"});
     const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH");
