@@ -223,12 +223,16 @@ void ColumnGuidelineBuilder::assignElements() {
                                  [](const LayoutElement* member) { return member->before.left; });
 }
 
-// All belongs where it begins, and the ends of lines to the nearest column.
+// All belongs where it begins, and the ends of lines and boxes to the nearest edge.
 ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findAt(const LayoutElement& element) {
     const RECT& rect = element.before;
-    if (element.kind != LayoutElement::Kind::object)
-        return &*std::ranges::min_element(
-            columns_, {}, [&](const Column& column) { return std::abs(column.centre() - rect.left); });
+    if (element.kind != LayoutElement::Kind::object) {
+        const auto distance = [&](const Column& column) {
+            const bool isStart = element.kind == LayoutElement::Kind::start;
+            return std::abs((isStart ? column.before.left : column.before.right) - rect.left);
+        };
+        return &*std::ranges::min_element(columns_, {}, distance);
+    }
     // A value that reaches a little into the column before isn't one of that.
     const auto isMostlyUnder = [&](const Column& column) {
         const LONG shared =

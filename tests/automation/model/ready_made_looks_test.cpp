@@ -81,6 +81,19 @@ TEST_F(ReadyMadeLooks, LeaveTheWordsOfTotalsWholeAndInTheirOrder) {
     }
 }
 
+TEST_F(ReadyMadeLooks, FrameATotalInItsOwnColumn) {
+    const Report list = newReport({"Orders"});
+    const auto narrow = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0).Width(600);
+    const auto wide = sectionOf(list, "D").AddFieldObject("{Orders.Product}", 700, 0).Width(3000);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    sectionOf(list, "GF1").AddSummaryFieldObject("{Orders.Product}", qvSTMaximum, 700, 0).Width(3000);
+    list.ReportFormatStyle(qvRFDropTableStyle);
+    const auto inFooter = sectionOf(list, "GF1").ReportObjects();
+    const auto frame = inFooter.Item(inFooter.Count()).as<BoxObject>();
+    EXPECT_GT(frame.Left(), narrow.Left() + narrow.Width());
+    EXPECT_LT(frame.Left(), wide.Left());
+}
+
 TEST_F(ReadyMadeLooks, ShowTotalsBesideNamesAndNotes) {
     const Report list = newGroupedList();
     const auto footer = sectionOf(list, "GF1");
