@@ -57,8 +57,8 @@ public:
         TextView text = parts.text;
         const LONG room = right - left - leading - trailing;
         if (!value_.allowClipping_ && needsMarks(context_, width, room) &&
-            (value_.isNumber_ ||
-             isCutInNumber(context_, text, room, value_.alignment_ == QVAlignment::right))) {
+            (value_.needsAllCharacters_ ||
+             isCutInNumber(context_, text, room, showsEndOf(text, value_.alignment_)))) {
             marks = valueMarks(context_, room);
             text = marks;
             width = widthOf(context_, marks);

@@ -175,7 +175,7 @@ ErrorNumber ValueFormatter::formatWith(ValueType type, const void* value, const 
     alignment_ = box.alignment == QVAlignment::standard ? usualAlignment(type) : box.alignment;
     canGrow_ = box.canGrow;
     allowClipping_ = true;
-    isNumber_ = isNumericType(type);
+    needsAllCharacters_ = needsAllCharacters(type);
     isDrawable_ = true;
     parts_.clearSymbols();
     layout_.lines.clear();

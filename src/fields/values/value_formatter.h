@@ -80,6 +80,8 @@ public:
     // From the index to the end.
     void removeLinesFrom(std::size_t index);
     void reset();
+    // Until the next value.
+    void allowClipping() noexcept { allowClipping_ = true; }
     // The position moves to the match.
     bool findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const;
 
@@ -123,7 +125,7 @@ private:
     LONG rightIndent_ = 0;
     bool canGrow_ = true;
     bool allowClipping_ = true;
-    bool isNumber_ = false;
+    bool needsAllCharacters_ = false;
     bool isDrawable_ = true;
     QVAlignment alignment_ = QVAlignment::standard;
     WORD rotation_ = 0;

@@ -33,7 +33,7 @@ TextView widestWord(CZDrawContext& context, TextView text, bool isName) {
 }  // namespace
 
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
-    return isNumericType(type) ? !format.mayCutNumbers(type) : type == ValueType::date;
+    return isNumericType(type) ? !format.mayCutNumbers(type) : isMomentType(type);
 }
 
 bool mayBeSmaller(ValueType type, bool isInGrid) {
@@ -67,6 +67,8 @@ bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsE
     if (!context.getCharacterPositions(date, ends, size)) return true;
     const LONG cut = showsEnd ? size.cx - room : room;
     const auto at = static_cast<std::size_t>(std::ranges::upper_bound(ends, cut) - ends.begin());
+    // Nobody misses the PM behind the minutes, or the hour before them.
+    if (date.substr(0, showsEnd ? at + 1 : at).find(u':') != date.npos) return true;
     const auto isDigit = [&](std::size_t place) { return place < date.size() && isDigitChar(date[place]); };
     if (!isDigit(at)) return false;
     const LONG start = at > 0 ? ends[at - 1] : 0;
@@ -80,6 +82,10 @@ bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsE
     if (std::ranges::any_of(date.substr(0, first), isDigitChar)) return losesDigits || looksWhole;
     // A day before the name of its month isn't taken for a date: "Friday, 1".
     return losesDigits && std::ranges::none_of(date.substr(at), isAlphaChar);
+}
+
+bool showsEndOf(TextView text, QVAlignment alignment) {
+    return (alignment == QVAlignment::right) != isReadFromRight(text);
 }
 
 CString valueMarks(CZDrawContext& context, LONG room) {
@@ -103,9 +109,11 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
     }
 
     const bool isName = type == ValueType::string;
-    const TextView word = widestWord(context, text, isName);
-    if (!hasOneLine && hasRoom(word)) return {text, &font};
-    const TextView line = isName && !hasOneLine ? word : shown;
+    // Of a date and its time, the first may stand alone.
+    const bool isFirst = hasOneLine && type == ValueType::dateTime;
+    const TextView word = isFirst ? shown.substr(0, shown.find(u' ')) : widestWord(context, text, isName);
+    if ((!hasOneLine || isFirst) && hasRoom(word)) return {text, &font};
+    const TextView line = isFirst || (isName && !hasOneLine) ? word : shown;
     if (LogicalFont* const smaller = fontWithRoom(context, fonts, font, line, room.cx))
         return {text, smaller};
     // The first line of a date still shows whole words.

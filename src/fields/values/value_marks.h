@@ -2,6 +2,7 @@
 // smaller letters don't help, marks stand for them.
 #pragma once
 
+#include "fields/formats/format_types.h"
 #include "fields/value_types.h"
 #include "platform/text/string.h"
 
@@ -12,10 +13,14 @@ class FontManager;
 class LogicalFont;
 class RDFieldFormatInstance;
 
-// False for values whose beginning tells enough, and for numbers whose format lets them lose digits. Times
-// are cut: in older report files, their fields are often as narrow as the locale that they were made under
-// allowed.
+// False for values whose beginning tells enough, and for numbers whose format lets them lose digits.
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format);
+
+// Wherever a number or time is cut, the rest is another one: 11:05 for 11:05PM. Of dates, some parts are seen
+// to be cut.
+constexpr bool needsAllCharacters(ValueType type) {
+    return isNumericType(type) || type == ValueType::time;
+}
 
 // Whether smaller letters make room for values of that type. Numbers are rather marked, so that somebody
 // widens their field; but nobody can widen the cells and labels of a grid.
@@ -33,6 +38,8 @@ bool needsMarks(CZDrawContext& context, LONG width, LONG room);
 // Whether a date that is too wide would end, or with `showsEnd` begin, inside a number, such as that of the
 // year. Elsewhere, everybody sees that something is missing.
 bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsEnd = false);
+// Whether a text that is too wide loses its beginning.
+bool showsEndOf(TextView text, QVAlignment alignment);
 // As many marks as fit in the selected font.
 CString valueMarks(CZDrawContext& context, LONG room);
 

@@ -71,7 +71,9 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
 
     const bool namesValues =
         !gridCell && namesWholeValues(field, *object.getFieldFormat(), object.getReportDefinition());
-    const ValueType named = namesValues ? field.valueType() : ValueType::none;
+    // Like a date, "Page 12 of 345" may become smaller, and must not end inside a number.
+    const bool countsPages = field.getSpecialVarType() == QVSpecialVarType::pageNofM;
+    const ValueType named = namesValues ? field.valueType() : countsPages ? ValueType::date : ValueType::none;
     if (isPlanned ? plan->needsLines : needsLines(object, type, named, *format)) {
         formatted = std::make_unique<PFFormattedStringFieldObject>(object);
     } else {

@@ -67,8 +67,10 @@ protected:
     // The type of the numbers or dates that are the names of groups; `string` for other labels of a grid, and
     // none for all other values.
     ValueType namedType() const noexcept { return namedType_; }
-    // Everybody will see that a date is cut.
+    // Everybody will see that a date is cut, or it was fitted to its room, which a browser may find a hair
+    // too narrow.
     void allowCut() noexcept { mayBeCut_ = true; }
+    bool mayBeCut() const noexcept { return mayBeCut_; }
     // For this value alone.
     void setFont(LogicalFont& font, const FormatArguments& arguments);
     void setFont(CountedPtr<const RDFontColourInstance> font, const FormatArguments& arguments);

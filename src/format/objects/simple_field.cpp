@@ -77,6 +77,7 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     ValueFormatter::OneText one;
     if (borderFormat().tightHorizontal || !formatter.getOneText(*context, size.cx, one)) {
         formatter_ = arguments.environment.takeValueFormatter();
+        if (mayBeCut()) formatter_->allowClipping();
         return errors::none;
     }
     text_.assign(one.pieces);
@@ -96,6 +97,7 @@ bool PFFormattedOtherFieldObject::fitLikeOther(const PlannedTexts& planned, cons
     if (other == known.end()) return false;
     text_.assign(text);
     setFont(other->fontColour, arguments);
+    allowCut();
     lowered_ = other->lowered;
     anchor_ = other->anchor;
     endsAtAnchor_ = other->endsAtAnchor;
@@ -165,15 +167,21 @@ bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatAr
     if (displayString() || objectFormat().rotation != 0 || !font || !context.selectFont(font)) return false;
     const LONG room = getContentRect({}).width();
     const LONG width = context.getTextExtent(text).cx;
-    // Some fields are narrow to hide the time.
-    if (valueType() == ValueType::dateTime && width * 3 / 4 > room) {
+    const bool showsEnd = showsEndOf(text, objectFormat().horAlignment);
+    // Some fields are narrow to hide the time. Those that show its hour aren't: 11:05 without its PM would be
+    // another time.
+    bool hidesTime = false;
+    if (valueType() == ValueType::dateTime && !showsEnd && width * 3 / 4 > room) {
         const RDDateTimeFieldFormatInstance& format = *fieldFormat().dateTime();
-        if (format.order == DateTimeOrder::dateThenTime)
-            text = text.substr(0, text.find(format.separator.view()));
+        const TextView untilHour = text.substr(0, text.find(u':'));
+        hidesTime = format.order == DateTimeOrder::dateThenTime && context.getTextExtent(untilHour).cx > room;
+        if (hidesTime) text = text.substr(0, text.find(format.separator.view()));
     }
-    if (context.getTextExtent(text).cx <= room) return false;
+    if (context.getTextExtent(text).cx <= room) {
+        if (hidesTime) allowCut();
+        return false;
+    }
     LogicalFont* smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
-    const bool showsEnd = objectFormat().horAlignment == QVAlignment::right;
     if (!smaller && !showsEnd && valueType() == ValueType::date && isCutInNumber(context, text, room)) {
         // Without the weekday behind it, the date may still have room. A letter may belong to its last
         // number.
@@ -184,9 +192,9 @@ bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatAr
     if (smaller) {
         lowered_ = font->ascent() - smaller->ascent();
         setFont(*smaller, arguments);
-    } else if (!isNumericType(valueType()) && !isCutInNumber(context, text, room, showsEnd)) {
-        allowCut();
     }
+    if (smaller || (!needsAllCharacters(valueType()) && !isCutInNumber(context, text, room, showsEnd)))
+        allowCut();
     return smaller != nullptr;
 }
 

@@ -66,6 +66,35 @@ TEST_F(HostFigures, AreWholeOrMarkedWhereTheirLevelLeavesThemLessRoom) {
     }
 }
 
+TEST_F(HostFigures, OfTheAfternoonAreNotTakenForTheMorning) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Moment", "DateTime(2024, 10, 31, 23, 5, 0)");
+    areaOf(report, "D").Suppress(true);
+    sectionOf(report, "RF").AddFieldObject("{@Moment}", 0, 0).Width(1600);
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), HasSubstr("11:05:00PM"));
+}
+
+// "1:05:00PM" would be ten hours earlier, "10/31/20" four years, and "Page 12 of 1" nothing at all.
+TEST_F(HostFigures, OfTimesAndPagesAreWholeOrMarkedToo) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Moment", "DateTime(2024, 10, 31, 23, 5, 0) + 0 * {Orders.Id}");
+    addFormula(report, "Hour", "Time(23, 5, 0)");
+    report.AddGroup(0, "{@Moment}", qvGCDaily, qvAscendingOrder);
+    report.RecordSelectionFormula("{Orders.Id} <= 10012");
+    areaOf(report, "D").NewPageAfter(true);
+    const auto details = sectionOf(report, "D");
+    details.AddFieldObject(report.GroupNameFields()[1], 0, 0).Width(800);
+    details.AddFieldObject("{@Moment}", 0, 300).Width(800).HorAlignment(qvRightAlign);
+    details.AddFieldObject("{@Hour}", 0, 600).Width(500);
+    const TextObject text = details.AddTextObject("", 0, 900).Width(800);
+    text.FieldElements().Add(1, "{@Moment}");
+    sectionOf(report, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0).Width(1000);
+    const std::vector<std::string> rows = printedRows(report);
+    EXPECT_THAT(rows, testing::Each(testing::MatchesRegex("10/31/2024|#+|Page [0-9]+ of 1[23]")));
+    EXPECT_THAT(rows, testing::Contains(HasSubstr("Page 12 of")));
+}
+
 TEST_F(HostFigures, HaveTheirDigitsInAllDecimalsThatAHostAsksFor) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Rate", "1.08476");
