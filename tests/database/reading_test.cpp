@@ -293,6 +293,18 @@ TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
     }
 }
 
+TEST_P(Reading, ExpressionsWithoutColumnsBringNoOtherTableAlong) {
+    run("CREATE TABLE orders (id integer); INSERT INTO orders VALUES (1), (2);"
+        "CREATE TABLE names (id integer); INSERT INTO names VALUES (1);");
+    add(u"orders");
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);
+    expression->setSQLText(u"1 + 1");
+    EXPECT_EQ(document->rows({u"%Any"}), "2\n2\n");
+    add(u"names");
+    EXPECT_EQ(document->rows({u"%Any", u"names.id"}), "2|1\n");
+}
+
 TEST_P(Reading, LongTextsJoinThoseOfAnotherDatabaseByTheirLastLetters) {
     const std::string start = std::string(100'000, 'x');
     const std::string rows = "CREATE TABLE t (id integer, body text); INSERT INTO t VALUES (1, '" + start +

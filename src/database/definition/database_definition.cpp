@@ -75,6 +75,7 @@ void DBDatabaseDefinition::insertTable(QETablePtr table, LONG index) {
     const bool appends = index < 0 || index >= std::ssize(tables_);
     tables_.insert(appends ? tables_.end() : tables_.begin() + index,
                    std::make_unique<QETableRef>(std::move(table), this));
+    checkedExpressions_.clear();
 }
 
 std::vector<ColumnRefPtr> DBDatabaseDefinition::reportFieldsOf(const QETablePtr& table, bool usedOnly) const {
