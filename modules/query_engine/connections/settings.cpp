@@ -109,15 +109,18 @@ std::optional<CString> sqliteFileNamedByReport(const Settings& settings, const C
     return besideReport(settings.database.empty() ? settings.source : settings.database, reportFolder);
 }
 
-// Hosts put folders and names together, as in "/srv//sales.db" and "/srv/./sales.db". Two slashes at the
-// start stand before the name of a computer.
+// Hosts put folders and names together, as in "/srv//sales.db" and "/srv/./sales.db". But "srv/sales.db"
+// begins elsewhere, and two slashes at the start stand before the name of a computer.
 bool isSamePath(TextView one, TextView other) {
+    const auto startOf = [](TextView path) {
+        return path.starts_with(u"//") ? 2 : path.starts_with(u'/') ? 1 : 0;
+    };
     const auto partsOf = [](TextView path) {
         return path | std::views::split(u'/') | std::views::filter([](auto part) {
                    return !part.empty() && !std::ranges::equal(part, TextView(u"."));
                });
     };
-    return one == other || (one.starts_with(u"//") == other.starts_with(u"//") &&
+    return one == other || (startOf(one) == startOf(other) &&
                             std::ranges::equal(partsOf(one), partsOf(other), std::ranges::equal));
 }
 

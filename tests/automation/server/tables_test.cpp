@@ -160,6 +160,22 @@ TEST_F(TablesOfHosts, GoAlongHoweverThePathOfTheirFileIsWritten) {
     }
 }
 
+TEST_F(TablesOfHosts, GoFromAFileInTheWorkingFolderToThatOfTheSamePathAtTheRoot) {
+    const std::filesystem::path file = database, below = file.relative_path(),
+                                before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    std::filesystem::create_directories(below.parent_path());
+    std::filesystem::copy_file(file, below);
+    runSqlite(below.string(), "UPDATE Customers SET Name = 'other'");
+    report = application.NewReport();
+    tablesOf(report).Add(below.string(), "Customers");
+    show(report, "RF", {"Maximum({Customers.Name})"});
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("other"));
+    tablesOf(report)[1].Location(database);
+    EXPECT_THAT(printedRows(report), testing::Not(testing::Contains("other")));
+    std::filesystem::current_path(before);
+}
+
 TEST_F(TablesOfHosts, AreLinkedWhereTheQueryOfTheHostSaysSo) {
     report = newReport({"Customers", "Orders"});
     showPlainly(report, "D", {"{Orders.Id}"});
