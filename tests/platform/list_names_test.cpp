@@ -71,6 +71,24 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"Sold", 3200, 0, 1000},
                  {"=Price", 2100, 0, 1000},
                  {"=Sold", 3200, 0, 1000}});
+    // Above that name, which reaches over several columns.
+    expectNames({{"Name", 0, 0, 2000},
+                 {"Price", 2100, 0, 1000},
+                 {"Sold", 3200, 0, 1000},
+                 {"@", 0, 240, 5000},
+                 {"=Name", 0, 0, 2000},
+                 {"=Price", 2100, 0, 1000},
+                 {"=Sold", 3200, 0, 1000}});
+    // Labels of a customer, beside and above what they tell, name no columns.
+    expectNames({{"Name:", 0, 0, 900},
+                 {"@", 1000, 0, 1900},
+                 {"Date:", 3000, 0, 900},
+                 {"@", 4000, 0, 900},
+                 {"Street", 5000, 0, 2000},
+                 {"@", 5000, 240, 2000},
+                 {"=", 0, 0, 600},
+                 {"=", 3000, 0, 1000},
+                 {"=", 5000, 0, 1500}});
     // Of two lines, and with a remark.
     expectNames({{"Unit", 2100, 0, 1000},
                  {"Name", 0, 240, 2000},
@@ -107,6 +125,12 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"=Town", 0, 0, 2000},
                  {"=Amount", 2100, 0, 1000, 200, true}},
                 ListItem::Place::groupFooter);
+    // Below key figures.
+    expectNames({{"@", 0, 0, 1000, 200, true},
+                 {"@", 1100, 0, 1000, 200, true},
+                 {"Amount", 0, 240, 1000, 200, true},
+                 {"=Amount", 0, 0, 1000, 200, true}},
+                ListItem::Place::groupFooter);
     // A text alone names one of two values, but is the title of three, as are a few in large letters.
     expectNames({{"Name", 0, 0, 2000}, {"=Name", 0, 0, 2000}, {"=", 2100, 0, 1000}});
     expectNames({{"Sales", 0, 0, 4000}, {"=", 0, 0, 1000}, {"=", 1100, 0, 1000}, {"=", 2200, 0, 1000}});
@@ -121,6 +145,27 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"=", 1100, 0, 1000},
                  {"=", 2200, 0, 1000},
                  {"=", 3300, 0, 1000}});
+}
+
+TEST(ListNames, AreThoseOfTheInnermostTotalsWhateverLinesOuterGroupsHave) {
+    const auto itemAt = [](int section, int left, int top) {
+        return ListItem{.kind = section > 0 ? ListItem::Kind::value : ListItem::Kind::word,
+                        .place = section > 0 ? ListItem::Place::groupFooter : ListItem::Place::pageHeader,
+                        .section = section,
+                        .left = left,
+                        .top = top,
+                        .width = 1000,
+                        .height = 220,
+                        .endsAtRight = true,
+                        .letterSize = 200,
+                        .weight = 400,
+                        .length = 8};
+    };
+    const ListItem items[] = {itemAt(0, 0, 0),   itemAt(0, 2000, 0), itemAt(1, 0, 0),   itemAt(1, 2000, 0),
+                              itemAt(1, 0, 240), itemAt(2, 0, 0),    itemAt(2, 2000, 0)};
+    const auto named = valuesNamedIn(items);
+    EXPECT_EQ(named[0], 5u);
+    EXPECT_EQ(named[1], 6u);
 }
 
 }  // namespace

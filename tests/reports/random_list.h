@@ -20,6 +20,7 @@ public:
         indent_ = oneIn(5) ? 600 : 0;
         if (!hasDetails) {
             addTotalsAlone();
+            if (headings_ == "PH" && oneIn(2)) addKeyFigures();
             return std::move(marks_);
         }
         const int lines = oneIn(3) ? 2 + below(2) : 1;

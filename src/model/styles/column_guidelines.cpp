@@ -84,7 +84,7 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
 }
 
 void ColumnGuidelineBuilder::collect() {
-    std::tuple<bool, LONG, std::size_t> highest;
+    std::tuple<bool, bool, LONG, std::size_t> highest;
     for (const RDSection* section : report_.sections()) {
         const SectionCode& code = section->code();
         const bool isReportHeader = code.kind == AreaPairKind::report && code.isHeader;
@@ -100,8 +100,9 @@ void ColumnGuidelineBuilder::collect() {
             if (objects.empty()) continue;
             if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
                 continue;
-            // Groups have words and totals around the columns of what is inside.
-            const std::tuple rank(code.kind == AreaPairKind::details, LONG{code.groupNumber}, objects.size());
+            // Groups have words and totals around the columns of what is inside, if that is more than a name.
+            const std::tuple rank(code.kind == AreaPairKind::details, objects.size() > 1,
+                                  LONG{code.groupNumber}, objects.size());
             if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && rank > highest) {
                 highest = rank;
                 records_ = section->area();
@@ -386,6 +387,8 @@ bool ColumnGuidelineBuilder::isLoneTotal(const LayoutElement& element) {
 const ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findBehind(const LayoutElement& element,
                                                                          const Column& column) const {
     const Column *next = &column + 1, *const end = columns_.data() + columns_.size();
+    // In tables, headings stay in their cells.
+    if (isTable_ && isHeading(element)) return next;
     if (!isFixed(*element.object) && !isFreeLabel(element) && !isLoneTotal(element)) return next;
     const auto isUnder = [&](const Column& other) {
         return !isOfRecords(element) || isFixed(*element.object) || element.before.right > other.centre();

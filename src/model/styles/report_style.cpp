@@ -115,6 +115,7 @@ void applyReportStyle(RDReportDefinition& report) {
     shareBaselines(report);
     arrangeAllOnGuidelines(report);
     stylePageTexts(pass);
+    makeRoomForPictures(pass);
     styleGroups(pass);
     styleTotalLabel(pass);
     if (RDSection* footer = firstSection(report.getReportAreaPair()->footerArea())) {

@@ -144,11 +144,13 @@ RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name
     RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
+            // A total that reaches in from the column before will be as narrow as that.
             const RECT rect = object->getRect();
+            const LONG right = showsSummaryField(*object) ? rect.left + shortName / 2 : rect.right;
             const LONG end = x + (&line == own             ? std::min(name->getWidth(), shortName)
                                   : object->isTextObject() ? usualName
                                                            : shortName);
-            return object != name && rect.left < end && x < rect.right;
+            return object != name && rect.left < end && x < right;
         });
     };
     const RDVerticalRulerDefinition& ruler = guidelinesOf(section);

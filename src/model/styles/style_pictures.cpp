@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "model/areas/shown_width.h"
+#include "model/objects/ole_object.h"
 #include "model/styles/style_placement.h"
 #include "model/styles/style_steps.h"
 
@@ -57,6 +58,30 @@ void keepPicturesFree(RDReportDefinition& report, const FreePictures& pictures) 
         RDReportObject* const object = picture.get();
         if (object && coversSomething(object->getRect(), *object))
             report.setObjectRect(*object, freePlaceFor(*object), 1).ignore();
+    }
+}
+
+// Pictures above the column headings must not reach into them.
+void makeRoomForPictures(const StylePass& pass) {
+    RDPageAreaPair* page = pass.report.getPageAreaPair();
+    if (!page) return;
+    for (const auto& section : page->headerArea().sections()) {
+        RDHorizontalGuideline* headings = getTextGuideline(*section);
+        if (!headings) continue;
+        LONG bottom = 0;
+        for (const auto& object : section->objects()) {
+            const RDOleItem* item =
+                object->isOleObject() ? static_cast<RDOleObject&>(*object).item() : nullptr;
+            if (item && item->kind() == ItemKind::picture)
+                bottom = std::max(bottom, object->getBorderRect().bottom);
+        }
+        if (bottom <= 0) continue;
+        headings->resizeToRequiredHeight();
+        const bool isClose = pass.isOneOf(QVReportFormatStyle::standard, QVReportFormatStyle::dropTable);
+        const LONG lines = isClose ? 1 : 2;
+        const LONG wanted = headings->getSpacing() + lines * headings->getLineHeight() + bottom;
+        const LONG missing = wanted - headings->position();
+        if (missing > 0) headings->setSpacing(headings->getSpacing() + missing);
     }
 }
 

@@ -62,6 +62,8 @@ bool isNameBesideItsColumn(const RDReportObject& object);
 using FreePictures = std::vector<ObservedPtr<RDReportObject>>;
 FreePictures findFreePictures(const RDReportDefinition& report);
 void keepPicturesFree(RDReportDefinition& report, const FreePictures& pictures);
+// Pictures above the column headings must not reach into them.
+void makeRoomForPictures(const StylePass& pass);
 
 // Frames and column lines of tables, and lines across the page (style_lines.cpp).
 void removeLinesAndBoxes(RDReportDefinition& report);

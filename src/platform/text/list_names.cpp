@@ -25,14 +25,18 @@ bool isValue(const ListItem* item) {
     return !isWord(item) && (item->place == Place::details || item->endsAtRight);
 }
 
-// Beside or above values of their own section, words are the names of these.
+// Beside or above values of their own section, words are the names of these. A wide value has one name alone.
 bool areLabels(const Line& line, const Line& below) {
-    const auto isLabel = [&](const ListItem* item) {
-        return !isWord(item) || std::ranges::any_of(below, [&](const ListItem* value) {
-            return !isWord(value) && standInOnePlace(*item, *value);
-        });
+    const auto countValues = [](const Line& items) {
+        return std::ranges::count_if(items, std::not_fn(isWord));
     };
-    return std::ranges::count_if(line, isLabel) * 2 >= std::ssize(line);
+    const auto isAboveValue = [&](const ListItem* item) {
+        return isWord(item) && std::ranges::any_of(below, [&](const ListItem* value) {
+                   return !isWord(value) && standInOnePlace(*item, *value);
+               });
+    };
+    const std::ptrdiff_t names = std::min(std::ranges::count_if(line, isAboveValue), countValues(below));
+    return (countValues(line) + names) * 2 >= std::ssize(line);
 }
 
 // Titles are larger than the headings below them, or have a date or page number beside them.
@@ -127,10 +131,19 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
     if (items.empty() || items.size() > mostItems) return named;
     std::map<int, Line> sections;
     for (const ListItem& item : items) sections[item.section].push_back(&item);
-    // The fullest details are the record, as further ones have remarks or totals.
-    const auto fullness = [](const Line& section) {
-        return std::tuple(section[0]->place == Place::details, std::ranges::count_if(section, isValue),
-                          std::ranges::count_if(section, std::not_fn(isWord)));
+    // The fullest details are the record, as further ones have remarks or totals. Without any, it is the
+    // fullest line of a group, and of equals that of the innermost, also where there are more key figures
+    // above the list.
+    const auto valuesIn = [](const Line& line) {
+        return std::pair(std::ranges::count_if(line, isValue),
+                         std::ranges::count_if(line, std::not_fn(isWord)));
+    };
+    const auto fullness = [&](const Line& section) {
+        const Place place = section[0]->place;
+        if (place == Place::details) return std::tuple(2, valuesIn(section), 0);
+        return std::tuple(place >= Place::groupHeader ? 1 : 0,
+                          std::ranges::max(linesOf(section) | std::views::transform(valuesIn)),
+                          section[0]->section);
     };
     Line& fullest = *std::ranges::max_element(sections | std::views::values, {}, fullness);
     Line values = fullest;

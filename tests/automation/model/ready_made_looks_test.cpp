@@ -318,6 +318,53 @@ TEST_F(ReadyMadeLooks, KeepWordsOfTwoSizesInTheirLineAndTurnedOnesNarrow) {
     EXPECT_THAT(printedRows(list), Contains("Prices Leeds"));
 }
 
+TEST_F(ReadyMadeLooks, DrawTheLineAboveTheHeadingsBelowALogo) {
+    const Report list = newReport({"Orders"}).ReportTitle("Sales");
+    int left = 0;
+    for (const std::string column : {"Ordered", "Product", "Quantity", "Price"}) {
+        sectionOf(list, "D").AddFieldObject("{Orders." + column + "}", left, 0);
+        sectionOf(list, "PH").AddTextObject(column, left, 0);
+        left += 1900;
+    }
+    const auto logo = sectionOf(list, "PH").AddPictureObject(picture, 8000, 0).Width(3000).Height(1200);
+    list.ReportFormatStyle(qvRFLeadingBreakStyle);
+    EXPECT_GE(objectOf<LineObject>(list, "PH", 8).Top(), logo.Top() + logo.Height());
+}
+
+TEST_F(ReadyMadeLooks, KeepHeadingsOverTotalsThatHaveOnlyNamesBelowThem) {
+    const Report list = newReport({"Orders"});
+    for (const char* by : {"{Orders.CustomerId}", "{Orders.Product}"})
+        list.AddGroup(-1, by, qvGCAnyValue, qvAscendingOrder);
+    areaOf(list, "D").Suppress(true);
+    const auto heading = sectionOf(list, "PH").AddTextObject("Price", 3000, 0);
+    sectionOf(list, "PH").AddTextObject("Quantity", 5000, 0);
+    const auto price = sectionOf(list, "GH1").AddSummaryFieldObject("{Orders.Price}", qvSTSum, 3000, 0);
+    sectionOf(list, "GH1").AddSummaryFieldObject("{Orders.Quantity}", qvSTSum, 5000, 0);
+    sectionOf(list, "GH2").AddFieldObject(list.GroupNameFields()[2], 500, 0);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(heading.Left() + heading.Width(), price.Left() + price.Width());
+}
+
+TEST_F(ReadyMadeLooks, NameGroupsBesideAWideTotal) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0).Width(700);
+    sectionOf(list, "D").AddFieldObject("{Orders.Product}", 800, 0);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const auto count = sectionOf(list, "GF1").AddSummaryFieldObject("{Orders.Id}", qvSTCount, 0, 0);
+    count.Width(1500);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_GE(objectOf<FieldObject>(list, "GF1", 2).Top(), count.Top());
+}
+
+TEST_F(ReadyMadeLooks, KeepHeadingsOfTablesInTheirCells) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Ordered}", 0, 0);
+    const auto price = sectionOf(list, "D").AddFieldObject("{Orders.Price}", 3000, 0);
+    const auto heading = sectionOf(list, "PH").AddTextObject("Day on which it was ordered", 0, 0);
+    list.ReportFormatStyle(qvRFTableStyle);
+    EXPECT_LE(heading.Left() + heading.Width(), price.Left());
+}
+
 TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTabs) {
     for (const char* footer : {"RF", "GF1"}) {
         const Report list = newReport({"Orders"});
