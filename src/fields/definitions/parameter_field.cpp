@@ -206,7 +206,7 @@ void RDPromptingVarFieldDefinition::setDefaultValue(const ValueCopy& value) {
 }
 
 void RDPromptingVarFieldDefinition::suggestValueOfRun(const ValueCopy& value) {
-    std::erase_if(defaultValues_, &ParameterValue::isOfRun);
+    std::erase_if(defaultValues_, [](const ParameterValue& one) { return one.isOfRun; });
     if (!value) return;
     if (moveToFront(value)) {
         isInOrderOfRuns_ = true;

@@ -23,7 +23,7 @@ char32_t SymbolLetters::symbolFor(char32_t character) const {
     // Rich texts write them in the private places that such fonts give them, too.
     const char32_t letter = character >= 0xF020 && character <= 0xF0FF ? character - 0xF000 : character;
     const auto at = std::ranges::find(letters, letter);
-    return at == letters.end() ? letter : symbols[static_cast<std::size_t>(at - letters.begin())];
+    return at == letters.end() ? letter : char32_t{symbols[static_cast<std::size_t>(at - letters.begin())]};
 }
 
 const SymbolLetters* SymbolLetters::of(TextView family) noexcept {
