@@ -332,34 +332,43 @@ class _Turn:
     """A report serves one thread at a time, with all that was reached from it: two would destroy its memory."""
 
     def __init__(self):
-        # A call is refused while another one runs, and waits while an object is released. Only `with` takes the lock:
-        # the handler of a signal may raise an exception right after `acquire`, and nobody would release it.
+        # A call is refused while another one runs, and waits while an object is released.
         self.memory, self._caller, self._dropped = threading.RLock(), None, []
+
+    def take(self, waits=True):
+        """Takes the lock in a loop of one pass, whose body releases it. The handler of a signal may raise an exception
+        right after `acquire`, from Python 3.14 on also where `with` calls it, and nobody would release the lock."""
+        return map(self.memory.acquire, (waits,))
 
     def run(self, function, *arguments):
         thread = threading.get_ident()
         if self._caller not in (None, thread):
             raise Error(0x80070005, 'Another thread uses the report. Open one for each request, or guard it by a lock.')
         try:
-            with self.memory:
+            for _ in self.take():
                 outer, self._caller = self._caller, thread
                 try:
                     return function(*arguments)
                 finally:
                     self._caller = outer
+                    self.memory.release()
         finally:
             self.drop()
 
-    def drop(self, *pointers, release=_release, this_thread=threading.get_ident):
-        """Python lets go of objects on any thread. Those that a call is in the way of are released behind it."""
+    def drop(self, *pointers, release=_release):
+        """Python lets go of objects on any thread. Where another one has the lock, that one releases them behind its
+        own work, so nobody waits for a job."""
         self._dropped += pointers
-        thread = this_thread()
-        while self._dropped and self._caller in (None, thread):
-            with self.memory:
-                try:
-                    release(self._dropped.pop())
-                except IndexError:
-                    pass  # another thread was faster
+        taken = True
+        while taken and self._dropped:
+            for taken in self.take(waits=False):
+                if taken:
+                    try:
+                        release(self._dropped.pop())
+                    except IndexError:
+                        pass  # another thread was faster
+                    finally:
+                        self.memory.release()
 
 
 class Object:
@@ -461,9 +470,13 @@ def _copy_font(font, turn):
     made = c.c_void_p()
     _check(_create_font(bytes(2), c.byref(made)))
     copy = _adopt(FontDisp, made.value, turn)
-    with font._turn.memory:
-        for name in 'Name', 'Size', 'Weight', 'Italic', 'Underline', 'Strikethrough', 'Charset':
-            copy._run(name, _PUT, [font._run(name, _GET, [])])
+    for _ in font._turn.take():
+        try:
+            for name in 'Name', 'Size', 'Weight', 'Italic', 'Underline', 'Strikethrough', 'Charset':
+                copy._run(name, _PUT, [font._run(name, _GET, [])])
+        finally:
+            font._turn.memory.release()
+    font._turn.drop()
     return copy
 
 

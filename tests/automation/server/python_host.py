@@ -234,6 +234,15 @@ class PythonHost(unittest.TestCase):
         self.report._turn.run(call)
         self.assertEqual((varnock._release(pointer), varnock._release(pointer)), (1, 0))
 
+    def test_who_lets_go_of_an_object_waits_for_no_other_thread(self):
+        engines = [self.report.PageEngine]
+        collector = threading.Thread(target=engines.clear)
+        with self.report._turn.memory:
+            collector.start()
+            collector.join(10)
+            self.assertFalse(collector.is_alive())
+        self.assertEqual(self.report.Sections.Count, 5)
+
     @unittest.mock.patch('sys.unraisablehook', lambda _: None)
     def test_a_call_that_a_handler_of_a_signal_ends_leaves_the_report_to_other_threads(self):
         sections = self.report.Sections
