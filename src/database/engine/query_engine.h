@@ -59,9 +59,10 @@ public:
 };
 using QEEnginePtr = CountedPtr<QEEngine>;
 
-// The module's one entry point. It hands out a reference, or none to a library of another version.
+// The module's one entry point. It hands out a reference, or none to a library of another version: a program
+// that runs on while another build is installed would crash. So each change of these interfaces raises it.
 inline constexpr char queryEngineEntryName[] = "CreateQueryEngine";
-inline constexpr DWORD queryEngineVersion = 4;
+inline constexpr DWORD queryEngineVersion = 5;
 using QueryEngineEntry = QEEngine*(DWORD version);
 
 }  // namespace varnock
