@@ -207,8 +207,6 @@ SqliteLink::SqliteLink(std::string path)
         fail(named() + u" was not found. Put the file there, or set the table's location to where it is.",
              engine_result::cannotOpen);
     }
-    // Otherwise SQLite counts its memory, under one lock for all threads. It refuses once it is in use.
-    [[maybe_unused]] static const int withoutStatistics = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     try {
         database_.open(path_,
                        path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
