@@ -13,6 +13,7 @@
 #include "platform/modules/loader.h"
 #include "platform/settings/registry.h"
 #include "records/instances/instance_manager.h"
+#include "support/common_modules.h"
 #include "support/ink.h"
 #include "support/memory_stream.h"
 #include "support/old_objects.h"
@@ -376,6 +377,7 @@ TEST_F(ChartPages, ShowAllOfTheirValuesOrFail) {
 }
 
 TEST(ChartFiles, AreOpenedPrintedAndSavedWhereTheEngineIsNotInstalled) {
+    if (hasCommonModules()) GTEST_SKIP();
     const auto install = [](const CString& folder) {
         unloadChartEngine();
         setCurrentInstanceFolder(folder);

@@ -5,6 +5,7 @@
 #include "platform/locale/locale_settings.h"
 #include "platform/modules/loader.h"
 #include "platform/text/code_page.h"
+#include "support/common_modules.h"
 #include "support/formula_fixture.h"
 #include "support/temp_folder.h"
 
@@ -98,6 +99,7 @@ TEST_F(FunctionLibraries, AreRememberedByTheirUsers) {
 }
 
 TEST(FunctionLibraryManager, IsNeededByEveryReport) {
+    if (hasCommonModules()) GTEST_SKIP();
     const TempFolder folder;
     const ManagerFolder elsewhere(folder.text() + u"/");
     FLFormulaInterface environment;

@@ -8,6 +8,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/memory_files.h"
 #include "platform/modules/loader.h"
+#include "support/common_modules.h"
 
 namespace varnock {
 namespace {
@@ -168,6 +169,7 @@ TEST(CompressionModule, CodesTextInSmallerDictionaries) {
 }
 
 TEST(CompressionModule, IsLookedForAgainUntilItIsThere) {
+    if (hasCommonModules()) GTEST_SKIP();
     unloadCompressionLibrary();
     setCurrentInstanceFolder(u"/nowhere/");
     EXPECT_FALSE(loadCompressionLibrary());

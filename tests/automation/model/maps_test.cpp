@@ -1,6 +1,7 @@
 // A map that a report's file has, as hosts meet it.
 #include "charts/mapped_sales.h"
 #include "host_commands.h"
+#include "support/common_modules.h"
 #include "support/forked_child.h"
 #include "support/full_report.h"
 
@@ -62,6 +63,7 @@ TEST_F(HostMaps, FindTheSampleLayerOfAnInstalledLibrary) {
     runShell(print);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("The island"), HasSubstr("Hollowmere")));
 
+    if (hasCommonModules()) GTEST_SKIP();
     // Without the control, the rest of the page is whole.
     std::filesystem::remove(prefix + "/lib/varnock/map_control.so");
     runShell(print);
