@@ -116,7 +116,11 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
 
 TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
     const std::pair<TextView, const char*> cases[] = {
-        {u"бра\u0301тья", "<0301>"}, {u"مَرْحَبًا", "<064E>"}, {u"رَبِّ", "<0628>"}, {u"e\u0323\u0301e", "<0301>"}};
+        {u"бра\u0301тья", "<0301>"},
+        {u"مَرْحَبًا", "<064E>"},
+        {u"رَبِّ", "<0628>"},
+        {u"e\u0323\u0301e", "<0301>"},
+        {u"J\u0301a", "<0301>"}};  // the mark has another form above capitals
     for (const auto& [word, mark] : cases) {
         print(1, [&](DeviceContext& context) { write(context, fontOf(u"Arial"), {100, 100}, word); });
         const std::string found = textOfPdf(file_, "");
@@ -124,6 +128,20 @@ TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
         const std::string file = runShell("qpdf --qdf " + file_ + " -");
         EXPECT_NE(file.find(mark), std::string::npos) << "for readers that know only texts of single glyphs";
     }
+}
+
+TEST_F(PdfTargetTest, BlanksStayBlanksBehindInvisibleCharacters) {
+    for (const TextView text : {u"Donau\u00ADdampf ab", u"\u2764\uFE0F ab"}) {
+        print(1, [&](DeviceContext& context) { write(context, fontOf(u"DejaVu Sans"), {100, 100}, text); });
+        EXPECT_THAT(runShell("qpdf --qdf " + file_ + " -"), HasSubstr("<0020>")) << narrow(text);
+    }
+}
+
+TEST_F(PdfTargetTest, WordsFromRightToLeftShareAFontWithTheirBlanks) {
+    print(1, [&](DeviceContext& context) { write(context, fontOf(u"Arial"), {100, 100}, u"שלום עולם"); });
+    EXPECT_THAT(textOfPdf(file_), HasSubstr("שלום עולם"));
+    const std::string file = runShell("qpdf --qdf " + file_ + " -");
+    EXPECT_EQ(file.find(" Tf"), file.rfind(" Tf")) << "for readers that turn round what one font shows";
 }
 
 TEST_F(PdfTargetTest, AFamilyThatIsThereInAnOlderFormatTooGetsItsUsableFiles) {

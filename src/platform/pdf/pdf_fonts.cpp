@@ -3,6 +3,8 @@
 #include <hb-ot.h>
 #include <hb-subset.h>
 
+#include "platform/text/characters.h"
+
 namespace varnock::pdf {
 
 namespace {
@@ -129,6 +131,8 @@ bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
     constexpr std::size_t longest = 16;
     // The glyph for missing characters gets no text, as it stands for many.
     if (glyph.code == 0 || text.empty() || text.size() > longest) return false;
+    // Invisible characters are shown as blanks without a width. Readers would take every blank for one.
+    if (glyph.number == face_.glyph(u' ') && (text.size() > 1 || !isBlankChar(text[0]))) return false;
     const auto [known, isNew] = texts_.try_emplace(glyph.code, text);
     if (isNew && text.size() == 1) glyph.character = text[0];
     return known->second == text;

@@ -108,15 +108,43 @@ void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, Tex
         font.face->standsFor(font.face->use(numberOf(placed)), part);
     };
     std::u16string letters(text);
+    if (!rightToLeft) {
+        // The shaper takes the "am" of Thai and Lao apart, into its mark and its letter.
+        for (const char16_t am : {u'\u0E33', u'\u0EB3'}) {
+            const std::size_t place = letters.find(am);
+            if (place != letters.npos)
+                letters.replace(place, 1, {static_cast<char16_t>(am + 0x1A), static_cast<char16_t>(am - 1)});
+        }
+        // Beside others, fonts draw some letters otherwise, as with the marks of Thai. These glyphs take the
+        // letters that are left, one by one.
+        std::vector<const PlacedGlyph*> others;
+        for (const PlacedGlyph& placed : piece) {
+            const auto own = std::ranges::find_if(letters, [&](char16_t character) {
+                return font.size.face->glyph(character) == numberOf(placed);
+            });
+            if (own == letters.end()) {
+                others.push_back(&placed);
+            } else {
+                learn(placed, {&*own, 1});
+                letters.erase(own);
+            }
+        }
+        for (std::size_t i = 0; i < others.size() && i < letters.size(); ++i) {
+            const std::size_t end = i + 1 == others.size() ? letters.size() : i + 1;
+            if (isHighSurrogate(letters[end - 1])) return;
+            learn(*others[i], {letters.data() + i, end - i});
+        }
+        return;
+    }
     const PlacedGlyph* joined = nullptr;
-    for (const PlacedGlyph& mark : rightToLeft ? piece.first(piece.size() - 1) : piece.subspan(1)) {
+    for (const PlacedGlyph& mark : piece.first(piece.size() - 1)) {
         const auto own = std::ranges::find_if(letters, [&](char16_t character) {
             return isCombiningMark(character) && font.size.face->glyph(character) == numberOf(mark);
         });
         if (own != letters.end()) {
             learn(mark, {&*own, 1});
             letters.erase(own);
-        } else if (rightToLeft && !joined) {
+        } else if (!joined) {
             joined = &mark;
         } else {
             return;
@@ -129,7 +157,7 @@ void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, Tex
         learn(*joined, marks);
         std::erase_if(letters, isCombiningMark);
     }
-    if (!letters.empty()) learn(rightToLeft ? piece.back() : piece.front(), letters);
+    if (!letters.empty()) learn(piece.back(), letters);
 }
 
 // Whether the glyph's face is lighter than the font, so that its outline is drawn too.
@@ -240,8 +268,9 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
-    std::int64_t pen = 0;     // from the run's start
-    std::int64_t reader = 0;  // where readers would put the next glyph
+    std::uint32_t fallback = 0;  // that `own` stands for
+    std::int64_t pen = 0;        // from the run's start
+    std::int64_t reader = 0;     // where readers would put the next glyph
     LONG rise = 0;
     bool thickens = false;
     double stretch = font.stretch;
@@ -249,8 +278,13 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     for (std::size_t start = part.first, end = 0; start < part.end; start = end) {
         end = endOfPiece(glyphs, start);
         const std::span<const PlacedGlyph> piece = glyphs.subspan(start, end - start);
-        if (start == part.first || piece[0].glyph >> 24 != glyphs[start - 1].glyph >> 24) {
+        // Some readers turn round what one font shows, and would leave words in the wrong order that stand
+        // between blanks of another. So a blank behind such a word is taken from the word's font.
+        const std::uint32_t blank =
+            own && run.rightToLeft && textOfPiece(run, start, end) == u" " ? own->size.face->glyph(u' ') : 0;
+        if (!own || (!blank && piece[0].glyph >> 24 != fallback)) {
             own = &fontOf(font, piece[0]);
+            fallback = piece[0].glyph >> 24;
             if (own != settings_.font) {
                 shown.interrupt();
                 setFont(*own);
@@ -263,6 +297,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
                 shown.interrupt() << ((thickens = !thickens) ? " 2 Tr" : " 0 Tr");
         }
         arrangePiece(piece, pen, font.em, arranged);
+        if (blank) arranged[0].number = blank;
         for (const PlacedGlyph& placed : piece) pen += placed.advance;
         TextView text = textOfPiece(run, start, end);
         std::u16string turned;
