@@ -45,6 +45,8 @@ public:
     struct Source {
         LONG start = 0;
         LONG end = 0;
+
+        friend bool operator==(const Source& a, const Source& b) = default;
     };
 
     FLValue() noexcept : number_(0) {}
@@ -52,11 +54,8 @@ public:
     FLValue(FLValue&& other) noexcept : FLValue() { takeFrom(other); }
     ~FLValue() { clear(); }
     FLValue& operator=(const FLValue& other) {
-        if (this != &other) {
-            FLValue copy(other);
-            clear();
-            takeFrom(copy);
-        }
+        if (ownsMemory() || other.ownsMemory()) return *this = FLValue(other);
+        copyParts(other);
         return *this;
     }
     FLValue& operator=(FLValue&& other) noexcept {

@@ -160,14 +160,13 @@ constexpr FLOpcode operator+(FLOpcode first, LONG steps) {
 
 struct FLInstruction {
     FLOpcode code = FLOpcode::End;
-    LONG start = 0;  // the place in the formula text
-    LONG end = 0;
+    FLValue::Source source;  // the place in the formula text
     // The instruction that a jump goes to, a place among the code's references, constants or parameters, a
     // built-in function, the type of an array, or the flags of a range.
     DWORD operand = 0;
     DWORD count = 0;  // of arguments, parameters, elements or values
     // In a call, the custom function among the references, or that of a library. Where a custom function
-    // begins, how many of its parameters may be left out.
+    // begins, how many of its parameters may be left out. Behind a pass of a `for` loop, its test.
     DWORD extra = 0;
 
     friend bool operator==(const FLInstruction& a, const FLInstruction& b) = default;

@@ -16,8 +16,9 @@ public:
 
     void write(FLOpcode code, const FLParseNode& node, std::size_t operand = 0, std::size_t count = 0,
                std::size_t extra = 0) {
-        code_.instructions.push_back({code, node.start, node.end, static_cast<DWORD>(operand),
-                                      static_cast<DWORD>(count), static_cast<DWORD>(extra)});
+        const FLValue::Source source{node.start, node.end};
+        code_.instructions.push_back({code, source, static_cast<DWORD>(operand), static_cast<DWORD>(count),
+                                      static_cast<DWORD>(extra)});
     }
     void writeConstant(FLValue value, const FLParseNode& node) {
         write(FLOpcode::PushConstant, node, code_.constants.size());

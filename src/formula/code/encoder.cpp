@@ -340,8 +340,7 @@ void Encoder::emitFor(const FLParseNode& node) {
     const std::size_t done = code_.jump(ForTest, node);
     forLoops_.push_back({depth_, {}});
     emitBody(node.right.get(), node);
-    code_.write(ForStep, node, referenceTo(counter));
-    code_.write(LoopJump, node, top);
+    code_.write(ForStep, node, referenceTo(counter), 0, top);
     code_.land(done);
     code_.land(forLoops_.back().exits);
     forLoops_.pop_back();

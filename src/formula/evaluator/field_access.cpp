@@ -81,7 +81,7 @@ bool FLEvaluator::Run::pushField(RecordPlace place, DWORD reference) {
     // A formula that reads a field without a value has no value itself.
     if (value.isNone()) {
         stopped_ = true;
-        return true;
+        return false;
     }
     settle(value);
     ++top_;

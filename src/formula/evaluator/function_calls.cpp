@@ -45,7 +45,7 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
         // Whatever a body forgets to say, a failure never reads as success.
         return lastError_ ? false : raiseError(evaluationErrors::badCode);
     }
-    if (stopped_) return true;
+    if (stopped_) return false;
     // The result stands where the first argument stood.
     if (count == 0) {
         ++top_;

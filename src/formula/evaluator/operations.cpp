@@ -6,18 +6,6 @@
 
 namespace varnock {
 
-bool FLEvaluator::Run::compute(FLArithmetic operation, FLValueKind kind) {
-    FLValue& left = top_[-2];
-    if (!left.isNumeric() || !top_[-1].isNumeric()) return raiseError(evaluationErrors::badCode);
-    double result = 0;
-    if (!checked(computeBinary(operation, left.engineNumber(), top_[-1].engineNumber(), result)))
-        return false;
-    pop();
-    left.setNumeric(kind, result);
-    settle(left);
-    return true;
-}
-
 bool FLEvaluator::Run::compare(FLComparison code) {
     bool result = false;
     if (!compareValues(top_[-2], code, top_[-1], result, caseSensitive_)) {

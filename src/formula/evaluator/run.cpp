@@ -119,6 +119,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
             return !isPast(top_[-3].engineNumber(), top_[-2].engineNumber(), top_[-1].engineNumber()) ||
                    jump();
         case ForStep:
+            next = code.instructions.data() + one.extra;
             return stepCounter(one.operand);
         case SetLoopLimit:
             loopLimit_ = one.operand;
@@ -241,9 +242,9 @@ inline bool isPast(double counter, double last, double step) noexcept {
 bool FLEvaluator::Run::runInstructions(const FLCode& code) {
     for (const FLInstruction* next = code.instructions.data(); next->code != FLOpcode::End;) {
         const FLInstruction& one = *next++;
-        source_ = {one.start, one.end};
-        if (!step(one, next, code)) return false;
-        if (!stopped_) continue;
+        source_ = one.source;
+        if (step(one, next, code)) continue;
+        if (!stopped_) return false;
         if (!frame_.nullTarget) return true;
         next = std::exchange(frame_.nullTarget, nullptr);
         stopped_ = false;

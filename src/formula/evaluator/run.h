@@ -49,7 +49,8 @@ private:
     };
 
     bool runInstructions(const FLCode& code);
-    // Runs an instruction; `next` is the one behind it, unless it jumps.
+    // Runs an instruction; `next` is the one behind it, unless it jumps. False after an error, and where the
+    // formula turns out to have no value.
     bool step(const FLInstruction& one, const FLInstruction*& next, const FLCode& code);
     // False when the loops of a run have used up their passes, or its job is cancelled.
     bool countPass() noexcept {
@@ -86,8 +87,19 @@ private:
     bool checkedOutside(ErrorNumber error) { return !error || raiseOutsideError(error); }
     bool raiseOutsideError(ErrorNumber error);
 
-    // Numbers, comparisons and conversions.
-    bool compute(FLArithmetic operation, FLValueKind kind);
+    // Numbers, comparisons and conversions. What loops do most is part of `step`: as calls, they would take a
+    // quarter longer.
+    [[gnu::always_inline]] bool compute(FLArithmetic operation, FLValueKind kind) {
+        FLValue& left = top_[-2];
+        if (!left.isNumeric() || !top_[-1].isNumeric()) return raiseError(evaluationErrors::badCode);
+        double result = 0;
+        if (!checked(computeBinary(operation, left.engineNumber(), top_[-1].engineNumber(), result)))
+            return false;
+        --top_;
+        left.setNumeric(kind, result);
+        settle(left);
+        return true;
+    }
     bool compare(FLComparison code);
     bool convert(FLOpcode code);
     bool computeWithDates(FLOpcode code);
@@ -108,11 +120,37 @@ private:
         return isValid ? known : findHolder(reference, forWriting);
     }
     FLFormulaVariableValue* findHolder(DWORD reference, bool forWriting);
-    bool pushVariable(DWORD reference);
-    bool storeVariable(DWORD reference, bool isLastUse = false);
+    [[gnu::always_inline]] bool pushVariable(DWORD reference) {
+        const FLFormulaVariableValue* holder = holderOf(reference, false);
+        if (!holder) return false;
+        return holder->value.isNone() ? push(initialValue(variableAt(reference).type()))
+                                      : push(holder->value);
+    }
+    [[gnu::always_inline]] bool storeVariable(DWORD reference, bool isLastUse = false) {
+        FLFormulaVariableValue* holder = holderOf(reference, true);
+        if (!holder) return false;
+        FLValue& value = top_[-1];
+        if (value.kind() != FLValueKind::number) useVariableKinds(value, variableAt(reference).type());
+        settle(value);
+        if (isLastUse) {
+            holder->value = std::move(value);
+            --top_;
+        } else {
+            holder->value = value;
+        }
+        return true;
+    }
     void makeRoomToGrow(DWORD reference, const CString& text);
     bool storeElement(DWORD reference);
-    bool stepCounter(DWORD reference);
+    [[gnu::always_inline]] bool stepCounter(DWORD reference) {
+        FLFormulaVariableValue* holder = holderOf(reference, true);
+        if (!holder) return false;
+        // The body may have changed the variable; the loop goes on from there.
+        const double counter = holder->value.isNumeric() ? holder->value.engineNumber() : 0;
+        top_[-3].setNumeric(FLValueKind::number, counter + top_[-1].engineNumber());
+        holder->value = top_[-3];
+        return true;
+    }
     bool redimension(DWORD reference, bool keep);
 
     // Fields and alerts (field_access.cpp).

@@ -34,27 +34,6 @@ FLFormulaVariableValue* FLEvaluator::Run::findHolder(DWORD reference, bool forWr
     return &holder;
 }
 
-bool FLEvaluator::Run::pushVariable(DWORD reference) {
-    const FLFormulaVariableValue* holder = holderOf(reference, false);
-    if (!holder) return false;
-    return holder->value.isNone() ? push(initialValue(variableAt(reference).type())) : push(holder->value);
-}
-
-bool FLEvaluator::Run::storeVariable(DWORD reference, bool isLastUse) {
-    FLFormulaVariableValue* holder = holderOf(reference, true);
-    if (!holder) return false;
-    FLValue& value = top_[-1];
-    if (value.kind() != FLValueKind::number) useVariableKinds(value, variableAt(reference).type());
-    settle(value);
-    if (isLastUse) {
-        holder->value = std::move(value);
-        --top_;
-    } else {
-        holder->value = value;
-    }
-    return true;
-}
-
 // A text that only grows is worth no copy: the variable lets go of it until it gets it back, longer.
 void FLEvaluator::Run::makeRoomToGrow(DWORD reference, const CString& text) {
     FLFormulaVariableValue* holder = holderOf(reference, true);
@@ -77,16 +56,6 @@ bool FLEvaluator::Run::storeElement(DWORD reference) {
     holder->value.ownArray().elements[static_cast<std::size_t>(position - 1)] = top_[-1];
     top_[-2] = std::move(top_[-1]);
     --top_;
-    return true;
-}
-
-bool FLEvaluator::Run::stepCounter(DWORD reference) {
-    FLFormulaVariableValue* holder = holderOf(reference, true);
-    if (!holder) return false;
-    // The body may have changed the variable; the loop goes on from there.
-    const double counter = holder->value.isNumeric() ? holder->value.engineNumber() : 0;
-    top_[-3].setNumeric(FLValueKind::number, counter + top_[-1].engineNumber());
-    holder->value = top_[-3];
     return true;
 }
 
