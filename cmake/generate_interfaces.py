@@ -368,8 +368,9 @@ class Descriptions:
                 out.append(f'constexpr ParameterDescription {parameters}[] = {{')
                 for p in member.parameters:
                     passing = 'inOut' if p.passing == 'inout' else p.passing
+                    default = 'host::' + p.default if p.default.startswith('qv') else p.default
                     out.append(f'    {{u"{p.name}", {self.description(p.type, type_)}, '
-                               f'ParameterPassing::{passing}, {p.default}}},')
+                               f'ParameterPassing::{passing}, {default}}},')
                 out.append('};')
             call = 'nullptr' if type_.kind == 'events' else f'&MemberCall<&{type_.name}::{member.method()}>::call'
             slot = 0 if type_.kind == 'events' else 7 + index

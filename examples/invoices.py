@@ -83,8 +83,7 @@ def main(database, pdf_file):
     tables = report.Database.Tables
     for name in 'Customers', 'Orders':
         tables.Add(database, name)
-    report.Database.Links.Add(tables['Customers'], tables['Orders'], '{Customers.Id}', '{Orders.CustomerId}',
-                              varnock.qvJTEqual, varnock.qvLTLookupParallel, False, 0)
+    report.Database.Links.Add(tables['Customers'], tables['Orders'], '{Customers.Id}', '{Orders.CustomerId}')
     report.RecordSelectionFormula = '{Orders.Ordered} in Date(2025, 1, 1) to Date(2025, 3, 31)'
     report.RecordSortFields.Add('{Orders.Ordered}', varnock.qvAscendingOrder)
     for name, text in FORMULAS.items():

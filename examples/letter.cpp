@@ -111,8 +111,7 @@ int main(int argc, char** argv) try {
     const Report report = Application().NewReport();
     const DatabaseTables tables = report.Database().Tables();
     for (const char* name : {"Customers", "Orders"}) tables.Add(argv[1], name);
-    report.Database().Links().Add(tables[1], tables[2], "{Customers.Id}", "{Orders.CustomerId}", qvJTEqual,
-                                  qvLTLookupParallel, false, 0);
+    report.Database().Links().Add(tables[1], tables[2], "{Customers.Id}", "{Orders.CustomerId}");
     report.RecordSelectionFormula("Year({Orders.Ordered}) = 2025");
     report.RecordSortFields().Add("{Orders.Ordered}", qvAscendingOrder);
     report.FormulaFields().Add("Amount", "{Orders.Quantity} * {Orders.Price}");

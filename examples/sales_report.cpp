@@ -90,8 +90,7 @@ void chooseData(Report report, const std::string& source) {
             tables.Add(std::filesystem::absolute(source).string(), name);
         }
     }
-    database.Links().Add(tables[1], tables[2], "{Customers.Id}", "{Orders.CustomerId}", qvJTEqual,
-                         qvLTLookupParallel, false, 0);
+    database.Links().Add(tables[1], tables[2], "{Customers.Id}", "{Orders.CustomerId}");
 
     const auto year = report.ParameterFields().Add("Year", qvNumberField);
     report.RecordSelectionFormula("Year({Orders.Ordered}) = {?Year}");
