@@ -103,10 +103,10 @@ struct SummaryText {
     bool isSetInJobs;
 };
 
-// Never on: all texts are Unicode.
+// Never on: all texts are Unicode. But whoever turns it on gets the records read anew.
 struct DosTranslation {
     bool operator()(RDReportDefinition&) const { return false; }
-    void operator()(RDReportDefinition& report, bool) const { changeable(report); }
+    void operator()(RDReportDefinition& report, bool on) const;
 };
 
 struct ReportOptionMembers {

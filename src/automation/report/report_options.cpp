@@ -29,6 +29,11 @@ void DatabaseSwitch::operator()(RDReportDefinition& report, bool on) const {
     readRecordsAgain(report);
 }
 
+void DosTranslation::operator()(RDReportDefinition& report, bool on) const {
+    changeable(report);
+    if (on) readRecordsAgain(report);
+}
+
 CString SummaryText::operator()(HostedReport& report) const {
     const CZSummaryInfo* summary = report.rootReport().summaryInfo();
     return summary ? summary->getStringProperty(id) : CString();

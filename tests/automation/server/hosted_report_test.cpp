@@ -42,6 +42,7 @@ TEST_F(ReportForHosts, IsSavedOpenedAndSelectedAnew) {
     runSqlite(database, "UPDATE Orders SET Quantity = Quantity + 7");
     EXPECT_FALSE(report.DiscardSavedData().HasSavedData());
     EXPECT_THAT(printedRows(report), IsSupersetOf(sums("Quantity > 30")));
+    EXPECT_FALSE(report.TranslateDosStrings(true).HasSavedData());
     EXPECT_EQ(failureOf([&] { report.Save(folder.path("none/a.rpt")); }).text,
               "Invalid directory.\nDetails: There is no folder for \"" + folder.path("none/a.rpt") + "\".");
     ASSERT_EQ(::mkfifo(folder.path("pipe").c_str(), 0600), 0);
