@@ -59,7 +59,9 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
 
     const FieldReference field = requireField(report, given);
     require(isValidSummaryFieldCombination(type, *field.get()), refusal::invalidSummaryType,
-            isPercentage ? u"A percentage is made of another summary, such as a sum." : needsNumbersAdvice);
+            isPercentage
+                ? u"A percentage is made of another summary, such as Sum({table.column}, {table.group})."
+                : needsNumbersAdvice);
     require(settings.operation == QVSummaryType::count || !isBlobOrGraphicType(field->valueType()),
             refusal::invalidValueType, u"Blobs can only be counted.");
     const auto* const part = objectCast<RDSummaryFieldDefinition>(field.get());

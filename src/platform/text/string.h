@@ -86,7 +86,7 @@ public:
     friend CString operator+(const char16_t* a, const CString& b) { return CString(a).append(b); }
     friend CString operator+(const CString& a, char16_t b) { return CString(a) += b; }
 
-    // By code unit; locale-aware comparison is in text/collation.h.
+    // By code unit; locale-aware comparison is in locale/compare_strings.h.
     friend bool operator==(const CString& a, const CString& b) noexcept {
         return a.text_ == b.text_ || a.view() == b.view();
     }
