@@ -1,4 +1,4 @@
-// Nothing of the host's runs while saved data is read.
+// A scope that turns off cancel polling, so that no host code runs while saved data is read.
 #pragma once
 
 #include "model/document/report_document.h"

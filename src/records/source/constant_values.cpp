@@ -11,7 +11,7 @@
 
 namespace varnock {
 
-// The variables begin anew: what the constant formulas assign is what the first record finds.
+// Resets all formula variables first, so that the first record sees only what the constant formulas assign.
 ErrorNumber DSDataSource::evaluateConstantFormulas() {
     connectFormulaInterface(true);
     currentRecord_->releaseRecord();
@@ -27,7 +27,7 @@ void DSDataSource::updatePrintDateTime() {
     storeSpecialValue(QVSpecialVarType::printTime, document().getPrintTime());
 }
 
-// -1 is a date or time that isn't known.
+// Stores null if `moment` is -1, which means an unknown date or time.
 void DSDataSource::storeSpecialValue(QVSpecialVarType type, LONG moment) {
     if (const FieldPlace* place = run_.plan.specialPlace(type))
         run_.constants.storeValue(*place, moment < 0 ? nullptr : &moment);

@@ -21,7 +21,7 @@ namespace varnock {
 
 namespace {
 
-// To the document's views: the groups of a source have gone, or have other names.
+// Tells the document's views that groups of a source were dropped or renamed.
 constexpr DWORD totalsChangedHint = 1048;
 
 }  // namespace
@@ -38,7 +38,7 @@ DSDataSource::DSDataSource(DataDocument& document, DSReportContext& context,
       cursor_(*this) {
     cursor_.setCurrentRecord(currentRecord_.get());
     if (!document.isSubreport()) return;
-    // Snapshots take this function along, and may outlive the source.
+    // Snapshots copy this function and may outlive the source, so it checks that the source still exists.
     variables_->setParentSource([self = ObservedPtr<DSDataSource>(this)]() -> FLFormulaVariableSet* {
         return self && self->mainSource_ ? self->mainSource_->variables_.get() : nullptr;
     });
@@ -79,7 +79,7 @@ void DSDataSource::adoptRecord(DSRecordValueCache& record) {
 }
 
 ErrorNumber DSDataSource::loadImages(DSRecordValueCache& record) {
-    // A cursor that stood still while the report changed.
+    // Fails if the record still has the layout from before a change of the report.
     if (&record.layout() != run_.layout.get())
         return setError(sourceErrors::fetchingRecord, errors::notSupported);
     if (record.viewPosition == DSRecordValueCache::noRecord) return errors::none;
@@ -92,7 +92,7 @@ ErrorNumber DSDataSource::loadLongValue(DSRecordValueCache& record, const FieldP
     return run_.records ? run_.records->loadLongValue(record, place) : errors::none;
 }
 
-// All summaries of the level are stored at once; they stay with the cursor's records until the group ends.
+// Loads all summaries of the group at once; the cursor reuses them until the group ends.
 ErrorNumber DSDataSource::computeSummary(DSRecordValueCache& record, const FieldPlace& summary) {
     const LONG level = static_cast<const RDSummaryFieldDefinition*>(summary.field.get())->getGroupLevel();
     const bool isInGroup = record.isAtEnd() || record.viewPosition != DSRecordValueCache::noRecord;
@@ -110,7 +110,7 @@ ErrorNumber DSDataSource::findFirstOfGroup(const DSRecordValueCache& record, WOR
     std::optional<TotallerGroup> group;
     if (ErrorNumber error = totaller_->getGroupAt(level, record.viewPosition, group, false)) return error;
     if (!group || group->isOthersGroup() || group->key() == record.viewPosition) return errors::none;
-    // The formula that names a group may ask for the name of another one.
+    // Doesn't reuse a buffer in use: one group name formula may ask for another group's name.
     if (!firstOfGroup_ || firstOfGroup_->isShared()) firstOfGroup_ = new DSRecordValueCache;
     firstOfGroup_->releaseRecord();
     adoptRecord(*firstOfGroup_);
@@ -137,12 +137,12 @@ ErrorNumber DSDataSource::readTotalledRecord(DWORD recordNumber, DSRecordValueCa
 }
 
 DSTotaller* DSDataSource::getTotaller() {
-    // Who hears that they are being loaded may ask for them, too.
+    // Doesn't load twice: the progress sink may call this function while the totals are being loaded.
     if (!totaller_ && run_.valid.totaller && !isLoadingTotaller_) loadTotaller(sink_.get());
     return totaller_.get();
 }
 
-// Totals that can't be read are computed again.
+// Loads the saved totals. If they can't be read, marks them as invalid, so that they are computed again.
 void DSDataSource::loadTotaller(DSStatusSink* sink) {
     const CancelPollingOff quiet(document().rootReport());
     isLoadingTotaller_ = true;
@@ -241,7 +241,7 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
     DiagnosticsEvent event(u"Load saved data");
     const CancelPollingOff quiet(document().rootReport());
     bool formulasInvalid = false;
-    // What failed before says nothing of these records.
+    // Clears earlier errors, which could otherwise be taken for the cause of a failure below.
     clearCurrentError();
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (!run_.records->isLoaded()) {
@@ -259,7 +259,8 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
         const CZErrorInfoPtr reason = ensureCurrentError(error);
         if (!reason->isOfMachine()) {
             event.logStop(u"Error occurred, invalidating data source");
-            // Older data may only lack its key. It stays until other records have taken its place.
+            // Packed records of older files may only lack their decryption key, so they are set aside instead
+            // of dropped.
             run_.records->awaitsExpansion() ? setRecordsAside() : forgetData();
         }
         return setErrorWithCause(sourceErrors::savedData, reason);
@@ -291,7 +292,7 @@ ErrorNumber DSDataSource::completeSavedRecords() {
     getTotaller();
     if (run_.valid.all() || !hasSavedRecords() || isBusy()) return errors::none;
     const CancelPollingOff quiet(document().rootReport());
-    // The report is saved all the same, and its next run tells what fails.
+    // Ignores errors, because the report is saved anyway and its next run reports them.
     readAll(nullptr, {}).ignore();
     return errors::none;
 }
@@ -311,11 +312,11 @@ ErrorNumber DSDataSource::discardSavedData() {
     if (ErrorNumber error = leaveFile(run_); error || !former_) return error;
     if (ErrorNumber error = former_->records ? former_->records->expandOlderData() : errors::none) {
         if (ensureCurrentError(error)->isOfMachine()) return error;
-        // Older data that can't be read goes with its file.
+        // Drops the former run: its unreadable records can't be moved out of the file.
         former_.reset();
         return errors::none;
     }
-    // A pass that fails gives these back, when the file has let them go.
+    // Moves the former run out of the file too, because a failed pass restores it.
     return leaveFile(*former_);
 }
 

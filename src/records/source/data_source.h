@@ -1,6 +1,6 @@
-// The data source that reads records and keeps all that is made of them: the saved records, their order and
-// selection, the totals, the constants and the formulas' variables. After a change of the report it redoes
-// only what the change touches. The headings name the files of the operations under them.
+// The data source that reads records and keeps everything derived from them: the saved records, their order
+// and selection, the totals, the constants and the formulas' variables. After a change of the report it
+// redoes only what the change affects. Each heading names the file that defines the functions below it.
 #pragma once
 
 #include "foundation/objects/observed_ptr.h"
@@ -38,102 +38,112 @@ public:
     Kind getKind() const noexcept override { return Kind::reading; }
     DSDataSource& recordHolder() const noexcept override { return const_cast<DSDataSource&>(*this); }
     DSDataSourceBase& getDrillDownRoot() const noexcept override;
-    // The source whose records it shows, if it selects by alerts.
+    // Returns the source whose records this one shows, if it selects only records that trigger alerts;
+    // otherwise null.
     DSDataSource* sourceOfRecords() const noexcept { return root_ ? &root_->recordHolder() : nullptr; }
     DWORD getSavedRecordCount() const override { return run_.records ? run_.records->recordCount() : 0; }
     DWORD getSelectedRecordCount() const override { return counts_.selected; }
-    // Some of its records aren't selected now, or it isn't known which are.
+    // Whether the selection has left out some of the saved records, or may have done so.
     bool leavesRecordsOut() const noexcept {
         return former_ || run_.view->hasRecordFilter() || run_.view->lostRecordFilter();
     }
 
     // --- For cursors and drill-downs (data_source.cpp).
-    // The buffer gets the source's layout, and its values from here.
+    // Sets the record's layout, and lets the record load its values from this source.
     void adoptRecord(DSRecordValueCache& record);
     const RecordPlan& plan() const noexcept { return run_.plan; }
     const RecordLayout& layout() const noexcept { return *run_.layout; }
     const DSConstantRecordBuffer& constants() const noexcept { return run_.constants; }
-    // Read from the report's file when it is first needed. None before the records are totalled.
+    // Returns the totaller, or null before totalling begins. Loads saved totals from the report's file on
+    // first use.
     DSTotaller* getTotaller();
-    // Changes whenever the totaller comes, is finished or goes.
+    // Returns a number that changes whenever the totaller is created, finished or deleted.
     DWORD totalsVersion() const noexcept { return totalsVersion_; }
-    // For a source that selects by alerts: it shows the records of `root`, and ends with that.
+    // Makes this source show only the records of `root` that trigger the selected alerts. It is deleted with
+    // `root`.
     void showRecordsOf(DSDataSource& root);
-    // A pass is under way, further up the stack.
+    // Whether a pass is running further up the call stack.
     bool isBusy() const noexcept { return control_.busyCount > 0; }
-    // The records are stored in the order in which they are printed.
+    // Whether the records are stored in print order.
     bool isRecordsPreSorted() const noexcept { return run_.isPreSorted; }
-    // What the database is asked to select; `exact` when nothing else selects records.
+    // Collects the selection's conditions that the database can check. Sets `exact` if these are all
+    // conditions.
     ErrorNumber simplifyRecordSelection(SelectionConditionTree& conditions, bool& exact);
     ErrorNumber verifySavedRecords() const;
-    // After a failure the records stay in the file.
+    // Unpacks the saved records of older files. If this fails, they stay packed in the file.
     ErrorNumber expandOlderRecords() const;
-    // Records that can't be read are read anew by the next pass. After a failure of the machine they stay.
+    // Loads the saved records. If they are damaged, drops them, so that the next pass reads the database.
+    // Other errors, such as too little memory, change nothing.
     ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
-    // Before a save without data, which the report goes on with: all is brought into temporary files.
+    // Moves the saved data to temporary files, so that a save can leave it out while the report keeps it.
     ErrorNumber discardSavedData();
 
-    // Those with which the formulas of its records have run, where they differ from the present ones.
+    // Resets changed special values to those the saved formulas ran with, so that the next check reruns the
+    // formulas.
     void takeFormerValues(std::vector<SpecialValue>& present) const;
 
-    // --- In the report's file (stored_run.cpp). Totals and constants go to their streams at once.
+    // --- In the report's file (stored_run.cpp).
+    // Fills `run` with the data to save. Writes the totals and constants to their own streams at once.
     ErrorNumber handOutRun(StoredRun& run);
-    // The totals and the records themselves are read when they are first needed.
+    // Restores a run from the report's file. Its totals and records are loaded on first use.
     ErrorNumber takeRun(StoredRun run, FirstPassAnalysisObject& analysis);
 
     // --- Variables (record_steps.cpp).
     FLFormulaVariableSet& formulaVariables() const noexcept { return *variables_; }
-    // None means those at the end of the first pass.
+    // Restores the formula variables from a snapshot or, if `variables` is null, as they were after the first
+    // pass.
     ErrorNumber restoreFormulaVariables(const FLFormulaVariableSet* variables);
     ErrorNumber snapshotFormulaVariables(FLFormulaVariableSet::Mode mode,
                                          CountedPtr<FLFormulaVariableSet>& snapshot);
-    // Whose shared variables a subreport's source has (see SharedVariablesScope); none for its own.
+    // Returns the source whose shared variables this subreport uses, or null if it uses its own.
     DSDataSource* sharedVariablesSource() const noexcept { return mainSource_.get(); }
     void shareVariablesOf(DSDataSource* main) { mainSource_ = main; }
 
     // --- Reading (first_pass.cpp).
     ErrorNumber fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                             DSStatusSink* sink) override;
-    // Reads on until the group of the level that holds the record has all its records.
+    // Reads more records until the group that contains `record` at this level is complete.
     ErrorNumber completeGroup(WORD level, DWORD record, DSStatusSink* sink);
-    // The report is changing: a pass stops at its next record, and nothing is read until the next check.
+    // Stops reading until the next check for changes, because the report is changing.
     void halt() noexcept { control_.halted = true; }
 
     // --- Changes of the report (report_changes.cpp).
-    // Those that no comparison finds.
+    // Adds changes that a comparison of the report can't detect, such as new parameter values.
     void noteChanges(const ReportChangeSet& changes) noexcept;
-    // What has to be done again of that run. `now` is what has become of its report since.
+    // Returns which parts of `run` must be redone because of its pending changes and those in `now`.
     ChangeEffects effectsOf(const RecordRun& run, const ReportState& now) const;
-    // Throws away what doesn't hold any more, and prepares the next pass. What that reads goes by `ofSet`.
+    // Drops data that report changes have made invalid and prepares the next pass, which uses the analysis
+    // `ofSet` if it reads the database.
     ErrorNumber handleReportChanges(const ReportState& now, FirstPassAnalysisObject& ofSet);
-    // It is in line with the report as that was last checked.
+    // Whether the data matches the report as of the last check for changes.
     bool hasHandledChanges() const noexcept { return changesHandled_; }
-    // A file gets the records only as they were read.
+    // Marks the report's changes as unhandled: until the next check, a save writes only the raw records.
     void markOutOfDate() noexcept { changesHandled_ = false; }
 
-    // --- What it has and what it goes back to (former_run.cpp).
+    // --- The present run, and the former one to fall back on (former_run.cpp).
     const RecordRun& run() const noexcept { return run_; }
-    // None where a pass that fails leaves it without records.
+    // Returns the run that is restored if the current pass fails, or null.
     const RecordRun* formerRun() const noexcept { return former_.get(); }
-    // Nothing has taken the place of the former run yet.
+    // Whether there is a former run and no pass has begun to replace it.
     bool isWaiting() const noexcept;
     void takeFormerBack();
-    // A subreport isn't shown as it was read below other records. Where the report takes its former ones
-    // back, so does this.
+    // Tells a subreport which database read (`reading`) gave the main report's records. Restores its former
+    // run if that belongs to the same read.
     void followRecordsAround(DWORD reading, bool isNew);
     bool isBelowOtherRecords() const noexcept {
         return run_.valid.savedRecords && run_.readingAround != readingAround_;
     }
-    // What has taken its place is whole.
+    // Drops the former run once its replacement is complete.
     void dropFormerRun(bool evenForViewer = false) noexcept;
-    // The next pass leaves out the columns that the analysis lacks.
+    // Switches to `analysis`: the next pass rereads the saved records without the columns that `analysis`
+    // lacks.
     ErrorNumber takeColumnsOf(FirstPassAnalysisObject& analysis);
-    // Of a source whose records have the same columns.
+    // Switches to the analysis of another source, whose records have the same columns.
     void shareAnalysis(FirstPassAnalysisObject& analysis);
 
-    // The names of groups may read otherwise now.
+    // Drops the totaller's stored group names, because they may have changed.
     void resetTotaller();
-    // Its texts have a byte for each character, as older files hold them.
+    // Whether the saved texts have one byte per character, as in older files.
     bool hasOldRecordForm() const noexcept { return !run_.isUnicode; }
 
 private:
@@ -142,33 +152,33 @@ private:
     struct Counts {
         DWORD read = 0;
         DWORD selected = 0;
-        DWORD position = 0;  // of the next record of a separate pass
+        DWORD position = 0;  // the next record that a separate pass reads
         WORD sortedBatches = 0;
     };
-    // How passes are stopped.
+    // State for stopping passes and polling the host.
     struct Control {
         bool halted = false;
         DWORD busyCount = 0;
-        // Milliseconds.
+        // In milliseconds, like the times below.
         DWORD pollInterval = 250;
         DWORD lastPump = 0;
         DWORD lastPoll = 0;
         std::optional<DWORD> lastProgress;
     };
-    // How far one call may take a pass.
+    // How far one call may continue a pass.
     struct Slice {
         DSStatusSink* sink = nullptr;
-        // It pauses when more records than this are selected, or when the flag is set.
+        // The pass pauses when more than `stopRecord` records are selected, or when `stopFlag` is set.
         std::optional<DWORD> stopRecord{};
         const bool* stopFlag = nullptr;
-        // It ends for good when so many are selected.
+        // The pass ends for good when this many records are selected.
         std::optional<DWORD> stopCount{};
 
         bool pausesAt(DWORD selected) const noexcept {
             return (stopRecord && selected > *stopRecord) || (stopFlag && *stopFlag);
         }
     };
-    // What a walk over the saved records does with each.
+    // The steps of a separate pass for each saved record.
     struct SeparatePass {
         bool doingFormulas = false;
         bool doingFilter = false;
@@ -177,7 +187,7 @@ private:
         BurstingResult quickFilter = BurstingResult::nothing;
     };
     class Running;
-    // The source's cursor stands on a record for as long as this lives.
+    // A scope in which the source's cursor stands on the given record.
     class CursorOn {
     public:
         CursorOn(RecordCursor& cursor, DSRecordValueCache& record)
@@ -209,10 +219,11 @@ private:
     DBDatabaseDefinition* database() const;
     ErrorNumber describeQuery(std::vector<CString>& statements, bool& holdSelection);
     void loadTotaller(DSStatusSink* sink);
-    // `loadSavedData` that fails only when the next attempt may succeed. There may be no records afterwards.
+    // Calls `loadSavedData`, which drops damaged records, and fails only if another attempt may succeed.
     ErrorNumber loadSoundData();
     ErrorNumber createTotaller();
-    // What can be made of the records at hand is made: a file can't say that they still have to be selected.
+    // Finishes selecting and totalling the records before a save, because a file can't mark them as
+    // unfinished.
     ErrorNumber completeSavedRecords();
     void dropCaches();
     void announceTotalsChange();
@@ -278,11 +289,11 @@ private:
     void invalidateParts(const ChangeEffects& effects, DiagnosticsEvent& event);
     ErrorNumber moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
-    // That of the analysis, and the plan for it.
+    // Switches to the analysis's record layout and rebuilds the plan.
     void takeLayout();
     void decideTwoPasses();
     void forgetEarlierRecords();
-    // Also that of the former run.
+    // Drops all data, including the former run.
     void forgetData();
     void forgetRecords();
     void invalidateSavedRecords();
@@ -293,22 +304,22 @@ private:
     ErrorNumber compareWithFormerRun();
 
     // --- older_records.cpp
-    // Those that only the analysis has yet, if any.
+    // If the analysis holds a file of the oldest format, returns it in `records` and drops all other records.
     ErrorNumber beginWithOldestRecords(SavedRecordFile*& records);
-    // Makes `run_.previousRecords` of them or of what it has; none where that is damaged. A failure changes
-    // neither.
+    // Converts the texts of `oldest`, or if null of `run_.previousRecords`, to UTF-16, and stores the records
+    // in `run_.previousRecords`. Drops damaged records; other errors change nothing.
     ErrorNumber widenRecords(SavedRecordFile* oldest);
 
     CountedPtr<DSReportContext> context_;
     CountedPtr<DSStatusSink> sink_;
-    // The source whose records it selects by alerts.
+    // The source whose records this one shows, if it selects only records that trigger alerts.
     DataSourceUse root_;
     DWORD rootVersion_ = 0;
     ObservedPtr<DSDataSource> mainSource_;
 
-    // What it has, or is reading.
+    // The current run, which may still be incomplete.
     RecordRun run_;
-    // What it goes back to when a pass doesn't end well.
+    // The run to restore if a pass fails or is cancelled.
     std::unique_ptr<RecordRun> former_;
     bool changesHandled_ = false;
 
@@ -319,10 +330,10 @@ private:
     bool twoPassesNeeded_ = false;
     bool totallerUnicode_ = true;
 
-    // While the first pass or a separate one is under way.
+    // `reader_` is set only during a first pass, `separatePass_` only during a separate pass.
     std::unique_ptr<RowReader> reader_;
     std::optional<SeparatePass> separatePass_;
-    // By their order of arrival: records that the first pass has kept and not selected.
+    // Marks, in order of arrival, the records that the first pass has stored but not selected.
     std::vector<bool> rejected_;
 
     std::unique_ptr<DSTotaller> totaller_;
@@ -337,7 +348,8 @@ private:
 
     CountedPtr<FLFormulaVariableSet> variables_;
     bool isConnected_ = false;
-    // The record that a pass works on, the one that the totaller reads, and the one that names a group.
+    // The record that a pass works on, the record that the totaller reads, and a group's first record, which
+    // gives the group's name.
     CountedPtr<DSRecordValueCache> currentRecord_;
     CountedPtr<DSRecordValueCache> totalledRecord_;
     CountedPtr<DSRecordValueCache> firstOfGroup_;

@@ -28,7 +28,8 @@ DBDatabaseDefinition* databaseOfDocument(const RDReportDocument& document) {
     return document.reportDefinition() ? DBDatabaseDefinition::of(*document.reportDefinition()) : nullptr;
 }
 
-// Other records have other values of it. A formula may also have come to others itself.
+// Whether the field's value depends only on the record, and not, for instance, on a changed formula or the
+// current time.
 bool isValueOfRecord(const RDFieldDefinition* field, bool areFormulasSame) {
     const auto* formula = objectCast<RDFormulaFieldDefinition>(field);
     if (!formula) {
@@ -39,7 +40,8 @@ bool isValueOfRecord(const RDFieldDefinition* field, bool areFormulasSame) {
            !formula->facts().usesCurrentDateTime;
 }
 
-// Whether the two sets differ only in what the main report's records hand to the subreport.
+// Whether the two parameter sets differ only in values that the subreport's links take from the main report's
+// records.
 bool servesOtherRecord(const RDSubreportObject& subreport, const DSDataSourceParameters& one,
                        const DSDataSourceParameters& other, bool areFormulasSame) {
     return one.hasValuesOf(other, [&](WORD parameter) {
@@ -203,19 +205,20 @@ std::vector<DSDataSourceBase*> DSDataSourceBase::linkedDataSources() const {
 }
 
 void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDocument* document) {
-    // Without asking for memory: destructors call it.
+    // Releases all links without allocating memory, because destructors call this function.
     while (!staleOnly && !document && !links_.empty()) links_.extract(links_.begin());
     if (staleOnly && getKind() == Kind::reading) {
         recordHolder().dropFormerRun();
         for (const auto& [handle, link] : links_) link.source->recordHolder().dropFormerRun();
     }
-    // Kept records that a selection leaves out come back with their subreports when it goes.
+    // Keeps all subreports if the selection leaves out records, because these records may be shown again.
     if (staleOnly && recordHolder().leavesRecordsOut()) return;
     std::map<const DataDocument*, const DSDataSourceBase*> shown;
     for (const auto& [handle, link] : links_) {
         if (link.generation == generation_) shown.try_emplace(&link.source->document(), link.source.get());
     }
-    // So do the subreports that are hidden for now. Others go where one has taken their place.
+    // A stale source may be shown again, for instance if its subreport is only hidden. So it is released only
+    // once a newer source has replaced it.
     const auto isReplaced = [&](const Link& link) {
         const DataDocument& subreport = link.source->document();
         const RDSubreportObject* object = document_.reportDefinition()->subreports().find(&subreport);
@@ -226,7 +229,7 @@ void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDoc
                 !servesOtherRecord(*object, link.source->parameters(), present->second->parameters(),
                                    link.age.formulas == recordHolder().age_.formulas));
     };
-    // The end of one source may be that of others, whose links then go by themselves.
+    // Collects the handles first, because releasing one source may delete others and remove their links.
     std::vector<DWORD> handles;
     for (const auto& [handle, link] : links_) {
         if ((!document || &link.source->document() == document) &&
@@ -280,7 +283,7 @@ DWORD DSDataSourceBase::getAlertInstanceCount(const RDReportAlert& alert, bool i
     DWORD count = 0;
     if (includeLinked) {
         for (const auto& [handle, link] : links_) {
-            // Those of hidden subreports don't count.
+            // Skips subreports that the latest run didn't show.
             if (link.generation == generation_) count += link.source->getAlertInstanceCount(alert, true);
         }
     }

@@ -1,5 +1,6 @@
-// What all data sources have in common. A data source gives the records of one report for one set of
-// parameters: `DSDataSource` reads and keeps them, `DSDrillDownDataSource` shows one group of another's.
+// The base class of all data sources. A data source supplies the records of one report for one set of
+// parameters: `DSDataSource` reads and stores them, `DSDrillDownDataSource` shows one group of another
+// source.
 #pragma once
 
 #include <map>
@@ -24,12 +25,12 @@ class RDAnalysisObject;
 class ReportView;
 struct GroupTreeRequest;
 
-// Keeps a source from ending. When its manager ends it all the same, this points to none.
+// A pointer that keeps a source alive. It becomes null if the manager deletes the source anyway.
 using DataSourceUse = ObservedUse<DSDataSourceBase>;
 
-// Which record to deliver, and where to go on when selections reject it.
+// Which record to fetch, and in which direction to search on if a selection rejects it.
 struct RecordRequest {
-    DWORD record = 0;  // in print order
+    DWORD record = 0;  // position in print order
     bool applyGroupSelection = false;
     bool forward = true;
     DWORD bound = 0xFFFFFFFF;  // the last record that may be tried
@@ -37,7 +38,7 @@ struct RecordRequest {
 
 class DSDataSourceBase : public CZObjectWithDependencies, public RDSubreportObject::RecordSource {
 public:
-    // As saved data names them.
+    // Stored in files, so the values must not change.
     enum class Kind : WORD { reading = 1, drillDown = 2 };
 
     ~DSDataSourceBase() override;
@@ -45,8 +46,7 @@ public:
     DSDataSourceBase& operator=(const DSDataSourceBase&) = delete;
 
     virtual Kind getKind() const noexcept = 0;
-    // The source that has the records: this one, or a drill-down's parent. All that isn't translated for a
-    // drill-down is answered from there.
+    // Returns the source that stores the records: for a drill-down its parent, otherwise this source.
     virtual DSDataSource& recordHolder() const noexcept = 0;
 
     DataDocument& document() const noexcept { return document_; }
@@ -55,18 +55,19 @@ public:
     // None before the first check for changes.
     FirstPassAnalysisObject* firstPassAnalysis() const noexcept;
     const DSDataSourceParameters& parameters() const noexcept { return parameters_; }
-    // The records stay; they are selected and computed again for the new values.
+    // Sets new parameter values. Keeps the records, but selects them and evaluates their formulas again.
     void setParameters(const DSDataSourceParameters& parameters);
-    // Whether its records are those of the run.
+    // Whether this source's records can be used for the parameters in `run`. If so, takes missing parameter
+    // values from `run`.
     bool serves(const DSDataSourceParameters& run);
-    // Those of parameters that have come into use since the records were read.
+    // Takes from `run` the values of parameters that the report has begun to use since the records were read.
     void takeMissingValues(const DSDataSourceParameters& run);
-    // Should their parameters come into use, the run's values count.
+    // Drops values of unused parameters, so that a later run supplies them if they are needed again.
     void dropUnusedValues() { parameters_.dropUnusedValues(); }
-    // Unique in the process, and rising; function libraries know the source by it.
+    // Returns a number that is unique in the process, by which function libraries identify the source.
     DWORD handle() const noexcept { return handle_; }
 
-    // --- Uses (see DataSourceUse). The end of the last one ends the source, unless it is held.
+    // --- Uses (see DataSourceUse). When the last one ends, the source is deleted, unless `hold` keeps it.
     void addUse() noexcept { ++useCount_; }
     void releaseUse();
     DWORD useCount() const noexcept { return useCount_; }
@@ -76,81 +77,88 @@ public:
 
     // --- How far reading has come.
     virtual DWORD getSavedRecordCount() const = 0;
-    // Those that were read, kept or not.
+    // Returns how many records were read, including those that the selection rejected.
     DWORD getRecordCount() const;
     virtual DWORD getSelectedRecordCount() const = 0;
     bool isFirstPassComplete() const;
     bool isDataComplete() const override;
     bool hasSavedRecords() const override;
     bool isTwoPassesNeeded() const;
-    // A day number and the seconds since midnight; -1 before the records are read.
+    // Return when the records were read, as a day number and seconds since midnight; -1 before that.
     LONG getDataDate() const;
     LONG getDataTime() const;
 
-    // --- Reading. The manager's `checkForDataSourceChanges` comes first. Without a sink, the source's own.
-    // To the end, or until so many records are selected. A drill-down needs all of its parent's.
+    // --- Reading, after the manager's `checkForDataSourceChanges`. Without a sink, the source uses its own.
+    // Reads to the end, or until `stopCount` records are selected. A drill-down always reads all records of
+    // its parent.
     ErrorNumber startBackgroundProcessing(DSStatusSink* sink = nullptr, std::optional<DWORD> stopCount = {});
-    // Up to 1,000 records more, or until the flag is set. `done` is set after a halt or a cancel.
+    // Reads until 1,000 more records are selected or `stopFlag` is set. Sets `done` if reading has been
+    // halted or cancelled.
     ErrorNumber continueFirstPass(bool& done, const bool* stopFlag = nullptr);
-    // Gives the buffer its place and its group marks; the values come when they are asked for.
-    // After a halt or a cancel, the error userCancelled: that some records haven't come is no end.
+    // Moves `record` to the requested record and marks the groups that begin or end there. Its values are
+    // loaded on demand. Fails with userCancelled after a halt or a cancel, so that callers don't take this
+    // for the end of the data.
     virtual ErrorNumber fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                                     DSStatusSink* sink) = 0;
-    // The next run reads the database again.
+    // Drops all data, so that the next run reads the database again.
     void invalidate();
     void setStatusSink(DSStatusSink* sink);
-    // Drops what is cached.
+    // Clears the caches, unless a pass is running.
     void releaseMemory();
-    // Those of the whole report, if the user's database options say so.
+    // Closes the database connections of the report and its subreports, if the user's database options say
+    // so.
     void closeIdleConnections();
-    // The statements that reading would send to the database, and whether they say all that the report's
-    // selections do; the text is the first of them.
+    // Return the SQL statements that reading would send to the database, or only the first one as `text`. The
+    // flag is set if they contain the report's whole record selection.
     ErrorNumber collectSqlStatements(std::vector<CString>& statements, bool& holdSelection);
     ErrorNumber getSqlQueryText(CString& text, bool& holdsSelection);
-    // Gives subreports, grids and charts their data for every group. `done` is cleared by one that needs more
-    // work, which is done only with `continueAll`.
+    // Prepares the data of subreports, grids and charts for every group. Without `continueAll`, stops at the
+    // first object whose data is missing and clears `done`.
     ErrorNumber processGroupObjects(ReportView& view, bool& done, bool continueAll);
 
-    // --- Stopping. `poll` lets the host's messages through from time to time; true when the job is
-    // cancelled.
+    // --- Stopping.
+    // Lets the host process its messages from time to time, or at once with `force`. Returns true if the job
+    // is cancelled.
     bool poll(bool force = false);
-    // The report changed under a pass, or the pass failed.
+    // Whether reading has stopped because the report changed or a pass failed.
     bool isHalted() const;
 
-    // --- Groups (source_groups.cpp). Records are numbered in print order, from this source's first one;
-    // paths are those of the whole report. No group, and no error, where there are no records.
+    // --- Groups (source_groups.cpp).
+    // Finds the group at this level that contains the record. In this section, records are numbered in print
+    // order from this source's first record, and paths are those of the whole report.
     ErrorNumber getGroupAt(WORD level, DWORD record, std::optional<TotallerGroup>& group);
     ErrorNumber getGroupForPath(const GroupPath& path, std::optional<TotallerGroup>& group);
-    // False when there is no such group.
+    // Finds the path and name of the group that contains the record. Returns false if there is no such group.
     bool getGroupPath(WORD level, DWORD record, GroupPath& path, CString* name = nullptr);
-    // What tells it, and the groups around it, from all others: after changes, its path may be that of
-    // another.
+    // Returns keys that identify the group and its outer groups, even if report changes give its path to
+    // another group.
     ErrorNumber getGroupKeys(const GroupPath& path, std::vector<BYTE>& keys);
-    // "/Region[West]/ChildIndex[3]".
+    // Returns a text such as "/Region[West]/ChildIndex[3]".
     CString getGroupPathText(const GroupPath& path);
-    // Its last part, for a group of that level and name.
+    // Returns one part of a group path text, such as "/Region[West]".
     CString getGroupPathPart(WORD level, TextView name);
-    // The group tree for a viewer. The source fills in what the request says about paths, data and ranges.
+    // Writes the group tree for a viewer. Callers needn't set the members of `request` from `hasData` to
+    // `adjustPath`.
     ErrorNumber exportSummaryValues(TslvStream& stream, GroupTreeRequest request);
 
     // --- Drill-down.
     bool hasDrillDownParameters() const noexcept { return parameters_.drillDown() != nullptr; }
     WORD getDrillDownLevel() const noexcept { return parameters_.getDrillDownLevel(); }
-    // It shows a group, but reads the records of that group itself.
+    // Whether this source shows only one group and reads that group's records itself.
     bool isDrillDownRoot() const noexcept { return hasDrillDownParameters() && &getDrillDownRoot() == this; }
     virtual DSDataSourceBase& getDrillDownRoot() const noexcept = 0;
     bool hasParameterSelection() const noexcept { return parameters_.hasSelection(); }
-    // Where this source's first record stands among the holder's.
+    // Returns the position of this source's first record in its parent; 0 if this isn't a drill-down.
     virtual DWORD getRecordOffset() const { return 0; }
     DWORD mapRecordNumber(DWORD record) const { return record + getRecordOffset(); }
-    // Between the paths of the whole report and those of the holder's totaller.
+    // Convert between group paths of the whole report and those of this source's totaller.
     GroupPath toLocalGroupPath(const GroupPath& path) const;
     GroupPath toReportGroupPath(const GroupPath& path) const;
-    // None, and no error, where there is no such group.
+    // Returns the parameters for a drill-down into the group, or null if there is no such group.
     ErrorNumber getDrillDownParametersForPath(const GroupPath& path,
                                               std::unique_ptr<DSDrillDownParameters>& parameters);
-    // Of a child of the group that the object shows at the record or, with a `row` of a chart's values, of
-    // the group behind that cell.
+    // Returns the parameters for a drill-down from a chart at `record` into child `childIndex` of its group
+    // or, with a `row`, into the group behind that cell.
     ErrorNumber getDrillDownParametersForChild(RDAnalysisObject& object, DWORD record, DWORD childIndex,
                                                std::optional<DWORD> row,
                                                std::unique_ptr<DSDrillDownParameters>& parameters);
@@ -158,13 +166,13 @@ public:
     // --- The sources of subreports, which stay as long as this one links to them.
     void addLinkedDataSource(DSDataSourceBase& source);
     std::vector<DSDataSourceBase*> linkedDataSources() const;
-    // `staleOnly`: those not linked in this generation, unless their subreport is only hidden for now. With a
-    // document, its sources alone.
+    // Releases the linked sources, or only those of `document`. With `staleOnly`, keeps sources that the
+    // latest run used or that may be shown again.
     void releaseSubreportDataSources(bool staleOnly, const DataDocument* document = nullptr);
-    // Generations tell what the latest run has used from what earlier ones left.
+    // Returns the latest run's number. Linked sources with lower numbers are left over from earlier runs.
     DWORD generation() const noexcept { return generation_; }
     DWORD startGeneration();
-    // Makes all linked sources, and all instances of objects, count as used in this generation.
+    // Mark all linked sources, or all object data, as used by the latest run, so that they aren't released.
     void renewLinkedSources();
     void renewObjectInstances();
     void releaseObjectInstances(bool staleOnly);
@@ -207,7 +215,7 @@ private:
     DWORD useCount_ = 0;
     DWORD holdCount_ = 0;
     DWORD generation_ = 0;
-    // By their handles.
+    // The linked sources by their handles.
     std::map<DWORD, Link> links_;
     std::vector<AlertInstance> alertInstances_;
 };

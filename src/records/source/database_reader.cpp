@@ -27,13 +27,13 @@ public:
                 return error;
             }
         }
-        // The database must order and compare texts as the report's groups and formulas do.
+        // Makes the database ignore case if the report does, so that both sort and compare texts alike.
         if (ErrorNumber error = query.openRowset(binding_, TextOrder(report).ignoresCase(), inBackground)) {
             return error;
         }
         selectionIsDone_ =
             prepared.selectionIsDone || (prepared.selectionIsWhole && binding_.isSelectionDone());
-        // A field that the report doesn't use any more keeps its place, but has no column.
+        // Includes places whose fields the report no longer uses: they have no column in the query.
         for (const FieldPlace& place : layout_->places(RecordArea::database)) {
             RDFieldDefinition* field = place.field.get();
             fields_.push_back({.field = field, .slot = place.presenceBit, .offset = place.offset});
@@ -52,7 +52,7 @@ public:
         if (binding_.isAtEnd()) return errors::none;
         for (const FieldPlace& place : layout_->places(RecordArea::constantDatabase)) {
             if (!place.field || place.field->getKind() == FieldKind::specialVariable) continue;
-            // A presence bit, and the value at an offset that suits any type.
+            // Reads the value into a small image: a presence bit, then the value, aligned for any type.
             BoundField bound{.field = place.field.get(), .offset = sizeof(double)};
             binding_.bind({&bound, 1});
             std::vector<BYTE> image(bound.offset + std::max<DWORD>(place.valueLength, sizeof(double)));
@@ -65,7 +65,7 @@ public:
 
     ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) override {
         got = false;
-        // The query stands on its first row when it is opened.
+        // Doesn't move on before the first record, because a new query is already at its first row.
         if (std::exchange(hasRead_, true) && !binding_.isAtEnd()) {
             if (ErrorNumber error = binding_.moveNext()) return error;
         }
@@ -100,7 +100,7 @@ private:
 
     RecordLayoutPtr layout_;
     QEFieldBinding binding_;
-    // One for each place of the database image.
+    // The column bindings, one for each field in the record's database image.
     BoundFields fields_;
     DSRecordValueBuffer* filling_ = nullptr;
     bool selectionIsDone_ = false;

@@ -25,7 +25,7 @@ const DSDrillDownDataSource::Range& DSDrillDownDataSource::range() const {
     const DSDrillDownParameters* given = parameters().drillDown();
     if (parameters().groupPath().count() > 0) {
         std::optional<TotallerGroup> group;
-        // The parent's totals may only be on their way.
+        // If the parent's totals can't be read yet, returns an empty range, and the next call tries again.
         if (parent_.getGroupForPath(parameters().groupPath(), group)) return range_;
         if (group) range_ = {group->firstRecord(), group->recordCount()};
     } else if (given && given->secondNumber >= 0 && given->firstNumber > 0) {

@@ -1,11 +1,12 @@
-// One group of another data source. It has no records of its own, and only translates their numbers.
+// A data source that shows one group of its parent. It has no records of its own and only translates record
+// numbers.
 #pragma once
 
 #include "records/source/data_source_base.h"
 
 namespace varnock {
 
-// It ends with its parent.
+// Is deleted together with its parent.
 class DSDrillDownDataSource final : public DSDataSourceBase {
 public:
     DSDrillDownDataSource(DSDataSource& parent, const DSDataSourceParameters& parameters);
@@ -20,17 +21,18 @@ public:
     ErrorNumber fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                             DSStatusSink* sink) override;
 
-    // Only read from files, and saved again.
+    // Not used, only loaded from files and saved again.
     std::vector<DWORD> storedCounts;
 
 private:
-    // Among the parent's records in print order.
+    // A range of the parent's records, in print order.
     struct Range {
         DWORD first = 0;
         DWORD count = 0;
     };
 
-    // Follows the group when the parent's records are selected, sorted or totalled anew.
+    // Returns the group's range, and finds it again after the parent's records were selected, sorted or
+    // totalled anew.
     const Range& range() const;
 
     DSDataSource& parent_;

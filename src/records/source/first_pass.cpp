@@ -1,6 +1,6 @@
 // The first pass: reads, selects, totals and saves the records. It has no thread of its own, but runs in
-// slices, as far as callers need it. Between two records the host's messages are let through, and whatever
-// they call may change or finish the pass; so the loops keep nothing but what the source itself holds.
+// slices, as far as callers need it. Between two records the host processes its messages, which may change or
+// finish the pass, so the loops keep their state in the data source, not in local variables.
 #include <ctime>
 
 #include "database/definition/database_definition.h"
@@ -22,7 +22,7 @@ constexpr DWORD recordsPerContinuation = 1000;
 constexpr DWORD recordsReadAhead = 100;
 constexpr DWORD progressInterval = 500;
 
-// Cheap enough for every record.
+// Reads a coarse clock, which is fast enough for every record.
 DWORD coarseMilliseconds() noexcept {
     timespec now{};
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
@@ -31,7 +31,7 @@ DWORD coarseMilliseconds() noexcept {
 
 }  // namespace
 
-// Marks the source busy, so that nobody ends it meanwhile.
+// A scope in which the source is marked as busy, so that nobody deletes it.
 class DSDataSource::Running {
 public:
     Running(Control& control, DWORD pollInterval)
@@ -49,7 +49,7 @@ private:
     DWORD formerInterval_;
 };
 
-// --- The ways in
+// --- Entry points
 
 ErrorNumber DSDataSource::readAll(DSStatusSink* sink, std::optional<DWORD> stopCount) {
     if (startingBackground_) return errors::none;
@@ -81,8 +81,8 @@ ErrorNumber DSDataSource::readSlice(bool& done, const bool* stopFlag) {
     return doFirstPass({.stopRecord = counts_.selected + recordsPerContinuation - 1, .stopFlag = stopFlag});
 }
 
-// Far enough for the record to be printed: to the one after it, and to the end of the groups whose totals are
-// shown before their records.
+// Reads far enough to print `record`: up to the next record, and to the end of groups whose totals are
+// printed before their records.
 ErrorNumber DSDataSource::readUpTo(DWORD record, DSStatusSink* sink) {
     if (!changesHandled_ || twoPassesNeeded_ || (run_.valid.savedRecords && !run_.valid.view())) {
         DiagnosticsEvent event(u"Two passes needed, first not finished");
@@ -112,7 +112,8 @@ ErrorNumber DSDataSource::completeGroup(WORD level, DWORD record, DSStatusSink* 
 
 ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                                       DSStatusSink* sink) {
-    // Records that are passed over may have begun groups, which then begin with the one that is delivered.
+    // The outermost group that has begun: if its first record is rejected, the next record is marked as the
+    // first.
     std::optional<WORD> begunLevel;
     for (DWORD number = request.record;; request.forward ? ++number : --number) {
         if (!totaller_ || !run_.valid.all() || !run_.records->isLoaded()) {
@@ -150,7 +151,8 @@ ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValu
             return errors::none;
         }
         if (pollHost(false) || control_.halted) return setError(errors::userCancelled);
-        // What is evaluated on demand belongs to the rejected record; the totals go on to its group's end.
+        // Clears values computed for the rejected record. Totals stay valid until their group ends, except
+        // when going backward.
         record.clearOnDemandValues();
         if (!request.forward) record.clearLevelValues(0);
     }
@@ -194,7 +196,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
         error = errors::none;
         ended = true;
     }
-    // A cancel that reaches a query or a formula while it works comes back as its error.
+    // A cancel may make a query or formula fail, so errors after a cancel are ignored.
     if (error && !isJobCancelled())
         return error == sourceErrors::processingLimit ? error : setError(sourceErrors::recordLoop, error);
     if (ended && slice.sink) {
@@ -202,7 +204,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
         slice.sink->setTotalRecords(counts_.selected);
         slice.sink->recordProgress(1, 1);
     }
-    // The sink lets messages through, which may finish the pass.
+    // The pass may be finished already, because the sink lets the host process messages.
     if (run_.valid.savedRecords) return errors::none;
     if (isStopped()) {
         event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
@@ -215,8 +217,8 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
     return error ? setError(sourceErrors::recordLoop, error) : errors::none;
 }
 
-// Who has cancelled may still want the report of the records that came. A subreport is never made of a part:
-// nothing would tell that one of its instances lacks some.
+// Whether the user, after a cancel, wants a report of the records read so far. Subreports are never made from
+// incomplete data, because nothing would show that records are missing.
 bool DSDataSource::wantsDataReadSoFar() const {
     return reader_ && !control_.halted && counts_.selected > 0 && !document().isSubreport() &&
            reader_->origin() == RowReader::Origin::database && askUseDataReadSoFar();
@@ -254,7 +256,8 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     run_.view->setKeyList(run_.analysis->sortKeys());
     reader_ = std::move(reader);
     control_.lastProgress.reset();
-    // Subreports are read while pages are made, and later ones than page 1, too.
+    // Drops the picture of page 1, which shows the old data. Subreports keep it, because they are also read
+    // for later pages.
     if (!document().isSubreport() && !hasDrillDownParameters()) document().dropPreviewPicture();
     return errors::none;
 }
@@ -300,13 +303,14 @@ ErrorNumber DSDataSource::processRecord() {
     if (ErrorNumber error = hasMemos && !memosFirst ? reader_->readMemos(record) : errors::none) {
         return setError(sourceErrors::readingRecord, error);
     }
-    // The totaller comes first: it numbers the groups that are kept in record order.
+    // Totals the record before storing it, because the totaller writes group numbers into the record.
     if (ErrorNumber error = totalRecord()) return error;
     ++counts_.selected;
     return run_.records->addRecord(record);
 }
 
-// There may be no other copy of the record, which another selection may want.
+// Stores a saved record that the selection rejects, because it may be the only copy and a later selection may
+// need it.
 ErrorNumber DSDataSource::keepRejectedRecord() {
     if (ErrorNumber error =
             run_.layout->memoPlaces().empty() ? errors::none : reader_->readMemos(*currentRecord_)) {
@@ -354,7 +358,7 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     run_.view->buildBlocks();
     if (ErrorNumber error = leaveOutRejectedRecords()) return error;
     rejected_ = {};
-    // The former records go only when nothing can fail any more.
+    // The steps that can fail come before the former run is dropped, because a failure restores that run.
     const bool isSearching = getDataSourceManager().isSearching();
     if (ErrorNumber error = isSearching && former_ ? compareWithFormerRun() : errors::none) return error;
     if (ErrorNumber error = keepFinalVariables()) return error;
@@ -366,7 +370,8 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     forgetEarlierRecords();
     run_.analysis->markRecordsRead();
     run_.valid = {.savedRecords = true, .formulas = true};
-    // The records of a report and its subreports go back together, as long as some may fail.
+    // The former runs of a report and its subreports are restored together, so they are kept while any new
+    // run may still fail.
     const bool isAlone = document().rootData().subreportDocuments().empty();
     const bool isBelowSame = former_ && former_->readingAround == run_.readingAround;
     if (former_ && !isSearching && (isAlone || (isBelowSame && former_->analysis == run_.analysis)))
@@ -374,7 +379,7 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     return finishTotals(sink);
 }
 
-// What was read of an unfinished pass goes; the next check starts it anew.
+// Drops the results of an unfinished pass, and halts the source until the next check for changes.
 ErrorNumber DSDataSource::cleanUpAfterError(ErrorNumber error) {
     DiagnosticsEvent event(u"Data source doing error cleanup");
     event.logString(u"Halting background processing", {});
@@ -415,7 +420,7 @@ void DSDataSource::reportReading(DSStatusSink& sink, DWORD expected) {
     const DWORD read = counts_.read;
     sink.readingRecords(counts_.selected, read, false, origin == RowReader::Origin::savedRecords);
     sink.setTotalRecords(std::max(expected, read));
-    // Nothing is told of the share while the number of all is unknown.
+    // `expected` is 0 while the total is unknown; the sink then shows no progress.
     sink.recordProgress(read, expected);
 }
 

@@ -1,5 +1,5 @@
-// What was read stays until something has taken its place: a pass that fails, is cancelled or never begins
-// gives the records back that it was to replace.
+// The former run: its records are kept until a new pass has replaced them, and are restored if that pass
+// fails, is cancelled or never begins.
 #include "foundation/logs/diagnostics_log.h"
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
@@ -21,16 +21,17 @@ bool isSameValue(ValueType type, const void* before, const void* now) noexcept {
 
 void DSDataSource::setRecordsAside() {
     const bool hasRecords = run_.valid.savedRecords || run_.previousRecords;
-    // Those of another source are kept there.
+    // Records that belong to another source (`root_`) aren't set aside, because that source keeps them.
     if (former_ || !hasRecords || root_) return forgetRecords();
-    // Of a pass that hasn't ended, only what it reads once more counts.
+    // If a pass is unfinished, drops its results and keeps only the older records that it was rereading.
     if (!run_.valid.savedRecords) invalidateSavedRecords();
     former_ = std::make_unique<RecordRun>(run_);
     run_.view = new DSDataView;
     forgetRecords();
 }
 
-// A search answers for the pages that the report has, so it must see the same records in the same order.
+// Fails unless a search has read the same records as before, in the same order, because it must find places
+// on the existing pages.
 ErrorNumber DSDataSource::compareWithFormerRun() {
     DSDataView& former = *former_->view;
     const RecordLayoutPtr formerLayout = former_->layout;
@@ -46,7 +47,7 @@ ErrorNumber DSDataSource::compareWithFormerRun() {
 
     std::vector<std::pair<const FieldPlace*, const FieldPlace*>> compared;
     for (const FieldPlace& place : formerLayout->places(RecordArea::database)) {
-        // What the report has ceased to use isn't read again.
+        // Skips fields that weren't read again, because the report no longer uses them.
         const FieldPlace* now = place.field ? run_.layout->find(*place.field.get()) : nullptr;
         if (!now || !now->isInImage() || isBlobType(place.type)) continue;
         if (now->type != place.type) return refuse();
@@ -76,9 +77,9 @@ bool DSDataSource::isWaiting() const noexcept {
 }
 
 void DSDataSource::dropFormerRun(bool evenForViewer) noexcept {
-    // What was read for a viewer goes with its question, and the report has its own records again.
+    // Keeps the former run during a viewer's selection, because the report returns to that run afterwards.
     if (document().rootData().reportDefinition()->viewerSelection().isOn() && !evenForViewer) return;
-    // A report without columns reads nothing that could take the place of records.
+    // A report without database columns reads nothing, so its former records haven't been replaced.
     const bool hasRead = !run_.layout->places(RecordArea::database).empty();
     if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();
 }
@@ -88,14 +89,14 @@ void DSDataSource::takeFormerBack() {
     const std::unique_ptr<RecordRun> former = std::move(former_);
     forgetRecords();
     run_ = std::move(*former);
-    // Totals are made of the records again.
+    // The former run's totals weren't kept, so they are computed again.
     run_.valid.totaller = false;
     counts_.read = getSavedRecordCount();
     if (variables_->copyFrom(run_.finalVariables.get())) run_.valid.formulas = false;
 }
 
 void DSDataSource::followRecordsAround(DWORD reading, bool isNew) {
-    // Another source of the report may show it, too.
+    // Keeps existing records if the link is new, because the subreport may have been read for another source.
     if (isNew && run_.valid.savedRecords) return;
     readingAround_ = reading;
     if (isBelowOtherRecords() && former_ && former_->readingAround == reading) takeFormerBack();
@@ -110,7 +111,7 @@ ErrorNumber DSDataSource::takeColumnsOf(FirstPassAnalysisObject& analysis) {
 
 void DSDataSource::shareAnalysis(FirstPassAnalysisObject& analysis) {
     if (run_.analysis == &analysis) return;
-    // All that is made of the records is made anew.
+    // With another layout, everything derived from the records must be computed again.
     if (!run_.layout->isEqual(*analysis.layout())) changesHandled_ = false;
     run_.analysis = &analysis;
 }

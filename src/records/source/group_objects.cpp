@@ -1,5 +1,5 @@
-// Before a report is saved with its data, the objects that have data of their own get it for each of the
-// groups or records in which they stand.
+// The preparation of subreports, grids and charts for a save with data: each gets its data for every group or
+// record in which it appears.
 #include <algorithm>
 
 #include "foundation/errors/error_chain.h"
@@ -63,7 +63,7 @@ private:
         return &(code.isHeader ? atStart_ : atEnd_)[level];
     }
 
-    // Objects that depend on pages get their values only when the pages are formatted.
+    // Formats all pages, because objects that depend on pages get their data only then.
     ErrorNumber formatViewToEnd() {
         source_.renewLinkedSources();
         source_.renewObjectInstances();
@@ -73,7 +73,8 @@ private:
         return errors::none;
     }
 
-    // Of each group on the deepest level with objects, the cursor visits only the first and the last record.
+    // Prepares the objects record by record. If there are none in the details, visits only the first and last
+    // record of each group, down to the deepest level with objects.
     ErrorNumber walkRecords() {
         SkipLevel skip;
         if (atStart_[detailsLevel_].empty()) {
@@ -117,7 +118,8 @@ private:
     bool& done_;
     bool continueAll_;
     WORD detailsLevel_;
-    // By level: for the first and for the last record of each group.
+    // By group level, the objects in headers and those in footers. Objects in the details come last in
+    // `atStart_`.
     std::vector<Objects> atStart_;
     std::vector<Objects> atEnd_;
     RecordCursor cursor_;
@@ -128,7 +130,7 @@ private:
 ErrorNumber DSDataSourceBase::processGroupObjects(ReportView& view, bool& done, bool continueAll) {
     done = true;
     if (getKind() == Kind::drillDown) return errors::none;
-    // What the walk doesn't use counts as left over from earlier runs.
+    // Starts a new generation, so that unused data is recognised as left over from earlier runs.
     if (continueAll) startGeneration();
     hold();
     const ErrorNumber error = guarded([&] { return GroupObjectWalk(*this, view, done, continueAll).run(); });

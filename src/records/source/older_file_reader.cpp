@@ -1,4 +1,4 @@
-// Reads the records that the oldest reports were saved with.
+// The reader for saved records in files of the oldest format.
 #include "model/data/saved_record_file.h"
 #include "records/analysis/record_widening.h"
 #include "records/source/row_reader.h"
@@ -18,11 +18,12 @@ public:
     DWORD expectedCount() const noexcept override { return records_.recordCount; }
 
     ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) override {
-        // Where the file keeps the order that they were shown in, records with equal keys stay in it.
+        // Reads the records in their former print order, if the file has it, so that records with equal keys
+        // stay in that order.
         const bool isOrdered = records_.readerFlag;
         if (ErrorNumber error = records_.readRecord(data_, nullptr, got, isOrdered); error || !got)
             return error;
-        // Room for the sequence number, which these records lack.
+        // Makes room for the sequence number, which these older records lack.
         data_.resize(widening_.narrowLayout().databaseLength());
         widening_.convertRecord(data_, {}, record);
         return errors::none;

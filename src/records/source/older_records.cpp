@@ -1,5 +1,5 @@
-// What older files hold gets the present form before anything else is done to it, so that no later step knows
-// of them.
+// The conversion of records from older files. It runs before all other steps, so that they need to handle
+// only the current format.
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/data/saved_record_file.h"

@@ -1,4 +1,4 @@
-// How a data source has worked, in rows that a host can show.
+// Information on how a data source processes its records, as rows of text that a host can show.
 #pragma once
 
 #include <vector>
@@ -17,15 +17,15 @@ struct PerformanceInfoEntry {
 };
 
 struct PerformanceInfoCategory {
-    // In the unit that reads best.
+    // Returns the size in the largest suitable unit, and the name of that unit in `unit`.
     static DWORD formatSize(DWORD bytes, CString& unit);
 
     CString title;
     std::vector<PerformanceInfoEntry> entries;
 };
 
-// Appends how the records are processed, and what the last check found changed. Nothing before the first
-// check.
+// Appends how the records are processed, and which report changes the last check found. Does nothing before
+// the first check.
 void addDiagnosticRecords(DSDataSourceBase& source, std::vector<PerformanceInfoCategory>& categories);
 
 }  // namespace varnock

@@ -71,7 +71,8 @@ bool ReadSelection::serves(const DataDocument& document) const {
 }
 
 void ReadSelection::fields(RecordFields& record) {
-    // What these were isn't known when the file is opened, and no selection has an empty condition.
+    // Files don't store `moment_` and `values_`. If either is set, an empty condition, which no selection
+    // has, prevents reuse of the loaded records.
     if (!record.loading() && (moment_ || !values_.empty()))
         conditions_.insert(conditions_.begin(), CString());
     record.list16(conditions_, [&](CString& condition) { record.string(condition); });

@@ -1,5 +1,5 @@
-// By which record selection a database has given records. They serve another one only if that leaves out
-// more: nobody has those that the first one has left out.
+// The record selection with which a database was read. Only a selection that is at least as strict can reuse
+// the records, because rejected records weren't stored.
 #pragma once
 
 #include "records/items/field_items.h"
@@ -11,27 +11,29 @@ class FLFormulaInterface;
 
 class ReadSelection {
 public:
-    // For records of a file, which doesn't say by what they were selected: any selection chooses among them.
+    // An empty selection, for records from files that don't store one: every selection can reuse such
+    // records.
     ReadSelection() = default;
-    // The report's own as it is now, whatever a viewer asks for.
+    // Copies the report's current record selection, without a viewer's condition.
     explicit ReadSelection(const DataDocument& document);
 
     bool empty() const noexcept { return conditions_.empty(); }
-    // Whether the records hold all that the report selects now.
+    // Whether the records include all that the report selects now, so that they can be reused.
     bool serves(const DataDocument& document) const;
 
-    // In the report's file, where the records lack some that its selection wants.
+    // Loads or saves the selection. Files contain it only if their records don't include all that the report
+    // selects.
     void fields(RecordFields& record);
 
 private:
     void addConditionsOf(FLFormulaInterface& environment, const CString& text);
 
     AnalysisSelectionItem formulas_;
-    // All that must hold, and the texts of the formulas that these use; sorted.
+    // The conditions that each record must meet, and the texts of the formulas that they use; sorted.
     std::vector<CString> conditions_;
-    // Of the special fields that they use.
+    // The values of the special fields that the conditions use.
     std::vector<SpecialValue> values_;
-    // Day and time for those that ask the clock.
+    // The print date and time, if a condition uses the current date or time.
     std::optional<std::pair<LONG, LONG>> moment_;
 };
 

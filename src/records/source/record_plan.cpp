@@ -80,7 +80,7 @@ RecordPlan::RecordPlan(const DSReportContext& context, const RecordLayout& layou
         if (const FieldPlace* place = layout.find(*options.orderFormula())) discardingOrders.push_back(place);
     }
 
-    // A source that shows the records of alerts doesn't trigger them again.
+    // Lists no alerts if the source selects by alerts, because these have already been triggered.
     alertsByLevel.resize(detailsLevel + 1u);
     for (const auto& alert : context.report().alerts().all()) {
         if (parameters.hasSelection() || !alert->isEnabled() || !alert->conditionFormula()) continue;
@@ -99,7 +99,8 @@ RecordPlan::RecordPlan(const DSReportContext& context, const RecordLayout& layou
     }
 }
 
-// A selection that reaches variables may count: then all formulas that reach them see all records.
+// Decides which formulas run for all records, not only for selected ones: those that a selection uses and, if
+// a selection uses variables, all formulas that use variables.
 void RecordPlan::planFormulas(const RecordLayout& layout) {
     const std::span<const FieldPlace> formulas = layout.places(RecordArea::formula);
     const auto fieldOf = [](const FieldPlace& place) { return place.field.get(); };

@@ -1,4 +1,4 @@
-// What a data source does with each record, looked up once for each state of its report.
+// The plan of what a data source does with each record, made anew when the report changes.
 #pragma once
 
 #include <array>
@@ -15,16 +15,16 @@ class DSRecordCursor;
 class DSReportContext;
 class FieldCollector;
 
-// Formulas that must all hold. One that has been deleted or emptied holds.
+// Formulas that must all be true. Those that have been deleted or emptied are ignored.
 class Conditions {
 public:
-    // Passes over one that says nothing. Without its code, one that says something fails.
+    // Adds a formula, unless it is empty. If it has a text but no compiled code, `evaluate` fails.
     void add(RDFormulaFieldDefinition* formula);
     bool empty() const noexcept { return formulas_.empty(); }
-    // Whether one of them uses other formulas, or variables, which these may change.
+    // Whether a condition uses other formulas, or variables that formulas may change.
     bool dependsOnFormulas() const;
     void collectFields(FieldCollector& fields) const;
-    // A null doesn't hold.
+    // Sets `holds` if all formulas are true. Null is taken as false.
     ErrorNumber evaluate(DSRecordCursor& cursor, bool& holds) const;
 
 private:
@@ -36,11 +36,11 @@ struct RecordPlan {
     RecordPlan(const DSReportContext& context, const RecordLayout& layout,
                const DSDataSourceParameters& parameters);
 
-    // None for one that the report doesn't use.
+    // Returns the special field's place in a record, or null if the report doesn't use the field.
     const FieldPlace* specialPlace(QVSpecialVarType type) const noexcept {
         return specialPlaces[static_cast<std::size_t>(type)];
     }
-    // Whether reading can reject a record at all.
+    // Whether any selection can reject records while they are read.
     bool selectsRecords() const noexcept {
         return !recordSelection.empty() || !alertSelection.empty() || !discardingOrders.empty();
     }
@@ -48,16 +48,17 @@ struct RecordPlan {
     // --- While reading.
     Conditions recordSelection;
     Conditions alertSelection;
-    // The order formulas of the specified groups that discard all other records.
+    // The order formulas of groupings that discard all records outside their specified groups.
     std::vector<const FieldPlace*> discardingOrders;
-    // The enabled ones, by their levels; those of the details come last.
+    // The enabled alerts by group level; those on details come last.
     std::vector<std::vector<CountedPtr<RDReportAlert>>> alertsByLevel;
-    // Formulas for all records, since the selections depend on them, and those for selected records only.
+    // Formulas that run for all records, because selections use them, and formulas that run only for selected
+    // records.
     std::vector<const FieldPlace*> formulasToSelectBy;
     std::vector<const FieldPlace*> otherFormulas;
-    // Formulas or selections carry values from one record to the next.
+    // Whether formulas or selections keep values in variables from one record to the next.
     bool keepsVariables = false;
-    // So what is selected may depend on the records before.
+    // Whether selections use variables, and so may depend on earlier records.
     bool selectsByVariables = false;
 
     // --- While printing.

@@ -1,4 +1,5 @@
-// What a data source has read of one state of its report, and what it has made of that.
+// A run: the records that a data source has read for one state of its report, and everything derived from
+// them.
 #pragma once
 
 #include "formula/variables/variable_set.h"
@@ -10,13 +11,13 @@
 
 namespace varnock {
 
-// What is still valid of a run. Without `savedRecords`, nothing else counts.
+// Which parts of a run are still valid. If `savedRecords` is false, the other members have no meaning.
 struct RunValidity {
     bool savedRecords = false;
-    bool formulas = false;  // the values of those that are evaluated while reading
-    // Also those of the records that the view leaves out, as far as that is known.
+    bool formulas = false;  // the values of formulas that are evaluated while reading
+    // Whether records that the selection rejected have valid formula values too; false if unknown.
     bool formulasOfRejected = false;
-    bool filter = true;  // the view has exactly the selected records
+    bool filter = true;  // the view contains exactly the selected records
     bool sort = true;
     bool totaller = false;
 
@@ -24,13 +25,13 @@ struct RunValidity {
     bool all() const noexcept { return view() && totaller; }
 };
 
-// What has to be done again of a run after a change of the report.
+// Which parts of a run must be redone after the report has changed.
 struct ChangeEffects {
-    // The first is for a drill-down whose path may lead to another group. Kept records are read again in the
-    // order in which formulas would see them from a database.
+    // `losesGroup`: a drill-down's path may now lead to another group. `readsKeptRecords`: another first pass
+    // must read the saved records, in the order in which the database would deliver them.
     bool losesGroup, readsDatabase, readsKeptRecords;
     bool constants, formulas, selection, sorting, totals, grids;
-    // Formulas may give other values than those that were handed out.
+    // Formulas may now give other values than those already passed to subreports.
     bool formulaValues;
 };
 
@@ -39,31 +40,31 @@ struct RecordRun {
         return valid.formulasOfRejected || !(view->hasRecordFilter() || view->lostRecordFilter());
     }
 
-    // The report as it was. None before the first check for changes.
+    // The analysis of the report to which this run belongs. None before the first check for changes.
     CountedPtr<FirstPassAnalysisObject> analysis;
-    // That of the analysis when changes were last handled, and the plan for it.
+    // The analysis's record layout at the last check for changes, and the plan for this layout.
     RecordLayoutPtr layout = RecordLayout::forFields({});
     RecordPlan plan;
     RunValidity valid;
-    // That no comparison finds, or that a failed step has left undone.
+    // Report changes still to be handled, because a comparison can't detect them or an earlier step failed.
     ReportChangeSet pending;
-    // The records are stored in the order in which they are printed.
+    // Whether the records are stored in print order.
     bool isPreSorted = false;
-    // Texts of older files have a byte for each character.
+    // False for records of older files, whose texts have one byte per character.
     bool isUnicode = true;
 
-    // That of the database that the records came from.
+    // The record selection with which the database was read.
     ReadSelection selection;
     CountedPtr<SRSavedRecords> records;
     CountedPtr<DSDataView> view{new DSDataView};
-    // What the next first pass reads in place of the database.
+    // The saved records that the next first pass reads instead of the database, if any.
     CountedPtr<SRSavedRecords> previousRecords;
     CountedPtr<FLFormulaVariableSet> finalVariables;
     DSConstantRecordBuffer constants;
-    // The database's constants as older files hold them.
+    // The constant database values of older files, whose texts have one byte per character.
     std::vector<BYTE> narrowConstants;
-    // Each reading of the database has a number in its report. That of these records, and for a subreport
-    // that of the records around it when it was read.
+    // Each read of the database has a number. `reading` is the number of the read that gave these records; in
+    // a subreport, `readingAround` is the number for the main report's records.
     DWORD reading = 0;
     DWORD readingAround = 0;
     LONG dataDate = -1;

@@ -1,4 +1,4 @@
-// What the passes do with one record, and with the formulas' variables.
+// The steps that passes carry out for each record, and the handling of formula variables.
 #include "fields/definitions/formula_field.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/function_libraries/function_usage.h"
@@ -15,7 +15,8 @@ ErrorNumber DSDataSource::runReadTimeFormulas(const std::vector<const FieldPlace
     return error ? setError(sourceErrors::readTimeFormulas, error) : errors::none;
 }
 
-// `evaluatesFormulas` is off for a record of which the database or an index has said that it passes them.
+// Decides whether to keep the current record. Without `evaluatesFormulas`, the database or an index has
+// already applied the record selection.
 ErrorNumber DSDataSource::selectRecord(bool evaluatesFormulas, bool& keep) {
     keep = true;
     currentRecord_->clearOnDemandValues();
@@ -42,7 +43,8 @@ ErrorNumber DSDataSource::totalRecord() {
 }
 
 ErrorNumber DSDataSource::finishTotals(DSStatusSink* sink) {
-    // The sink may let messages through; they must find a source without a totaller, not end this one.
+    // Takes the totaller out of the source, because the sink lets the host process messages, which could
+    // delete it.
     std::unique_ptr<DSTotaller> finishing = std::move(totaller_);
     const DWORD version = totalsVersion_;
     if (ErrorNumber error = finishing->finish(sink)) return setError(sourceErrors::finishingTotals, error);
@@ -60,7 +62,7 @@ ErrorNumber DSDataSource::selectForPrinting(DSRecordValueCache& record, bool app
     const bool selectsGroups = applyGroupSelection && !run_.plan.groupSelection.empty();
     if (!selectsGroups && run_.plan.fetchSelection.empty()) return errors::none;
     const CursorOn on(cursor_, record);
-    // A group selection may ask for the number that the record has without it.
+    // Sets the record number, because a group selection may use it. Rejected records are numbered too.
     if (const FieldPlace* number = run_.plan.specialPlace(QVSpecialVarType::recordNumber)) {
         const DWORD value = record.recordNumber + 1;
         record.storeFieldValue(*number, &value);
@@ -75,7 +77,7 @@ ErrorNumber DSDataSource::selectForPrinting(DSRecordValueCache& record, bool app
 
 // --- Alerts
 
-// For the record that the cursor stands on.
+// Triggers the alerts whose conditions are true for the cursor's record.
 ErrorNumber DSDataSource::evaluateAlerts(const std::vector<CountedPtr<RDReportAlert>>& alerts) {
     for (const auto& alert : alerts) {
         RDFormulaFieldDefinition* condition = alert->conditionFormula();
@@ -98,7 +100,7 @@ ErrorNumber DSDataSource::evaluateAlerts(const std::vector<CountedPtr<RDReportAl
     return errors::none;
 }
 
-// Once for each group, on the first of its records that the selections keep.
+// Evaluates group alerts once for each group, on its first record that the selections accept.
 ErrorNumber DSDataSource::evaluateGroupAlerts() {
     for (auto level = static_cast<WORD>(run_.plan.alertsByLevel.size() - 1); level-- > 0;) {
         if (run_.plan.alertsByLevel[level].empty()) continue;
@@ -114,7 +116,8 @@ ErrorNumber DSDataSource::evaluateGroupAlerts() {
                 if (error) return error;
             }
             if (!keep) {
-                // Without any group, the whole report still prints its totals.
+                // Skips groups whose records are all rejected. The whole report (level 0) still prints its
+                // totals, so its alerts apply.
                 if (level > 0 || group->recordCount() == 0) continue;
                 currentRecord_->releaseRecord();
                 currentRecord_->setAtEnd(true);
@@ -128,7 +131,7 @@ ErrorNumber DSDataSource::evaluateGroupAlerts() {
 
 // --- Variables
 
-// Function libraries keep what they know of a run under the source's handle.
+// Tells the function libraries when a run begins and ends, because they store data for each run.
 void DSDataSource::connectFormulaInterface(bool connect) {
     const FLFormulaInterface* formulas = document().getFormulaInterface();
     FLUserFunctionUsage* libraries = formulas ? formulas->userFunctions() : nullptr;
@@ -150,14 +153,15 @@ ErrorNumber DSDataSource::snapshotFormulaVariables(FLFormulaVariableSet::Mode mo
     return errors::none;
 }
 
-// A report that is printed while it is read has begun to change its print-time variables, which don't belong
-// here.
+// Saves the variables except those of printing, which may already have changed if the report is printed while
+// it is read.
 ErrorNumber DSDataSource::keepFinalVariables() {
     return snapshotFormulaVariables(FLFormulaVariableSet::Mode::beforePrinting, run_.finalVariables);
 }
 
 ErrorNumber DSDataSource::restoreFormulaVariables(const FLFormulaVariableSet* variables) {
-    // Clears only the variables of printing: a pass that is under way needs its own.
+    // Before the end of the first pass, clears only print-time variables, because the pass still needs the
+    // others.
     const FLFormulaVariableSet beforeFirstPage(FLFormulaVariableSet::Mode::whilePrinting);
     if (!variables) variables = run_.finalVariables ? run_.finalVariables.get() : &beforeFirstPage;
     ErrorNumber error = variables_->copyFrom(variables);

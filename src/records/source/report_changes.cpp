@@ -1,4 +1,4 @@
-// What a data source keeps of its last run when the report has changed, and what it must do again.
+// The handling of report changes: which parts of the last run a data source can keep, and which it must redo.
 #include "database/definition/database_definition.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
@@ -23,7 +23,8 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
     control_.halted = false;
 
     const bool hasChanges = (run_.pending | now.changes).hasChanges();
-    // Who sorts depends on settings that are no change of the report.
+    // Settings that aren't report changes may also decide whether the database sorts the records, so this is
+    // checked separately.
     const bool isSortedOtherwise = changesHandled_ && !hasChanges && !run_.valid.savedRecords && !reader_ &&
                                    run_.isPreSorted != willRecordsComeSorted();
     if (changesHandled_ && !hasChanges && !isSortedOtherwise && run_.layout == now.analysis->layout()) {
@@ -36,7 +37,7 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
     return error ? cleanUpAfterError(error) : errors::none;
 }
 
-// Each effect has one statement, which names all that asks for it.
+// Sets each effect in a single statement, which lists all its causes.
 ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& now) const {
     using enum DataChange;
     const ReportChangeSet changes = run.pending | now.changes;
@@ -52,7 +53,7 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
     const bool formulasChanged = changes.has(constantFormulas, recurringFormulas) ||
                                  layout.formulaLength() != run.layout->formulaLength();
     const bool sortsOtherwise = changes.has(sorting) || (records && !records->keys().isEqual(keys));
-    // Those who count see the records in the report's order, if the database has it, or else in its own.
+    // Whether formulas with variables see the records in the database's own order, not in the report's.
     const bool seesOwnOrder = now.analysis->orderForReading().empty();
     const bool countsOtherwise = sortsOtherwise && records && !root_ && plan.keepsVariables &&
                                  (records->cameSorted() || !seesOwnOrder);
@@ -64,7 +65,8 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
     effects.selection =
         changes.has(recordSelection, viewTimeSelection, groupingRequiresRefilter, selectionValues) ||
         (formulasChanged && selectsByFormulas);
-    // Formulas run only for selected records, and may carry values from one to the next.
+    // A new selection may change formula values too: formulas run only for selected records and may use
+    // variables.
     effects.formulas =
         (formulasChanged && hasFormulas) ||
         (effects.selection && !root_ &&
@@ -75,14 +77,15 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
     effects.formulaValues = changes.has(formulaValues);
-    // Who counts sees only the records that an earlier count has left, unless the others are kept as well. A
-    // new selection counts all that a file has.
+    // A selection with variables must see all records again, so the database must be read if rejected records
+    // weren't stored. For a new selection, a file's records are taken as complete.
     const bool countsTheRest =
         plan.selectsByVariables && (effects.formulas || !run.valid.formulas) &&
         (!run.selection.empty() || (!changes.has(recordSelection) && !run.view->hasRecordFilter()));
     const bool lacksRecords = records && (countsTheRest || !run.selection.serves(document()));
-    // A selection that counts takes others in another order. Records and groups in the database's order are
-    // its rows as it has them, and grouped records lack the fields by which it has selected them.
+    // The database is read again if fields, links or records have changed or are missing, if its own order is
+    // needed but wasn't kept, if a selection with variables would see another order, or if grouped records
+    // lack fields that the selection uses.
     effects.readsDatabase =
         changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
         lacksColumns || lacksRecords ||
@@ -90,7 +93,8 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
         (countsOtherwise && (seesOwnOrder || plan.selectsByVariables)) ||
         (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&
          !now.analysis->selectionUsesOnlyReadFields());
-    // Saved records are stored sorted. What depends on the order in which they came can't be redone there.
+    // Groups in record order, and formulas with variables, depend on the database's order. Saved records are
+    // stored sorted, so another first pass must restore that order.
     effects.readsKeptRecords =
         !root_ && (((effects.formulas || !run.valid.formulas) && plan.keepsVariables) ||
                    ((effects.totals || !run.valid.totaller) && !layout.groupOrdinals().empty()));
@@ -99,7 +103,7 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
 
 ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysisObject& ofSet,
                                        DiagnosticsEvent& event) {
-    // Stored records are opened before anything is done to them. Damaged ones are then read anew.
+    // Loads the saved records first, so that damaged ones are found and read from the database again.
     if ((run_.pending | now.changes).hasChanges() || !run_.valid.view() || !run_.isUnicode ||
         (run_.records && run_.records->awaitsExpansion())) {
         if (ErrorNumber error = loadSoundData()) return error;
@@ -116,9 +120,10 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     } else if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
     }
-    // The former run has been compared with the report before these.
+    // Adds the changes only now, so that a run set aside above doesn't get them: it is compared with the
+    // report separately.
     run_.pending |= now.changes;
-    // A step that fails leaves the new layout behind, by which nobody would ask for them again.
+    // Marks the constants as changed: if a later step fails, the next check no longer sees the layout change.
     if (effects.constants) run_.pending.set(DataChange::constantFormulas);
     run_.analysis = run_.valid.savedRecords || run_.previousRecords ? now.analysis.get() : &ofSet;
     SavedRecordFile* oldestRecords = nullptr;
@@ -141,7 +146,8 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
 
     fillSpecialValues();
     if (!run_.valid.formulas || effects.constants) {
-        // Unless valid formulas change variables, the final ones are as the constant formulas leave them.
+        // The variables' saved final values stay valid if record formulas set them too. Otherwise, the
+        // constant formulas alone decide, so the values are saved again.
         const bool keepsFinalVariables = run_.valid.formulas && run_.plan.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
         if (!error && run_.valid.formulas && !keepsFinalVariables) error = keepFinalVariables();
@@ -166,7 +172,7 @@ void DSDataSource::takeLayout() {
     adoptRecord(*currentRecord_);
 }
 
-// The records stay.
+// Marks the affected parts of the run as invalid, but keeps the records.
 void DSDataSource::invalidateParts(const ChangeEffects& effects, DiagnosticsEvent& event) {
     run_.valid.formulasOfRejected = run_.hasValuesOfRejected();
     if (effects.formulas) {
@@ -218,13 +224,15 @@ void DSDataSource::decideTwoPasses() {
         event.logString(needed ? u"Two passes are needed" : u"Two passes are NOT needed", reason);
     };
     if (run_.analysis->isTwoPassesNeeded() || root_) return decide(true, u"Report state requires two passes");
-    // Rejected records stand among the others until the view has its filter.
+    // Rejected saved records are stored among the others, so nothing can be printed until they are filtered
+    // out.
     if (run_.previousRecords && run_.plan.selectsRecords())
         return decide(true, u"Saved records are selected");
     if (run_.isPreSorted || (run_.analysis->sortKeys().empty() && run_.valid.sort)) {
         return decide(false, u"Nothing forces us to use two passes");
     }
-    // Saved records can be totalled in their sorted order while they are printed.
+    // Needs no second pass if only the totals are missing: saved records can be totalled while they are
+    // printed.
     if (run_.valid.savedRecords && run_.valid.formulas && !run_.valid.totaller && getSavedRecordCount() > 0 &&
         run_.analysis->getLookAheadLevel() != 0) {
         return decide(false,

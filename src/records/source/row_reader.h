@@ -1,4 +1,4 @@
-// Where the first pass gets its records from.
+// The readers from which the first pass gets its records.
 #pragma once
 
 #include <memory>
@@ -23,32 +23,31 @@ public:
     virtual ~RowReader() = default;
 
     virtual Origin origin() const noexcept = 0;
-    // 0 where that isn't known.
+    // Returns the number of records to read, or 0 if it isn't known.
     virtual DWORD expectedCount() const noexcept { return 0; }
-    // All its records pass the selection formulas.
+    // Whether all records are known to meet the record selection, which then isn't evaluated.
     virtual bool isSelectionDone() const noexcept { return false; }
-    // Stores the database's values that all records share. False when there are none to store.
+    // Stores the database values that are the same for all records. Clears `stored` if there are none.
     virtual ErrorNumber readConstants(DSConstantRecordBuffer&, bool& stored) {
         stored = false;
         return errors::none;
     }
-    // Fills the database image of a record that has just begun. `got` is false after the last one.
+    // Reads the next record's database values into the empty `record`. Clears `got` after the last record.
     virtual ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) = 0;
-    // The memos and blobs of the record that was read last.
+    // Reads the memos and blobs of the record that `readNext` read last.
     virtual ErrorNumber readMemos(DSRecordValueBuffer& record) = 0;
 };
 
-// Opens the query that the analysis has for the source.
 ErrorNumber openDatabaseReader(DBDatabaseDefinition& database, const FirstPassAnalysisObject& analysis,
                                SelectionSource& source, std::unique_ptr<RowReader>& reader);
 
-// The finished records of an earlier run, by `keys` and then in the order in which they came from the
-// database. Their formula images are left behind. With a widening, which outlives the reader, their texts
-// have a byte for each character.
+// Makes a reader for an earlier run's saved records, sorted by `keys` and then by arrival, without formula
+// values. With `widening`, which must outlive the reader, texts with one byte per character are converted to
+// UTF-16.
 std::unique_ptr<RowReader> makeSavedRecordsReader(SRSavedRecords& records, const DSKeyList& keys,
                                                   const ReportRecordLayout* widening = nullptr);
 
-// The records that the oldest reports keep in files of their own. Both arguments outlive the reader.
+// Makes a reader for records in a file of the oldest format. Both arguments must outlive the reader.
 std::unique_ptr<RowReader> makeOlderFileReader(SavedRecordFile& records, const ReportRecordLayout& widening);
 
 }  // namespace varnock

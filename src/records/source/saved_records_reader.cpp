@@ -1,4 +1,4 @@
-// Reads the saved records of an earlier run once more, as if they came from the database.
+// The reader for saved records of an earlier run, which a first pass reads instead of the database.
 #include <algorithm>
 
 #include "platform/text/code_page.h"
@@ -17,7 +17,8 @@ public:
         if (keys.empty()) return;
         sorted_ = new DSDataView;
         sorted_->setSavedRecords(&records);
-        // The records may have other places for the fields than the layout that asks.
+        // Looks up the key fields again, because the saved records may have another layout than the report
+        // has now.
         DSKeyList own(keys.textOrder());
         for (DSKeyEntry key : keys.entries()) {
             if (const FieldPlace* place = records.layout().find(*key.field.get()))
@@ -93,7 +94,7 @@ private:
         return errors::none;
     }
 
-    // Their texts are read as the bytes that they are.
+    // Reads memos of older files as bytes, because their texts have one byte per character.
     ErrorNumber readNarrowMemos(DSRecordValueBuffer& record) {
         for (const FieldPlace* place : record.layout().memoPlaces()) {
             DSMemoBlobValue value(place->type, place->offset);
@@ -118,9 +119,9 @@ private:
     CountedPtr<SRSavedRecords> records_;
     const ReportRecordLayout* widening_;
     DSRecordValueBuffer stored_;
-    // Else each value has another place than it had.
+    // Whether records can be copied whole; if false, each value is copied to its new place.
     std::optional<bool> hasSameColumns_;
-    // None where they are read as they came.
+    // The records in sorted order; none if they are read in their order of arrival.
     CountedPtr<DSDataView> sorted_;
     BatchOrder batch_;
     WORD batchesBegun_ = 0;

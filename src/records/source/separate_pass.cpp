@@ -1,6 +1,6 @@
-// The saved records are valid, but something that was made of them is not. They are walked again for what is
-// missing: first the formulas and the filter, then the order, then the totals. Where the totaller can take
-// the records as they are stored, the first walk feeds it too.
+// Separate passes go through valid saved records again to redo the formulas and the filter, then the order,
+// then the totals. If the totaller can take records in stored order, the totals are computed together with
+// the formulas and the filter.
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/report/report_definition.h"
@@ -10,7 +10,8 @@
 
 namespace varnock {
 
-// A source that selects by alerts shares the records of `root_`, and has a filter and totals of its own.
+// Takes the records of `root_` for a source that selects by alerts, which then makes its own filter and
+// totals.
 ErrorNumber DSDataSource::takeOverDataSource(DSStatusSink* sink) {
     DSDataSource& root = root_->recordHolder();
     if (ErrorNumber error = root.readAll(sink, {})) return error;
@@ -48,7 +49,7 @@ ErrorNumber DSDataSource::recycleSavedRecords(const Slice& slice) {
             event.logBool(u"readFromDataView", separatePass_->readsFromView);
         }
         if (ErrorNumber error = readFromDataView(slice)) return setError(sourceErrors::separatePass, error);
-        // The pass has only paused.
+        // Returns because the pass has only paused: the next call continues it.
         if (separatePass_ && !isStopped()) return errors::none;
     }
     if (isStopped() && run_.valid.savedRecords && !run_.valid.all()) {
@@ -76,7 +77,7 @@ ErrorNumber DSDataSource::beginSeparatePass() {
     return errors::none;
 }
 
-// The indexes of bursting fields may tell which records pass, without one being read.
+// Tries to select records by the indexes of bursting fields, without reading the records.
 ErrorNumber DSDataSource::prepareQuickFilter(BurstingResult& result) {
     result = BurstingResult::nothing;
     if (context_->report().burstingFields().all().empty()) return errors::none;
@@ -124,7 +125,7 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     }
 
     const BatchPlace place = run_.records->locateRecord(counts_.position);
-    // Alerts select among the records that `root_` shows.
+    // Skips records that `root_` doesn't show, because alerts select only among the records shown.
     if (root_ && !root_->recordHolder().run_.view->isSelectedAt(place)) return errors::none;
     const bool isMarked = run_.view->isSelectedAt(place);
     bool keep = isMarked;
@@ -176,12 +177,13 @@ ErrorNumber DSDataSource::finishSeparatePass(DSStatusSink* sink) {
         if (!run_.valid.totaller) counts_.selected = 0;
         return errors::none;
     }
-    // The totaller may read records in their order when it finishes, and so do the alerts of groups.
+    // Sorts before finishing the totals, because the totaller and group alerts may read the records in print
+    // order.
     if (ErrorNumber error = run_.valid.sort ? errors::none : buildSortIndex(sink)) return error;
     return run_.valid.view() && totaller_ ? finishTotals(sink) : errors::none;
 }
 
-// What an unfinished walk has made is thrown away.
+// Drops the results of an unfinished separate pass.
 void DSDataSource::abandonSeparatePass() {
     if (!run_.valid.savedRecords) return;
     if (separatePass_ && separatePass_->doingFormulas) run_.records->resetFormulaLayout(run_.layout);

@@ -1,5 +1,5 @@
-// The steps of record processing that can fail. Most have no text of their own: the cause tells what
-// happened.
+// Errors that name the failed step of record processing. Most have no message: the error that caused them
+// tells what happened.
 #pragma once
 
 #include "foundation/errors/error_number.h"

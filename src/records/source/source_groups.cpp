@@ -1,4 +1,4 @@
-// The groups of a data source, as pages, viewers and drill-downs ask for them.
+// Access to the groups of a data source, for pages, viewers and drill-downs.
 #include "fields/values/formatted_parts.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/number_text.h"
@@ -24,7 +24,8 @@ GroupPath shiftedGroupPath(const GroupPath& path, const GroupPath& base, LONG di
 
 }  // namespace
 
-// A source that reads one group has only that, so its totaller numbers it and those around it 0.
+// Shifts the path's numbers, because a source that reads only one group gives the number 0 to it and its
+// outer groups.
 GroupPath DSDataSourceBase::toLocalGroupPath(const GroupPath& path) const {
     return shiftedGroupPath(path, recordHolder().parameters().groupPath(), -1);
 }

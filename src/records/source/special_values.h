@@ -1,4 +1,5 @@
-// What special fields say of the report itself: the same for all records of a run.
+// The values of special fields that describe the report, such as its title: the same for all records of a
+// run.
 #pragma once
 
 #include <vector>
@@ -14,11 +15,11 @@ struct SpecialValue {
 
     QVSpecialVarType type;
     bool isText = false;
-    LONG moment = -1;  // a day or a time of day; -1 when it isn't known
+    LONG moment = -1;  // a day number or a time of day; -1 if it isn't known
     CString text{};
 };
 
-// Always the same fields in the same order.
+// Returns the current values, always of the same fields in the same order.
 std::vector<SpecialValue> specialValuesOf(const DataDocument& document);
 
 }  // namespace varnock

@@ -16,12 +16,13 @@ constexpr WORD currentTotallerType = 0x0900;
 // --- Saving
 
 ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
-    // Records that aren't in line with the report are handed out as they were read.
+    // If report changes are still unhandled, the records are saved as they were read. Otherwise, finishes
+    // processing them first.
     if (ErrorNumber error = changesHandled_ ? completeSavedRecords() : loadSavedData()) return error;
     const bool isWhole = run_.valid.view() && changesHandled_;
     if (ErrorNumber error = isWhole || root_ ? errors::none : keepOnlyRecords()) return error;
     const bool hasRecords = run_.valid.savedRecords && !root_;
-    // Data that isn't saved this time must not stay in the file.
+    // If no records are saved this time, removes older ones from the file.
     if (ErrorNumber error = hasRecords || root_ ? errors::none : discardSavedData()) return error;
     static_cast<RecordRun&>(run) = run_;
     run.valid = {.savedRecords = hasRecords,
@@ -43,16 +44,17 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     return error ? setError(sourceErrors::savedData, error) : errors::none;
 }
 
-// All that is made of the records is made anew when the report is next run, here and from the file.
+// Drops everything derived from the records, so that the next run, here or from the file, computes it again.
 ErrorNumber DSDataSource::keepOnlyRecords() {
     if (!run_.valid.savedRecords && !run_.previousRecords) return errors::none;
-    // A pass that reads them once more can't go on with what it has.
+    // Halts a pass that is rereading the records, because its results are dropped below.
     if (isBusy()) halt();
     changesHandled_ = false;
     if (run_.valid.savedRecords) run_.previousRecords = run_.records;
     invalidateSavedRecords();
     takeLayout();
-    // Narrow texts stay as they are, unless another source has had the analysis make room for wide ones.
+    // Converts texts with one byte per character only if another source has already converted the shared
+    // analysis.
     if (!run_.isUnicode && run_.analysis->getWidening()) {
         if (ErrorNumber error = widenRecords(nullptr)) return error;
     }
@@ -85,7 +87,7 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
         event.logUShort(u"TotallerStream type", run.totallerType);
     }
 
-    // Packed values take only their true lengths, and the sizes that a reader adds up must match those.
+    // Computes the stored sizes from the packed values, which take only as many bytes as they need.
     const RecordLayout& layout = *run_.layout;
     RecordSizes& sizes = run.sizes;
     sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());
@@ -120,7 +122,8 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
 
 ErrorNumber DSDataSource::takeRun(StoredRun run, FirstPassAnalysisObject& analysis) {
     run_.analysis = &analysis;
-    // A source that selects by alerts does so again, among the records of `root_`, when it is next asked for.
+    // A source that selects by alerts needs no stored run: on its next use it selects again among the records
+    // of `root_`.
     if (root_) return errors::none;
     run.analysis = &analysis;
     run_ = run;
@@ -143,7 +146,7 @@ ErrorNumber DSDataSource::takeRun(StoredRun run, FirstPassAnalysisObject& analys
     if (ErrorNumber error = variables_->copyFrom(run_.finalVariables.get())) return error;
     if (ErrorNumber error = loadConstants(run)) return setError(sourceErrors::savedData, error);
 
-    // Totals of another form, or for other cross-tabs, are computed again from the records.
+    // Drops totals of another format or for other cross-tabs, so that they are computed again.
     if (run_.valid.totaller && (run.totallerType != currentTotallerType ||
                                 analysis.crossTabCount() != context_->crossTabs().size())) {
         invalidateTotaller();
@@ -159,7 +162,7 @@ ErrorNumber DSDataSource::loadConstants(StoredRun& run) {
             : 0;
     if (formulaLength + databaseLength == 0) return errors::none;
     if (formulaLength + databaseLength > 0xFFFFFFFF) return setError(errors::invalidRecord);
-    // The stream is held against this length before any memory is taken.
+    // Sets the expected length, so that a stream that is too short is refused before memory is allocated.
     run.constantsPlace.length = static_cast<DWORD>(formulaLength + databaseLength);
     constantsStream_.attach(run.constantsPlace);
     CZFileBase* file = nullptr;

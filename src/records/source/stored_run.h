@@ -1,5 +1,5 @@
-// What a report's file keeps of a data source's run: the source hands it out for a save, and takes it back
-// when the file is read.
+// The parts of a data source's run that a report's file stores. A save fills them in, and loading restores
+// them.
 #pragma once
 
 #include "records/source/record_run.h"
@@ -13,17 +13,18 @@ struct StoredRun : RecordRun {
     bool totallerUnicode = false;
 
     RecordSizes sizes;
-    // With the special fields.
+    // The number of constant database values, including special fields.
     WORD constantDatabaseValues = 0;
     DWORD formulaConstantsLength = 0;
     DSConstantRecordBuffer::Packed databaseConstants;
     DSConstantRecordBuffer::Packed formulaConstants;
 
-    // In their streams beside the records.
+    // Where the constants and the totals are stored, in streams of their own.
     SideStream::Place constantsPlace;
     SideStream::Place totallerPlace;
     WORD totallerType = 0;
-    // The oldest files have a stream for each source, and implode its totals.
+    // True for the oldest files: each source has its own streams, and the totals are compressed by the old
+    // "implode" method.
     bool streamsAreWhole = true;
 };
 

@@ -17,8 +17,8 @@ namespace varnock {
 
 namespace {
 
-// A parameter that was made for a link needs that link: no user is asked for it, and without a value the
-// subreport would find no records.
+// Fails if a parameter made for a subreport link has lost the link: no user is asked for its value, and
+// without one the subreport would find no records.
 ErrorNumber checkLinkedParameters(const DSDataSourceParameters& parameters,
                                   const RDPromptingVarLinkObject* links) {
     for (const auto& value : parameters.values()) {
@@ -35,7 +35,7 @@ void linkTo(RecordCursor& cursor, DSDataSourceBase* source) {
     if (source && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
 }
 
-// Without `create` there may be none.
+// Finds the subreport's source. If there is none, makes it if `create` is set, otherwise returns null.
 ErrorNumber findSource(const RDSubreportObject& subreport, const DSReportParameters& run,
                        RecordCursor& cursor, bool create, DSDataSourceBase*& source) {
     source = nullptr;
@@ -56,7 +56,7 @@ ErrorNumber checkSource(RecordCursor& cursor, DSDataSourceBase*& source, const R
         if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source, next))
             return error;
     }
-    // The check may have put another source in its place.
+    // Links the source again, because the check may have replaced it.
     linkTo(cursor, source);
     return source ? errors::none : setError(sourceErrors::subreportSource);
 }
@@ -73,7 +73,8 @@ ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& curso
         return error;
     }
     if (ErrorNumber error = checkLinkedParameters(parameters, subreport.links())) return error;
-    // A subreport on the page sees the variables themselves, so that other values need no other source.
+    // Only on-demand subreports get copies of the shared variables. Others use the variables directly, so
+    // they need no new source when the values change.
     if (subreport.isOnDemandSubreport() &&
         subreport.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr)) {
         parameters.setFormulaVariables(cursor.getVariableSet());

@@ -1,4 +1,4 @@
-// The data source of a subreport for one record of its main report.
+// Functions that find and prepare a subreport's data source for one record of its main report.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -13,18 +13,17 @@ class DSReportParameters;
 class RDSubreportObject;
 class RecordCursor;
 
-// The run's values for the subreport, those that its links take from the cursor's current record, and the
-// shared variables as they stand.
+// Collects the subreport's parameter values: those given for the run, and those that links take from the
+// cursor's current record. On-demand subreports also get the current shared variables.
 ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& cursor,
                               const RDSubreportObject& subreport, DSDataSourceParameters& parameters);
 
-// The source for the cursor's current record, in line with the report and ready to be read; the cursor's own
-// source keeps it. One that an earlier page has begun to show may be handed in.
+// Finds or makes the subreport's source for the cursor's current record, unless `source` is already set, and
+// prepares it for reading. The cursor's source keeps it alive.
 ErrorNumber openSubreportSource(const RDSubreportObject& subreport, const DSReportParameters& run,
                                 RecordCursor& cursor, DSDataSourceBase*& source);
 
-// While it lives, the subreport's source has the shared variables of the report around it. Alone, a subreport
-// has its own.
+// A scope in which a subreport uses the containing report's shared variables instead of its own.
 class SharedVariablesScope {
 public:
     SharedVariablesScope(DSDataSourceBase& subreport, const RecordCursor& around);
@@ -37,7 +36,7 @@ private:
     ObservedPtr<DSDataSource> former_;
 };
 
-// Reads the subreport's records to their end; without `continueAll` it only clears `done` if that is needed.
+// Reads all records of the subreport. Without `continueAll`, only clears `done` if records are missing.
 ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSReportParameters& run,
                                  RecordCursor& cursor, bool& done, bool continueAll);
 
