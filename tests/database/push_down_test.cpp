@@ -659,7 +659,7 @@ TEST_F(RepeatedLookups, HoldNoRowAgainstAllOfAnotherTable) {
     }
 }
 
-// As docs/databases.md advises; also where backslashes in texts mean what they did in older servers.
+// The index that docs/database-speed.md recommends, also on servers where a backslash in a text is an escape.
 TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
     run("CREATE TABLE t AS SELECT n, 'K' || n AS s FROM generate_series(1, 5000) n;"
         "ALTER ROLE reporter SET standard_conforming_strings = off;");

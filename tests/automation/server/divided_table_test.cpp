@@ -1,4 +1,5 @@
-// A table that is divided among servers, set up as docs/databases.md tells. Here they are databases of one.
+// A table divided among servers, set up as docs/database-speed.md says. Here, the servers are databases of a
+// single one.
 #include <regex>
 
 #include "host_commands.h"
