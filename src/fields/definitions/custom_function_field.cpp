@@ -38,7 +38,8 @@ RDCustomFunctionFieldDefinition::RDCustomFunctionFieldDefinition(RDFieldManagerB
 }
 
 const FLFunctionSignature* RDCustomFunctionFieldDefinition::getCompiledSignature() {
-    // `compile` sets the signature; its error is for those who compile the function itself.
+    // Compiles, which sets the signature. Ignores the error, because it is reported when the function itself
+    // is compiled.
     if (!compiledSignature_ && owner()) compile().ignore();
     return compiledSignature_.get();
 }
@@ -66,7 +67,7 @@ LONG RDCustomFunctionFieldDefinition::findArgumentInfo(const FLFunctionArgument&
     return found == argumentInfo_.end() ? -1 : static_cast<LONG>(found - argumentInfo_.begin());
 }
 
-// Brings the descriptions in `info_` into `argumentInfo_`.
+// Copies the descriptions from `info_` to `argumentInfo_`.
 void RDCustomFunctionFieldDefinition::syncArgumentInfo() {
     const FLFunctionSignature* signature = getCompiledSignature();
     if (!signature) return;
@@ -84,7 +85,8 @@ void RDCustomFunctionFieldDefinition::syncArgumentInfo() {
     }
 }
 
-// An argument keeps its description and default values when it moves, is renamed in its place, or comes back.
+// Adapts the argument descriptions to a new signature. An argument keeps its description and default values
+// if it has moved, was renamed at its position, or has come back.
 void RDCustomFunctionFieldDefinition::mergeArgumentInfo(const FLFunctionSignature& signature) {
     const std::vector<FLFunctionArgument>& arguments = signature.arguments;
     std::vector<FLFunctionArgumentInfo> old;
@@ -149,7 +151,7 @@ void RDCustomFunctionFieldDefinition::update(CZObject* sender, DWORD hint1, Word
     for (std::size_t i = 0; changed && i < getUsedFieldCount(); ++i)
         isUsed = isUsed || getUsedField(i) == changed;
     RDFormulaFieldDefinitionBase::update(sender, hint1, hint2);
-    // Formulas that call this function drop their code as well.
+    // Notifies the formulas that call this function, so that they drop their code as well.
     if (isUsed && owner() && !owner()->defersCompiling()) notifyDependants(hint::textChanged);
 }
 

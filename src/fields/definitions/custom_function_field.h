@@ -15,33 +15,33 @@ class RDCustomFunctionFieldDefinition : public RDFormulaFieldDefinitionBase {
     explicit RDCustomFunctionFieldDefinition(RDFieldManagerBase* owner = nullptr, const CString& name = {});
 
     FieldKind getKind() const override { return FieldKind::customFunction; }
-    // It only runs when a formula calls it.
+    // Always false, because a custom function runs only when a formula calls it.
     bool isEvaluatedBeforeReading() const override { return false; }
     bool isEvaluatedWhileReading() const override { return false; }
     bool isEvaluatedWhilePrinting() const override { return false; }
     CString computeName() const override { return storedName(); }
     CString getBraceName() const override { return storedName(); }
 
-    // Compiles first where the signature isn't known; none when that fails.
+    // Returns the signature, and compiles the function first if needed. Returns null if that fails.
     const FLFunctionSignature* getCompiledSignature() override;
     void setCompiledSignature(std::unique_ptr<FLFunctionSignature> signature) override;
     void discardCompiledCode() override;
-    // The signature that the function's document declares; none if it wasn't read from one.
+    // The signature that the function's XML document declares; null if the function wasn't read from one.
     const FLFunctionSignature* signature() const noexcept { return signature_.get(); }
     void setSignature(std::unique_ptr<FLFunctionSignature> signature) { signature_ = std::move(signature); }
 
     const RDCustomFunctionInfo& info() const noexcept { return info_; }
-    // Leaves `argumentInfo` as it is; `setArgumentDescriptions` updates it, too.
+    // Doesn't update `argumentInfo`; `setArgumentDescriptions` does.
     void setInfo(const RDCustomFunctionInfo& info) { info_ = info; }
     void setArgumentDescriptions(std::vector<RDArgumentDescription> descriptions);
     const std::vector<FLFunctionArgumentInfo>& argumentInfo() const noexcept { return argumentInfo_; }
     void copyArgumentInfo(const std::vector<FLFunctionArgumentInfo>& other) { argumentInfo_ = other; }
-    // By name, whatever its letter case, and type; -1 when there is none.
+    // Returns the index of the argument with this type and name, ignoring case; -1 if there is none.
     LONG findArgumentInfo(const FLFunctionArgument& argument) const;
-    // The owner's function of the same name, made if there is none, with the content of this one; none when
-    // that fails.
+    // Copies this function to the owner's function of the same name, which is created if needed. Returns null
+    // if that fails.
     RDCustomFunctionFieldDefinition* cloneCustomFunction() const;
-    // Text, info and signature of another function; it keeps its own name.
+    // Copies the text, info and signature of another function, but not its name.
     void copyFrom(const RDCustomFunctionFieldDefinition& other);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;

@@ -1,4 +1,4 @@
-// What people read about a custom function, and what forms offer for its arguments.
+// Descriptions of custom functions and of their arguments.
 #pragma once
 
 #include <vector>
@@ -16,7 +16,7 @@ struct RDArgumentDescription {
 };
 
 struct RDCustomFunctionInfo {
-    // The repository item that the function was taken from; empty for one made in the report.
+    // The repository item that the function came from; empty if it was made in the report.
     CString repositoryReference;
     DWORD repositoryItemNumber = 0;
     bool exposedInExperts = true;
@@ -30,11 +30,11 @@ struct RDCustomFunctionInfo {
 
     friend bool operator==(const RDCustomFunctionInfo&, const RDCustomFunctionInfo&) = default;
 
-    // The address of the repository within its reference; empty when there is none.
+    // Returns the repository's address from `repositoryReference`; empty if there is none.
     CString getRepositoryUri() const;
 };
 
-// An argument that a function has or had. When it comes back, so does its description.
+// An argument that a function has or had. If a removed argument comes back, it gets its description back.
 struct FLFunctionArgumentInfo {
     static constexpr WORD notInSignature = 0xFFFF;
 

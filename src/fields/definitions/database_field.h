@@ -1,4 +1,4 @@
-// Columns of the report's database.
+// Fields that show columns of the report's database.
 #pragma once
 
 #include "fields/definitions/field_definition.h"
@@ -25,7 +25,7 @@ class RDDatabaseFieldDefinitionBase : public RDFieldDefinition {
 class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
     VARNOCK_RUNTIME_CLASS(RDDatabaseFieldDefinition)
 
-    // To be loaded: the column comes from the database of the owner's report.
+    // Creates an empty field. Loading takes its column from the database of the owner's report.
     explicit RDDatabaseFieldDefinition(RDFieldManagerBase* owner = nullptr);
     // Takes names, type and length from the column.
     RDDatabaseFieldDefinition(RDFieldManagerBase* owner, FieldDatabase* database,
@@ -33,13 +33,13 @@ class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
     ~RDDatabaseFieldDefinition() override;
 
     FieldDatabase* getDatabase() const noexcept { return database_; }
-    // None only before loading.
+    // Null only before loading.
     DatabaseColumn* getColumn() const noexcept { return column_.get(); }
     const CString& tableName() const noexcept { return tableName_; }
     void setTableName(const CString& name) { tableName_ = name; }
-    // Another column takes the place of this one; the caller tells the dependants.
+    // Replaces the column. The caller notifies the dependants.
     void rebind(CountedPtr<DatabaseColumn> column);
-    // Reads everything again from the column.
+    // Updates the names, type and length from the column.
     void computeValueType();
 
     bool isEvaluatedBeforeReading() const override { return knownBeforeReading_; }
@@ -48,7 +48,7 @@ class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
     DWORD usualLength() const override;
     CString computeName() const override;
     CString getFieldDescription() const override;
-    // As the database options want it: the name, the column's description or both.
+    // Returns the column's name, its description or both, as the database options say.
     CString getDatabaseDisplayName(bool qualified) const override;
 
     RecordKind recordKind() const override;

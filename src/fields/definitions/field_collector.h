@@ -1,4 +1,4 @@
-// Gathers fields together with those that they use.
+// Collects fields together with the fields that they use.
 #pragma once
 
 #include <unordered_set>
@@ -13,15 +13,16 @@ class FieldCollector {
 public:
     enum class Choice { all, printTimeFormulas };
 
-    // Without conditions, neither the formulas of format options nor what they use are gathered.
+    // Without `withConditions`, leaves out the formulas of format options and the fields that these use.
     explicit FieldCollector(Choice choice = Choice::all, bool withConditions = false,
                             bool includeOperands = true)
         : choice_(choice), withConditions_(withConditions), includeOperands_(includeOperands) {}
 
     bool withConditions() const noexcept { return withConditions_; }
-    // Whether what a summary summarizes is gathered with it. A running total always brings its own.
+    // Whether to collect the fields that summaries are computed from. Those of running totals are always
+    // collected.
     bool includeOperands() const noexcept { return includeOperands_; }
-    // False when the field was met before; what it uses was gathered then.
+    // Returns false if the field was visited before: then the fields that it uses were collected as well.
     bool add(RDFieldDefinition& field) {
         if (!met_.insert(&field).second) return false;
         if (choice_ == Choice::all ||
@@ -30,8 +31,9 @@ public:
         }
         return true;
     }
-    // Gathers them with what they use. Fields hand over here what they use, so that a long chain of running
-    // totals needs no deep stack.
+    // Collects the fields in `used` and the fields that these use. Fields call this function for the fields
+    // that they use. It works through a list, because recursion into a long chain of running totals would
+    // need a deep stack.
     void follow(const std::vector<RDFieldDefinition*>& used) {
         open_.insert(open_.end(), used.rbegin(), used.rend());
         if (std::exchange(isFollowing_, true)) return;
@@ -42,7 +44,7 @@ public:
         }
         isFollowing_ = false;
     }
-    // In the order in which they were met.
+    // The collected fields, in the order in which they were visited.
     const std::vector<RDFieldDefinition*>& fields() const noexcept { return fields_; }
 
 private:
@@ -55,8 +57,8 @@ private:
     bool isFollowing_ = false;
 };
 
-// Whether the test holds for the field or one that it uses, itself or through others. Each is asked once: a
-// text may close a circle, which stands until the formula is compiled.
+// Whether `test` is true for the field or for a field that it uses, directly or indirectly. Tests each field
+// once, because formulas may refer to each other in a circle until they are compiled.
 template <class Test>
 bool anyFieldBehind(const RDFieldDefinition& field, Test&& test) {
     std::vector<const RDFieldDefinition*> open{&field};

@@ -11,7 +11,7 @@ VARNOCK_CLASS_RECORD(RDFieldDefinition, CZObjectWithProxy)
 
 namespace {
 
-// Bounds a length from a file, since it decides the size of buffers.
+// Limits a length that was read from a file, because it decides the size of buffers.
 DWORD soundLength(ValueType type, DWORD length) {
     if (const DWORD fixed = storedLength(type)) return fixed;
     return type == ValueType::string ? std::min(length, longestStringLength) : length;
@@ -22,7 +22,8 @@ DWORD soundLength(ValueType type, DWORD length) {
 RDFieldDefinition::RDFieldDefinition(RDFieldManagerBase* owner) : owner_(owner) {}
 
 RDFieldDefinition::~RDFieldDefinition() {
-    // Nobody hears of uses that end now: the field can't answer questions any more.
+    // Clears the counts, so that references which are released now announce nothing: this object is already
+    // being destroyed.
     useCount_ = 0;
     holdCount_ = 0;
     notifyDependants(hint::deleted);
@@ -62,11 +63,12 @@ void RDFieldDefinition::addUse() {
 
 void RDFieldDefinition::releaseUse() {
     if (useCount_ > 0 && --useCount_ == 0) {
-        // A report that is closing isn't told: its end must need no memory.
+        // Doesn't notify a report that is closing, because that must not need memory.
         if (ReportInterface* report = listenerToUses()) {
-            // Who hears of it may hold the field for a moment, which doesn't end it yet.
+            // Holds the field while the document is notified, because a listener that holds and releases it
+            // would otherwise delete it.
             ++holdCount_;
-            // Uses end in destructors, also once memory is full.
+            // Ignores exceptions, because destructors call this function, even after memory has run out.
             guarded([&] {
                 FieldUseEndedChange change(*this);
                 report->announceChange(hint::fieldUseEnded, &change);
@@ -114,7 +116,7 @@ CString RDFieldDefinition::getFormulaForm() const {
     return name.empty() ? name : u"{" + name + u"}";
 }
 
-// Readers of pages know nothing of the marks that formulas need, such as "@".
+// Leaves out prefixes such as "@", which have a meaning only in formulas.
 CString RDFieldDefinition::getHeadingName(bool) const {
     return namePrefixOf(getKind()) ? name_ : getBraceName();
 }
@@ -149,7 +151,8 @@ void RDFieldDefinition::collectFields(FieldCollector& collector) {
 void RDFieldDefinition::fields(RecordFields& record) {
     record.string(name_);
     record.packed15(valueType_);
-    // Older readers know lengths up to 255 only; those of strings count characters.
+    // Older programs know only lengths up to 255, so files also have a short length. For strings, it counts
+    // characters.
     const DWORD unit = valueType_ == ValueType::string ? sizeof(char16_t) : 1;
     auto shortLength = static_cast<WORD>(std::min<DWORD>(valueLength_ / unit, 255));
     record.int16(shortLength);

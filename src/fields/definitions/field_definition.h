@@ -1,4 +1,4 @@
-// The root of everything that a report can show, sort, group, total or use in a formula.
+// The base class of fields: everything that a report can show, sort, group, total or use in a formula.
 #pragma once
 
 #include "fields/definitions/field_reference.h"
@@ -15,14 +15,14 @@ class ReportInterface;
 struct RecordKind;
 enum class QVSpecialVarType : LONG;
 
-// What fields tell their dependants, beside the hints of all objects.
+// Hints that fields send to their dependants, in addition to the hints of all objects.
 namespace hint {
-inline constexpr DWORD evaluationTimeChanged = 14;  // detail: the old EvaluationTime
+inline constexpr DWORD evaluationTimeChanged = 14;  // sent with the old EvaluationTime
 inline constexpr DWORD fieldRemoved = 15;
 inline constexpr DWORD parameterOptionsChanged = 1065;
 inline constexpr DWORD fieldNameOrTypeChanged = 1066;
 inline constexpr DWORD usedFormulaChanged = 65535;
-// Told to the document, with the field.
+// Sent to the document, with the field.
 inline constexpr DWORD fieldUseStarted = 1067;
 inline constexpr DWORD fieldUseEnded = 1068;
 }  // namespace hint
@@ -31,14 +31,14 @@ class RDFieldDefinition : public CZObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDFieldDefinition)
 
     explicit RDFieldDefinition(RDFieldManagerBase* owner = nullptr);
-    // Tells the dependants that the field goes, and empties every reference to it.
+    // Notifies the dependants, and clears all references to the field.
     ~RDFieldDefinition() override;
 
     RDFieldManagerBase* owner() const noexcept { return owner_; }
-    // That of the owner's report; none without one.
+    // Returns the document of the owner's report, or null.
     OwnerDocument* getDocument() const override;
 
-    // The field's kind, and when its value can be known.
+    // The kind of the field, and when its value can be computed.
     virtual FieldKind getKind() const { return FieldKind::none; }
     virtual bool isFormulaBased() const { return false; }
     virtual bool usesRunningTotals() const { return false; }
@@ -55,17 +55,17 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // The type that the field's values have in records and formulas.
     virtual ValueType recordValueType() const { return valueType_; }
     DWORD valueLength() const noexcept { return valueLength_; }
-    // The length that its values get room for. Some may be longer.
+    // Returns the length of usual values, for which objects and exports make room. Some values may be longer.
     virtual DWORD usualLength() const { return valueLength_; }
     bool canBeGroupField() const;
 
-    // Counted claims; FieldReference takes and gives them. The first use and the end of the last one are
-    // announced to the report document.
+    // Reference counts, which `FieldReference` changes: a use needs the field's value, a hold only keeps the
+    // field alive. The document is notified of the first use and of the end of the last one.
     DWORD useCount() const noexcept { return useCount_; }
     DWORD holdCount() const noexcept { return holdCount_; }
     bool isClaimed() const noexcept { return useCount_ > 0 || holdCount_ > 0; }
-    // Fields that exist for their users alone: giving back the last claim deletes them, so that their classes
-    // can't do anything after `RDFieldDefinition::releaseUse` and `unhold`.
+    // Whether the field is deleted with its last use or hold, because it exists only for its users. Overrides
+    // of such classes must do nothing after they call `RDFieldDefinition::releaseUse` or `unhold`.
     virtual bool endsWithLastClaim() const { return false; }
     virtual void addUse();
     virtual void releaseUse();
@@ -73,9 +73,9 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual void unhold();
     virtual bool announcesUseChanges() const { return true; }
 
-    // Names: the stored one, the one with its kind's decoration, and the forms in formula text.
+    // Names: the stored one, the one with the prefix of its kind, and the forms for formulas and for users.
     const CString& storedName() const noexcept { return name_; }
-    // Dependants hear of a new name if the kind has a prefix (`namePrefixOf`).
+    // Notifies the dependants of a new name if the kind has a prefix (`namePrefixOf`).
     void setName(const CString& name);
     CString getName() const;
     virtual CString computeName() const;
@@ -83,7 +83,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual CString getFormulaForm() const;
     virtual CString getHeadingName(bool plain) const;
     virtual CString getQualifiedName() const { return getName(); }
-    // People see "Region" where formulas say "?Region".
+    // Returns the name that users see, such as "Region" for "?Region".
     virtual CString getShortName() const;
     virtual void setShortName(const CString& name);
     virtual CString getFieldDescription() const { return {}; }
@@ -93,7 +93,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     WORD getOptionWord() const noexcept { return optionWord_; }
     void setOptionWord(WORD word) noexcept { optionWord_ = word; }
 
-    // The field that a summary or running total computes over.
+    // Returns the field that a summary or running total is computed from; null for other fields.
     virtual RDFieldDefinition* getSummarizedField() const { return nullptr; }
     // Which special variable this is (fields/definitions/special_variable_field.h); -1 for other fields.
     virtual QVSpecialVarType getSpecialVarType() const { return QVSpecialVarType{-1}; }
@@ -103,22 +103,25 @@ class RDFieldDefinition : public CZObjectWithProxy {
 
     virtual bool usesNonLocalVariablesWhilePrinting() const { return false; }
     virtual bool dependsOnStringComparison() const { return false; }
-    // What its value is made of, and what decides when a running total counts.
+    // Returns the fields that this field is computed from. For running totals, these include the fields of
+    // the conditions.
     virtual std::vector<RDFieldDefinition*> usedFields() const { return {}; }
-    // Whether it is one of them, or uses one, itself or through others.
+    // Whether this field is one of `fields` or uses one of them, directly or indirectly.
     bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const;
     virtual void collectFields(FieldCollector& collector);
     virtual bool isTemplateField() const { return false; }
-    // Its values are shown nowhere, not even in error reports: passwords, and what is computed from them.
+    // Whether the values must never be shown, not even in error reports: those of passwords, and all that is
+    // computed from them.
     virtual bool isSecret() const { return false; }
 
-    // Each class says which record it has and what is in it; the part of `RDFieldDefinition` comes first.
+    // The field's record in report files. Each class defines its own, which begins with the part of
+    // `RDFieldDefinition`.
     virtual RecordKind recordKind() const;
     virtual void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     virtual ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // Fields that a record names are looked up when all fields are there.
+    // Restores the references to other fields that were read from the record, when all fields are loaded.
     virtual ErrorNumber resolveFieldReferences(const PendingFieldReferences& references);
     virtual ErrorNumber writeDescription(TslvStream& stream) const;
 
@@ -128,7 +131,7 @@ protected:
 
 private:
     friend class FieldReference;
-    // None while nobody has to hear of them.
+    // Returns the report to notify of uses, or null if no report needs to know.
     ReportInterface* listenerToUses() const;
     void endIfUnclaimed();
 

@@ -1,4 +1,4 @@
-// What the records of all kinds of fields have in common.
+// The parts that the records of all kinds of fields share.
 #pragma once
 
 #include <algorithm>
@@ -10,20 +10,20 @@
 
 namespace varnock {
 
-// The record of `RDFieldDefinition`, with which that of each kind begins.
+// The record of `RDFieldDefinition`, with which the record of each kind of field begins.
 inline constexpr RecordKind rootRecordKind{.tag = 113};
 inline void rootRecord(RecordFields& record, RDFieldDefinition& field) {
     record.record(rootRecordKind, [&](RecordFields& inner) { field.RDFieldDefinition::fields(inner); });
 }
 
-// Hands a loaded field's references to its `resolveFieldReferences`: at once, or when all fields are there.
+// Passes a loaded field's references to its `resolveFieldReferences`, at once or when all fields are loaded.
 inline void handOverReferences(RecordFields& record, RDFieldDefinition& field,
                                PendingFieldReferences references) {
     if (!record.loading() || record.error() || !field.owner()) return;
     record.fail(field.owner()->resolveReferences(field, std::move(references)));
 }
 
-// A reference to another field, which loading puts into `references`.
+// Writes a reference to another field, or reads one into `references`.
 inline void fieldReference(RecordFields& record, const RDFieldDefinition* field,
                            PendingFieldReferences& references) {
     StoredFieldReference reference(field);
@@ -31,7 +31,7 @@ inline void fieldReference(RecordFields& record, const RDFieldDefinition* field,
     if (record.loading()) references.add(std::move(reference));
 }
 
-// Refuses references by which a field of a damaged file would depend on itself.
+// Finds the field of a reference. Fails if `user` would depend on itself, as in a damaged file.
 inline ErrorNumber resolveOperand(const StoredFieldReference& reference, const RDFieldDefinition& user,
                                   RDFieldDefinition*& field) {
     if (ErrorNumber error = reference.resolve(*user.owner(), field)) return error;
@@ -42,8 +42,8 @@ inline ErrorNumber resolveOperand(const StoredFieldReference& reference, const R
                                                                               : errors::wrongVersion;
 }
 
-// Writes a field's description, which stands beside saved data: the part of `RDFieldDefinition`, then `own`,
-// by default whether the field is in use.
+// Writes the description of a field that is stored with saved data: the part of `RDFieldDefinition`, then
+// `own`, which by default tells whether the field is in use.
 template <class Own>
 ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDefinition& field, Own&& own) {
     return saveRecord(stream, {.tag = tag, .version = 0x0550}, [&](RecordFields& record) {

@@ -28,7 +28,7 @@ void FieldReference::set(RDFieldDefinition* field) {
         claim();
         if (dependant_) field->addDependant(dependant_);
     }
-    // Last, since giving back the last claim may delete the old field.
+    // Releases the old field last, because this may delete it.
     if (old) {
         if (dependant_) old->removeDependant(dependant_);
         giveBack(*old);

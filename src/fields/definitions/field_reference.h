@@ -1,4 +1,4 @@
-// A counted reference to a field definition. Everybody who refers to a field keeps one of these.
+// A counted reference to a field definition, for all objects that refer to fields.
 #pragma once
 
 #include "foundation/objects/object_root.h"
@@ -7,12 +7,12 @@ namespace varnock {
 
 class RDFieldDefinition;
 
-// A use needs the field's value; a hold only keeps the field alive. An observer claims nothing.
+// What a reference claims: a use needs the field's value, a hold only keeps the field alive, and an observer
+// claims nothing.
 enum class FieldClaim : BYTE { use, hold, observe };
 
-// Takes its use or hold when set and gives it back when cleared or destroyed. When the field itself is
-// deleted first, the reference becomes empty. With a dependant, that object also hears of the field's
-// changes.
+// Adds its use or hold to the field when set, and removes it when cleared or destroyed. Becomes empty if the
+// field is deleted first. If there is a dependant, it is notified of the field's changes.
 class FieldReference {
 public:
     explicit FieldReference(FieldClaim claim = FieldClaim::use, CZObject* dependant = nullptr) noexcept
@@ -22,7 +22,7 @@ public:
         : FieldReference(claim, dependant) {
         set(field);
     }
-    // A copy claims the field as well, without a dependant of its own.
+    // The copy has the same claim, but no dependant.
     FieldReference(const FieldReference& other) : FieldReference(other.field_, other.claim_) {}
     FieldReference& operator=(const FieldReference& other) {
         set(other.field_);
@@ -30,7 +30,7 @@ public:
     }
     ~FieldReference() { set(nullptr); }
 
-    // The new field gains its claim before the old one loses its own; the same field changes nothing.
+    // Claims the new field before it releases the old one. Does nothing if they are the same.
     void set(RDFieldDefinition* field);
     RDFieldDefinition* get() const noexcept { return field_; }
     RDFieldDefinition* operator->() const noexcept { return field_; }

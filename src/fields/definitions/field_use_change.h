@@ -1,4 +1,4 @@
-// What the document hears when the first use of a field begins, and when the last one ends.
+// The notifications that the document gets when the first use of a field begins and when the last one ends.
 #pragma once
 
 #include "foundation/automation/change_data.h"

@@ -1,4 +1,4 @@
-// Formula fields as their users run them.
+// Evaluation of formula fields.
 #include <cmath>
 
 #include "fields/definitions/formula_field_base.h"
@@ -16,7 +16,7 @@ namespace {
 constexpr ErrorNumber noCode{28930};
 constexpr ErrorNumber badResult{28931};
 
-// The records that the formula reads, for as long as it runs.
+// A scope that sets the records that the running formula reads.
 class InstalledRecords {
 public:
     InstalledRecords(FLFormulaInterface& engine, DSRecordCursor* records)

@@ -1,4 +1,5 @@
-// What the compiler finds out about a formula; it decides when the formula can run and who must hear of it.
+// Facts that the compiler finds out about a formula. They decide when it can run and who must be notified of
+// it.
 #pragma once
 
 #include "fields/value_types.h"
@@ -12,7 +13,7 @@ struct FormulaFacts {
     bool needsPrintTime = false;
     bool usesParameters = false;
     bool usesPreviousOrNext = false;
-    // Asking whether there is a previous or next record counts here, too.
+    // Also set if the formula only asks whether there is a previous or next record.
     bool looksBack = false;
     bool looksAhead = false;
     bool usesCurrentDateTime = false;
@@ -24,12 +25,12 @@ struct FormulaFacts {
     bool usesTotalPageCount = false;
     bool usesMemoFields = false;
     bool usesPageTimeSpecials = false;
-    // Variables that the formula only reads don't count here.
+    // Not set for variables that the formula only reads.
     bool usesNonLocalVariables = false;
     bool usesSharedVariables = false;
 };
 
-// What a formula is for: decides its default result and how it is compiled.
+// The purpose of a formula. It decides the default result and how the formula is compiled.
 enum class FormulaKind : DWORD {
     ordinary = 0,
     recordSelection = 1,

@@ -13,7 +13,8 @@ VARNOCK_STORED_CLASS_RECORD(RDFormulaFieldDefinition, RDFormulaFieldDefinitionBa
 
 namespace {
 
-// These formulas belong to the objects that use them, and end with their last use.
+// Whether formulas of this kind are deleted after their last use, because they belong to the objects that use
+// them.
 bool endsWithLastUse(FormulaKind kind) {
     return kind == FormulaKind::groupOrder || kind == FormulaKind::condition ||
            kind == FormulaKind::groupName || kind == FormulaKind::alertCondition ||
@@ -58,7 +59,8 @@ RDFormulaFieldDefinition* RDFormulaFieldDefinition::cloneFormulaField() const {
                                                 formattedField_.get(), formattedObject())) {
         return nullptr;
     }
-    // The name of a condition formula tells the option, which the formula itself doesn't keep.
+    // Copies the name, because that of a condition formula comes from its format option, which the formula
+    // doesn't store.
     copy->setName(storedName());
     copy->setFormulaText(text_, syntax_);
     copy->setLinkedField(linkedField_.get());

@@ -10,8 +10,8 @@ class RDFormulaFieldDefinition : public RDFormulaFieldDefinitionBase {
     VARNOCK_RUNTIME_CLASS(RDFormulaFieldDefinition)
 
     explicit RDFormulaFieldDefinition(RDFieldManagerBase* owner = nullptr);
-    // The kind decides the type of the result and, for most kinds, the name; condition formulas are named by
-    // the option that they compute.
+    // `kind` decides the result type and, for most kinds, the name. A condition formula is named after the
+    // option that it computes.
     RDFormulaFieldDefinition(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
                              LONG attributeCode = 0, LONG conditionId = 0,
                              RDFieldDefinition* formattedField = nullptr,
@@ -21,9 +21,9 @@ class RDFormulaFieldDefinition : public RDFormulaFieldDefinitionBase {
     FieldKind getKind() const override { return FieldKind::formula; }
     bool isTemplateField() const override;
 
-    // A new formula of the same owner with the same text; none when the owner makes none.
+    // Creates a formula with the same owner and text. Returns null if that fails.
     RDFormulaFieldDefinition* cloneFormulaField() const;
-    // Kept in use as long as this formula is.
+    // Sets a field that is in use as long as this formula is.
     void setLinkedField(RDFieldDefinition* field) { linkedField_.set(field); }
     RDFieldDefinition* getLinkedField() const noexcept { return linkedField_.get(); }
     const std::vector<CountedPtr<ReportAlert>>& alerts() const noexcept { return alerts_; }

@@ -104,7 +104,8 @@ ErrorNumber RDFormulaFieldDefinitionBase::compile() {
         return errors::none;
     }
     if (ErrorNumber error = runCompiler()) return error;
-    // Formulas that use this one dropped their code when the text changed, and compile again now.
+    // Notifies the formulas that use this one, so that they compile again: they dropped their code when the
+    // text changed.
     if (std::exchange(textIsNew_, false)) notifyDependants(hint::usedFormulaChanged);
     return errors::none;
 }
@@ -134,8 +135,8 @@ ErrorNumber RDFormulaFieldDefinitionBase::runCompiler() {
     }
 }
 
-// `facts_` tells only of variables that the formula sets. One that it reads makes the result depend on the
-// moment as well.
+// Checks `variables` too, because `facts_` only tells which variables the formula sets. A variable that it
+// reads also makes the result depend on the time of evaluation.
 bool RDFormulaFieldDefinitionBase::reachesVariables() const {
     return facts_.usesNonLocalVariables ||
            std::ranges::any_of(variables(), [](const FLFormulaVariable* variable) {
@@ -173,7 +174,7 @@ void RDFormulaFieldDefinitionBase::announceChanges(const FormulaShape& old) {
 
 void RDFormulaFieldDefinitionBase::setUsedFields(const std::vector<RDFieldDefinition*>& fields) {
     if (useCount() == 0) return;
-    // Fields know their references by address, so these must never move.
+    // Reserves memory first, because fields store the addresses of their references, which must not move.
     std::vector<FieldReference> used;
     used.reserve(fields.size());
     DWORD nesting = 0;
@@ -205,9 +206,10 @@ void registerUse(FLFormulaVariable& variable, EvaluationTime time, bool begins) 
 }  // namespace
 
 void RDFormulaFieldDefinitionBase::claimVariables(const std::vector<FLFormulaVariable*>& variables) {
-    // Claims come before releases, so that a variable of both lists never loses its last reference.
+    // Adds the new references before it releases the old ones, so that a variable in both lists never loses
+    // its last reference.
     std::vector<FLFormulaVariable*> claimed = variables;
-    // Conditions of formats run on pages, even those that could run earlier.
+    // Registers format conditions for printing, because they run on pages, even if they could run earlier.
     const EvaluationTime time =
         formulaKind_ == FormulaKind::condition ? EvaluationTime::whilePrinting : getEvaluationTime();
     for (FLFormulaVariable* variable : claimed) {
@@ -220,7 +222,7 @@ void RDFormulaFieldDefinitionBase::claimVariables(const std::vector<FLFormulaVar
 }
 
 void RDFormulaFieldDefinitionBase::releaseVariables() {
-    // From the last to the first, since the variables' manager searches from its end.
+    // Releases the last variable first, because the variable manager searches from its end.
     const std::vector<FLFormulaVariable*> released = std::exchange(variables_, {});
     for (FLFormulaVariable* variable : released | std::views::reverse) {
         registerUse(*variable, variableTime_, false);
@@ -271,7 +273,7 @@ void RDFormulaFieldDefinitionBase::setExpertValue(std::unique_ptr<FormulaExpertC
 
 void RDFormulaFieldDefinitionBase::addUse() {
     RDFieldDefinition::addUse();
-    // A failure shows when the formula is to run.
+    // Ignores a failure, because it is reported when the formula runs.
     if (useCount() == 1 && owner() && !owner()->defersCompiling()) compile().ignore();
 }
 
@@ -284,7 +286,8 @@ void RDFormulaFieldDefinitionBase::releaseUse() {
     claimToWords(false);
     discardCompiledCode();
     nesting_ = 0;
-    // The references may end other fields, which this one must not find in its list any more.
+    // Empties the list first, because releasing the references may delete fields, which must not be in the
+    // list any more.
     std::exchange(usedFields_, {}).clear();
 }
 
@@ -316,7 +319,8 @@ void RDFormulaFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
     if (hint1 == hint::textChanged) {
         discardCompiledCode();
     } else if (hint1 != hint::usedFormulaChanged || !compiled_) {
-        // While a parameter's options change, the compiler doesn't put values in place of parameters.
+        // Keeps the compiler from replacing parameters by their values while the options of a parameter
+        // change.
         recompiling_ = hint1 == hint::parameterOptionsChanged;
         compile().ignore();
         recompiling_ = false;

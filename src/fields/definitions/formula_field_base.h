@@ -1,4 +1,4 @@
-// Formula fields: text, compiled code and what the compiler found out about it.
+// The base class of formula fields: their text, their compiled code and what the compiler found out about it.
 #pragma once
 
 #include <memory>
@@ -20,14 +20,15 @@ class FormulaExpertCustomFunctionCall;
 class ReportAlert;
 struct FLFunctionSignature;
 
-// What a running formula may ask beyond the record: the value that it formats and the place it formats it in.
+// What a running formula can read in addition to the record: the value that it formats, and the grid cell
+// that contains this value.
 struct EvaluationContext {
-    DSFieldDataValue* valueSource = nullptr;  // the default of a condition formula
+    DSFieldDataValue* valueSource = nullptr;  // supplies the result if the formula returns none
     DSFieldDataValue* currentFieldValue = nullptr;
     ReportObject* gridCell = nullptr;
 };
 
-// The properties of a formula's values: its users are told when one changes.
+// The properties of a formula's values. Its dependants are notified when one changes.
 struct FormulaShape {
     ValueType type;
     DWORD length;
@@ -41,7 +42,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     ~RDFormulaFieldDefinitionBase() override;
 
     bool isFormulaBased() const override { return true; }
-    // Follows from the usual lengths of the fields that it reads.
+    // Derived from the usual lengths of the fields that the formula reads.
     DWORD usualLength() const override { return std::min(usualLength_, valueLength()); }
     bool usesRunningTotals() const override { return facts_.usesRunningTotals; }
     bool isEvaluatedBeforeReading() const override {
@@ -53,41 +54,43 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     bool isEvaluatedWhilePrinting() const override {
         return facts_.usesSummaries || facts_.usesRunningTotals || facts_.needsPrintTime;
     }
-    // Only for the formulas that authors write as fields (`FormulaKind::ordinary`).
+    // True only for formulas that authors write as fields (`FormulaKind::ordinary`).
     bool announcesUseChanges() const override;
 
     const CString& text() const noexcept { return text_; }
     QVFormulaSyntax syntax() const noexcept { return syntax_; }
     FormulaKind formulaKind() const noexcept { return formulaKind_; }
-    // For condition formulas, the attribute that they compute.
+    // The format attribute that a condition formula computes.
     LONG attributeCode() const noexcept { return attributeCode_; }
-    // What a formatting formula formats; none for the others.
+    // The field and the object that a formatting formula formats; null for other formulas.
     RDFieldDefinition* formattedField() const noexcept { return formattedField_.get(); }
     ReportObject* formattedObject() const noexcept { return formattedObject_.get(); }
 
-    // For a formatting formula: what it formats decides which texts compile.
+    // Sets the field that a formatting formula formats. Compiles again, because the field decides which texts
+    // are valid.
     ErrorNumber setFormattedFieldAndCompile(RDFieldDefinition* field) {
         formattedField_.set(field);
         return compile();
     }
-    // `field` is what the object shows, if it is a field.
+    // Sets the object that a formatting formula formats, and compiles again. `field` is the field that the
+    // object shows, or null.
     ErrorNumber setFormattedObjectAndCompile(ReportObject* object, RDFieldDefinition* field) {
         formattedObject_ = object;
         if (field) formattedField_.set(field);
         return compile();
     }
 
-    // Drops the code and tells the dependants when text or syntax changes; doesn't compile.
+    // If the text or syntax has changed, drops the code and notifies the dependants. Doesn't compile.
     void setFormulaText(const CString& text, QVFormulaSyntax syntax);
     ErrorNumber compile();
     virtual void discardCompiledCode();
 
-    // Runs the formula for the current record of the cursor. The result stays with the formula until the next
-    // run.
+    // Runs the formula for the current record of the cursor. `result` returns the result until the next run.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context = {});
     const FLValue& result() const noexcept { return result_; }
-    // Typed results. Where the formula yields none, the value source answers; where neither does, the out
-    // value is 0 or empty. A number out of bounds or with a fraction is error 28931.
+    // Run the formula and convert its result. If the formula returns none, `context.valueSource` supplies the
+    // value; if that has none either, `out` is 0 or empty. Numbers out of bounds are error 28931, and so are
+    // fractions, except for `double` and `int16`.
     ErrorNumber evaluateToDouble(DSRecordCursor* records, const EvaluationContext& context, double& out);
     ErrorNumber evaluateToInt16(DSRecordCursor* records, const EvaluationContext& context, std::int16_t& out);
     ErrorNumber evaluateToString(DSRecordCursor* records, const EvaluationContext& context, CString& out);
@@ -95,27 +98,28 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
                                LONG& out) {
         return evaluateToLongEx(records, context, count, 0, out);
     }
-    // The answer is one of `count` whole numbers from `minimum` on.
+    // Accepts only `count` whole numbers, beginning with `minimum`.
     ErrorNumber evaluateToLongEx(DSRecordCursor* records, const EvaluationContext& context, LONG count,
                                  LONG minimum, LONG& out);
     ErrorNumber evaluateToUInt16(DSRecordCursor* records, const EvaluationContext& context, WORD& out);
     ErrorNumber evaluateToInt32(DSRecordCursor* records, const EvaluationContext& context, LONG& out);
     ErrorNumber evaluateToColour(DSRecordCursor* records, const EvaluationContext& context, COLORREF& out);
 
-    // For the compiler. Code and uses are kept only while the formula is in use itself.
+    // For the compiler. The code and the used objects are stored only while the formula itself is in use.
     const FormulaFacts& facts() const noexcept { return facts_; }
-    // Tells nobody; `announceChanges` does when the formula is ready.
+    // Notifies no one: the compiler calls `announceChanges` when the formula is ready.
     void setFacts(const FormulaFacts& facts, ValueType type, DWORD length, DWORD usualLength = UINT32_MAX);
     FormulaShape shape() const { return {valueType(), valueLength(), getEvaluationTime()}; }
     void announceChanges(const FormulaShape& old);
     const std::shared_ptr<const FLCode>& code() const noexcept { return code_; }
-    // An empty text has no code either, but can run: it yields nothing.
+    // Whether the formula can run. This includes an empty text, which has no `code` and returns no value.
     bool hasCode() const noexcept { return hasCode_; }
     bool isCodeDifferent(const FLCode* code) const;
-    // Whether it reads or changes what outlives its evaluation: variables, or a state that a library keeps.
+    // Whether the formula reads or changes anything that outlives its evaluation: variables, or the state of
+    // a function library.
     bool reachesVariables() const;
-    // Whether its value follows from the record alone: it reads no variables, no neighbouring records and no
-    // functions of user libraries.
+    // Whether the value depends only on the record: the formula uses no variables except local ones, no
+    // neighbouring records and no functions of user libraries.
     bool isConstantFormula() const;
     void setCode(std::shared_ptr<const FLCode> code);
     void setUsedFields(const std::vector<RDFieldDefinition*>& fields);
@@ -132,13 +136,13 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     bool isCompiled() const noexcept { return compiled_; }
     void setCompiled(bool compiled) noexcept { compiled_ = compiled; }
     bool isRecompiling() const noexcept { return recompiling_; }
-    // How deep the formulas that it uses are nested.
+    // How many levels of formulas are nested in this one.
     DWORD nesting() const noexcept { return nesting_; }
     std::size_t getUsedFieldCount() const noexcept { return usedFields_.size(); }
     RDFieldDefinition* getUsedField(std::size_t index) const noexcept { return usedFields_[index].get(); }
     const std::vector<FLFormulaVariable*>& variables() const noexcept { return variables_; }
     const std::vector<WORD>& userLibraryFunctions() const noexcept { return userLibraryFunctions_; }
-    // For the evaluator.
+    // Called by the evaluator.
     void setResult(FLValue result) { result_ = std::move(result); }
     FLFormulaInterface* getFormulaEngine() const;
 
@@ -158,11 +162,11 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
 
 protected:
     explicit RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner = nullptr) : RDFieldDefinition(owner) {}
-    // Gives the formula the type of result that its kind has before anything is compiled.
+    // Sets the result type that formulas of this kind have before they are compiled.
     RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
                                  LONG attributeCode = 0);
     void fields(RecordFields& record) override;
-    // The record that begins those of formulas and custom functions.
+    // Reads or writes the record with which the records of formulas and custom functions begin.
     void baseFields(RecordFields& record);
 
     CString text_;
@@ -182,12 +186,12 @@ protected:
 
 private:
     ErrorNumber runCompiler();
-    // Libraries and variables know which formulas need them, and when.
+    // Register or end the formula's use of variables and libraries, which must know when they are needed.
     void claimVariables(const std::vector<FLFormulaVariable*>& variables);
     void releaseVariables();
     void claimLibraryFunctions(std::vector<WORD> functions);
     void claimToWords(bool claim);
-    // The result, or where there is none the value source's value.
+    // Runs the formula and returns its result or, if it has none, the value of `context.valueSource`.
     ErrorNumber evaluateOrDefault(DSRecordCursor* records, const EvaluationContext& context, FLValue& value);
     ErrorNumber evaluateWhole(DSRecordCursor* records, const EvaluationContext& context, double minimum,
                               double maximum, double& out);

@@ -1,4 +1,4 @@
-// The name of a group: the current value of its field, or what a formula makes of it.
+// The name of a group: the current value of the group's field, or the result of a formula.
 #pragma once
 
 #include <optional>
@@ -13,14 +13,16 @@ class ReportGrid;
 
 enum class GroupKind : LONG { none = -1, report = 0, gridColumn = 1, gridRow = 2, unnamed = 3 };
 
-// How formulas name a group: its field, and the condition where it has one. Empty without a field.
+// Returns the text by which formulas refer to a group: its field and, if it has one, its condition. Empty if
+// the group has no field.
 CString groupReferenceText(const ReportAreaPair& group, bool withBraces = true);
 
 class RDGroupNameFieldDefinition : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDGroupNameFieldDefinition)
 
     explicit RDGroupNameFieldDefinition(RDFieldManagerBase* owner = nullptr) : RDFieldDefinition(owner) {}
-    // The number of a report's group, from 0; in a cross-tab the low byte, with the cross-tab's number above.
+    // `groupNumber` is the index of a report's group. For a cross-tab, its low byte is the group's index and
+    // its high byte the number of the cross-tab.
     RDGroupNameFieldDefinition(RDFieldManagerBase* owner, GroupKind kind, WORD groupNumber);
 
     FieldKind getKind() const override { return FieldKind::groupName; }
@@ -35,16 +37,16 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     bool isColumnGroup() const noexcept { return kind_ == GroupKind::gridColumn; }
     bool isRowGroup() const noexcept { return kind_ == GroupKind::gridRow; }
     bool namesGridGroup() const override { return isColumnGroup() || isRowGroup(); }
-    // The group's field; none when the group is gone.
+    // Returns null if the group no longer exists.
     RDFieldDefinition* getGroupField() const override;
-    // Names are values of the group's field.
+    // Returns the type of the group's field, because names are values of that field.
     ValueType valueType() const override;
-    // Records have the names of the report's groups as texts.
+    // Records store the names of the report's groups as strings.
     ValueType recordValueType() const override { return isReportGroup() ? ValueType::string : valueType(); }
-    // The value that a cross-tab shows at the moment; none outside cross-tabs.
+    // Returns the value of the group that the cross-tab currently shows; null outside cross-tabs.
     const void* getCurrentCrossTabGroupValue() const;
 
-    // Gives the name instead of the group's value.
+    // The formula that computes the name; null if the name is the group's value.
     RDFormulaFieldDefinition* getConditionFormula() const noexcept;
     void setConditionFormula(RDFormulaFieldDefinition* formula);
 
@@ -52,12 +54,13 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
 
     CString computeName() const override;
     CString getBraceName() const override { return getName(); }
-    // GroupName ({Orders.Date}, "monthly"); without braces in the plain form.
+    // Return, for example, GroupName ({Orders.Date}, "monthly"). The plain form has no braces.
     CString getFormulaForm() const override;
     CString getPlainFormulaForm() const;
     CString getGroupDisplayText() const;
     CString getQualifiedName() const override { return getGroupDisplayText(); }
-    // "Group #1 Name: Orders.Region", and the type of the group's field; none without such a field.
+    // Gets a text such as "Group #1 Name: Orders.Region", and returns the type of the group's field; none if
+    // there is no such field.
     std::optional<ValueType> getNameAndValueType(CString& text) const;
 
     void collectFields(FieldCollector& collector) override;
@@ -72,7 +75,7 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
 
 private:
     LONG groupIndex() const noexcept { return groupNumber_ & 0xFF; }
-    // None when the report or the cross-tab has no such group any more.
+    // Return null if the report or the cross-tab no longer has the group.
     ReportAreaPair* areaPair() const;
     ReportGrid* grid() const;
     CString groupNameCall(bool withBraces) const;

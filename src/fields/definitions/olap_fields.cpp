@@ -94,7 +94,7 @@ CString RDOlapGenerationFieldDefinition::getDisplayName() const {
 void RDOlapGenerationFieldDefinition::fields(RecordFields& record) {
     rootRecord(record, *this);
     record.int16(level_);
-    // The file has all dimensions before the levels.
+    // Refers to the dimension by index, which works because files store all dimensions before the levels.
     const auto* manager = objectCast<RDFieldManagerInterface>(owner());
     if (!manager) return record.fail(errors::notSupported);
     const auto& dimensions = manager->getFields(FieldKind::olapDimension);

@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// A report has one at most, which lives as long as its field manager.
+// The value of the cells. A report has at most one such field, which exists as long as its field manager.
 class RDOlapGridSummaryFieldDefinition : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDOlapGridSummaryFieldDefinition)
 
@@ -18,7 +18,7 @@ class RDOlapGridSummaryFieldDefinition : public RDFieldDefinition {
     void fields(RecordFields& record) override;
 };
 
-// A dimension or a level.
+// The base class of dimensions and levels.
 class OlapMemberField : public RDFieldDefinition {
 public:
     using RDFieldDefinition::RDFieldDefinition;
@@ -35,7 +35,7 @@ class RDOlapDimensionFieldDefinition : public OlapMemberField {
     RDOlapDimensionFieldDefinition(RDFieldManagerBase* owner, RDOlapCubeInfo& cube, const CString& name);
 
     FieldKind getKind() const override { return FieldKind::olapDimension; }
-    // None when the report has lost it.
+    // Null if the report no longer has the cube.
     RDOlapCubeInfo* cube() const noexcept { return cube_.get(); }
     const CString& dimensionName() const noexcept { return dimensionName_; }
     CString getDisplayName() const override { return dimensionName_; }
@@ -60,12 +60,12 @@ class RDOlapGenerationFieldDefinition : public OlapMemberField {
                                     std::int16_t level);
 
     FieldKind getKind() const override { return FieldKind::olapGeneration; }
-    // None when it was deleted.
+    // Null if the dimension was deleted.
     RDOlapDimensionFieldDefinition* dimension() const noexcept {
         return static_cast<RDOlapDimensionFieldDefinition*>(dimension_.get());
     }
     std::int16_t level() const noexcept { return level_; }
-    // "Time, Level 1": people count the levels below the one that holds all members.
+    // Returns a name such as "Time, Level 1". The top level, which has only the member "All", isn't counted.
     CString getDisplayName() const override;
 
     RecordKind recordKind() const override;

@@ -31,13 +31,13 @@ void fromNumber(double number, DWORD& limit) {
 void fromNumber(double number, ParameterMoment& limit) {
     limit = {};
     if (!isLimit(number)) return;
-    // Fractions of a day seldom are exact.
+    // Rounds to whole seconds, because a fraction of a day is seldom exact.
     const double seconds = std::round(number * secondsPerDay);
     limit.day = static_cast<DWORD>(seconds / secondsPerDay);
     limit.seconds = static_cast<DWORD>(std::fmod(seconds, secondsPerDay));
 }
 
-// Calls the function with the two limits that parameters of the type have, if they are moments.
+// For dates and times, calls `use` with the two limits of parameters of the type.
 template <class Options, class Use>
 void withLimits(ValueType type, Options& options, Use&& use) {
     if (type == ValueType::date) use(options.minimumDate, options.maximumDate);

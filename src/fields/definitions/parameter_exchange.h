@@ -1,4 +1,4 @@
-// Parameters as the data-access component keeps them. The component's adapter implements ParameterObject.
+// Exchanges parameters with the data-access component, whose adapter implements ParameterObject.
 #pragma once
 
 #include "fields/definitions/parameter_settings.h"
@@ -17,8 +17,8 @@ struct ParameterProperties {
     bool allowMultipleValues = false;
     QVParameterFieldType parameterType = QVParameterFieldType::report;
     bool allowNull = true;
-    // For dates and times only: the day, the seconds, or the day with the time as its fraction; -1 for no
-    // limit.
+    // For dates and times only: a day number, seconds after midnight, or a day number with the time as its
+    // fraction; -1 for no limit.
     double minimum = -1;
     double maximum = -1;
     CString editMask;
@@ -29,7 +29,7 @@ struct ParameterProperties {
 
 class ParameterObject {
 public:
-    // notSupported when its values aren't what a parameter can have.
+    // Fails with notSupported if the object has values that a parameter can't have.
     virtual ErrorNumber read(ParameterProperties& properties) = 0;
     virtual ErrorNumber write(const ParameterProperties& properties) = 0;
 

@@ -17,7 +17,7 @@ VARNOCK_STORED_CLASS_RECORD(RDPromptingVarFieldDefinition, RDFieldDefinition)
 
 namespace {
 
-// Files keep the numbers, so that values stay with their parameters.
+// The number of the next parameter. Files store these numbers to match values with their parameters.
 std::atomic<DWORD> nextParameterNumber{0};
 
 constexpr LONG passwordMaskMessage = 18051;
@@ -72,7 +72,8 @@ void RDPromptingVarFieldDefinition::takeParameterNumber(WORD number) {
     }
 }
 
-// After 65,536 parameters of the process, the numbers begin anew.
+// Takes the next number that no parameter of the report has, because numbers start again after 65,536
+// parameters.
 void RDPromptingVarFieldDefinition::takeFreeParameterNumber() {
     const auto* manager = objectCast<RDFieldManagerInterface>(owner());
     if (!manager) return;
@@ -90,7 +91,7 @@ void RDPromptingVarFieldDefinition::redefine(const ParameterSettings& settings) 
     const ParameterOptions old = std::exchange(options_, settings);
     setBrowseFieldName(settings.browseFieldName);
     defaultValues_ = settings.defaultValues;
-    // Formulas that use the parameter were compiled for these options.
+    // Notifies the formulas that use the parameter, because they were compiled for the old options.
     if (old.allowMultipleValues != options_.allowMultipleValues ||
         old.discreteValues != options_.discreteValues || old.rangeValues != options_.rangeValues) {
         notifyDependants(hint::parameterOptionsChanged);
@@ -157,7 +158,7 @@ bool RDPromptingVarFieldDefinition::setEditMask(const CString& mask) {
     options_.editMask = mask;
     if (isPasswordMask(mask)) {
         suggestValueOfRun({});
-        // The order would tell which password was chosen.
+        // Sorts the default values, because their order would reveal which password was chosen.
         if (std::exchange(isInOrderOfRuns_, false)) {
             sortPicklist(defaultValues_, valueType(),
                          {.method = QVParameterPicklistSortMethod::alphanumericAscending});
@@ -185,7 +186,7 @@ PicklistOrder RDPromptingVarFieldDefinition::picklistOrder(bool latestFirst) con
 
 std::vector<ParameterValue> RDPromptingVarFieldDefinition::picklist() const {
     std::vector<ParameterValue> values = defaultValues_;
-    // Those that the method has sorted stay as they are.
+    // Keeps the order of equal texts, so that values that are already sorted stay as they are.
     if (options_.picklistSortMethod != QVParameterPicklistSortMethod::none)
         sortPicklist(values, valueType(), picklistOrder(false));
     return values;
@@ -216,7 +217,7 @@ void RDPromptingVarFieldDefinition::suggestValueOfRun(const ValueCopy& value) {
 }
 
 void RDPromptingVarFieldDefinition::addDefaultValue(const void* value, const CString& description) {
-    // Null is no default value, as in `setNthDefaultValue`.
+    // Ignores null, which can't be a default value.
     if (!value) return;
     defaultValues_.push_back({ValueCopy(valueType(), value), description});
 }

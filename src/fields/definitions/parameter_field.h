@@ -1,5 +1,5 @@
-// Parameters: fields whose values users, hosts or the database supply when the report runs. The values of a
-// run are kept by record processing.
+// Parameters: fields whose values come from users, hosts or the database when the report runs. Record
+// processing stores the values of each run.
 #pragma once
 
 #include "fields/definitions/field_definition.h"
@@ -17,7 +17,7 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
 
     explicit RDPromptingVarFieldDefinition(RDFieldManagerBase* owner = nullptr);
     RDPromptingVarFieldDefinition(RDFieldManagerBase* owner, const ParameterSettings& settings);
-    // Mirrors a parameter of a stored procedure or query.
+    // Creates the field for a parameter of a stored procedure or query.
     RDPromptingVarFieldDefinition(RDFieldManagerBase* owner, const DatabaseParameter& parameter);
 
     FieldKind getKind() const override { return FieldKind::parameter; }
@@ -25,22 +25,24 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     bool allowsMultipleValues() const override { return options_.allowMultipleValues; }
     bool allowsDiscreteValues() const override { return options_.discreteValues; }
     bool allowsRangeValues() const override { return options_.rangeValues; }
-    // Password parameters.
+    // True for password parameters.
     bool isSecret() const override;
 
-    // No other parameter of the report has it; kept in files.
+    // Identifies the parameter in its report and in files.
     WORD parameterNumber() const noexcept { return parameterNumber_; }
-    // The database's name of the parameter, whatever the field is called now.
+    // The parameter's name in the database, even if the field was renamed.
     const CString& sourceParameterName() const noexcept { return sourceParameterName_; }
 
     const ParameterOptions& options() const noexcept { return options_; }
-    // Everything but the name becomes as given.
+    // Replaces everything but the name.
     void redefine(const ParameterSettings& settings);
-    // A new type removes the default values, the browse field, the limits, and what only fits booleans.
+    // Changes the type. Removes the default values, the browse field, and limits and options that don't fit
+    // the new type.
     void setValueType(ValueType type);
-    // Those that another type leaves: the limits of numbers are no lengths of texts.
+    // Returns the limits that stay if the parameter gets this type. Numeric types share their limits; the
+    // limits of strings are lengths.
     ParameterLimits limitsFor(ValueType type) const;
-    // The default values stay.
+    // Keeps default values that are outside the new limits.
     void setLimits(const ParameterLimits& limits) noexcept {
         static_cast<ParameterLimits&>(options_) = limits;
     }
@@ -48,32 +50,34 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void setServerTypeCode(DWORD code) noexcept { options_.serverTypeCode = code; }
     void setPromptText(const CString& text) { options_.promptText = text; }
     void setBrowseFieldName(const CString& name);
-    // The column named `browseFieldName`, if the report has it. The parameter keeps it in the report and its
-    // file.
+    // The column named `browseFieldName`, or null if the report has none. The parameter keeps this column in
+    // the report and its file.
     RDFieldDefinition* browsedColumn() const noexcept { return browsedColumn_.get(); }
     void setDisallowEditing(bool disallow) noexcept { options_.disallowEditing = disallow; }
     void setShowDescriptionOnly(bool show) noexcept { options_.showDescriptionOnly = show; }
     void setAllowMultipleValues(bool allow);
-    // How the dialog arranges its questions: values that were given stay.
+    // These options only arrange the questions in the dialog, so values that were already given stay.
     void setPlaceInGroup(bool place) noexcept { options_.placeInGroup = place; }
     void setGroupNumber(WORD number) noexcept { options_.groupNumber = number; }
     void setExclusiveGroup(bool exclusive) noexcept { options_.exclusiveGroup = exclusive; }
     void setDiscreteOrRangeKind(bool discrete, bool range, bool both);
-    // False for other than string parameters. Password masks allow one discrete value only, and sort the
-    // default values if their order tells which of them runs have used.
+    // Returns false if the parameter isn't a string, because only strings can have a mask. Password masks
+    // allow only one discrete value, and sort the default values if their order would reveal which ones were
+    // used in runs.
     bool setEditMask(const CString& mask);
-    // `refresh` brings the default values in the new order.
+    // With `refresh`, also sorts the stored default values.
     void setPicklistSort(QVParameterPicklistSortMethod method, bool onDescription, bool refresh);
 
-    // The first one is suggested.
+    // Dialogs suggest the first default value.
     const std::vector<ParameterValue>& defaultValues() const noexcept { return defaultValues_; }
-    // They in the order in which users choose, also those that came after `setPicklistSort`.
+    // Returns the default values in the order in which users see them, including those added after
+    // `setPicklistSort`.
     std::vector<ParameterValue> picklist() const;
-    // Puts the value first. One that is in the list keeps its description. A new one replaces a lone value
-    // without a description, which is no list to choose from.
+    // Puts the value first. A value that is already in the list keeps its description. A new value replaces a
+    // single value without a description, because that is no list to choose from.
     void setDefaultValue(const ValueCopy& value);
-    // Puts a value first that is given for a run. One that isn't in the list isn't saved, and takes the place
-    // of the last such one; null only removes that.
+    // Puts the value of a run first. If it isn't a default value, it isn't saved, and replaces the value that
+    // was last added in this way. Null only removes that value.
     void suggestValueOfRun(const ValueCopy& value);
     // `value` has the stored layout of the parameter's type.
     void addDefaultValue(const void* value, const CString& description);
@@ -89,18 +93,18 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
 
-    // With the data-access component's object for the same parameter
+    // Copy the parameter to or from the data-access component's object for it
     // (fields/definitions/parameter_exchange.h).
     ErrorNumber exportToParameterObject(ParameterObject& object) const;
     ErrorNumber importFromParameterObject(ParameterObject& object);
 
 private:
     PicklistOrder picklistOrder(bool latestFirst) const;
-    // False for one that isn't among the default values.
+    // Returns false if the value isn't a default value.
     bool moveToFront(const ValueCopy& value);
     void takeParameterNumber(WORD number);
     void takeFreeParameterNumber();
-    // The parameter's own part of the record, behind that of `RDFieldDefinition`.
+    // Reads or writes the parameter's own part of the record, which follows that of `RDFieldDefinition`.
     void ownFields(RecordFields& record, PendingFieldReferences& references);
     void defaultValueFields(RecordFields& record);
     void laterFields(RecordFields& record);
@@ -110,7 +114,7 @@ private:
     CString sourceParameterName_;
     ParameterOptions options_;
     std::vector<ParameterValue> defaultValues_;
-    // A value that was given for a run came first.
+    // Whether the value of a run was moved to the front of the default values.
     bool isInOrderOfRuns_ = false;
     FieldReference browsedColumn_{FieldClaim::hold};
 };

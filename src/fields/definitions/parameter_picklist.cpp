@@ -21,7 +21,7 @@ struct Entry {
     double number = 0;
 };
 
-// What is no number comes last.
+// Returns infinity for texts that aren't numbers, so that they come last.
 double numberOf(const CString& text) {
     const ValueCopy number = parseValueForType(ValueType::number, text);
     return number ? readStored<double>(number.get()) : std::numeric_limits<double>::infinity();
@@ -61,7 +61,8 @@ void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const Pic
     const bool isByNumber = order.method == numericAscending || order.method == numericDescending;
     const bool hasNumbers =
         type == ValueType::string || type == ValueType::number || type == ValueType::currency;
-    // The texts of dates are in no order of time.
+    // Sorts dates and times by number even if they should be sorted by text, because their texts aren't in
+    // chronological order.
     if (isMomentType(type) && !order.byDescription ? isByText || isByNumber : isByNumber && hasNumbers) {
         for (Entry& entry : entries) entry.number = sortNumber(entry, type, order.byDescription);
         std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {

@@ -9,10 +9,10 @@ struct PicklistOrder {
     QVParameterPicklistSortMethod method = QVParameterPicklistSortMethod::none;
     bool byDescription = false;
     bool ignoreCase = false;
-    bool latestFirst = true;  // of equal texts
+    bool latestFirst = true;  // among equal texts
 };
 
-// Of values that look the same, only the last one stays.
+// Sorts the values. If several values have the same text, keeps only the last.
 void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const PicklistOrder& order);
 
 }  // namespace varnock

@@ -12,7 +12,7 @@ constexpr RecordKind writtenRecord{.tag = 122, .version = 0x0701, .width = Lengt
 constexpr RecordKind readRecord{.tag = 122, .version = 0x0900, .width = LengthWidth::four};
 constexpr ErrorNumber parameterFileError{28933};
 
-// Records and archives have these in the same order.
+// Reads or writes the limits of dates and times, which records and archives store in the same order.
 template <class Fields>
 void momentFields(Fields& fields, ParameterOptions& options) {
     fields.int32(options.minimumDate);
@@ -34,7 +34,7 @@ ErrorNumber withCause(ErrorNumber cause) {
 void RDPromptingVarFieldDefinition::defaultValueFields(RecordFields& record) {
     ValueType type = valueType();
     record.packed15(type);
-    // Values and descriptions stand apart; the latter come at the end of the record.
+    // Reads or writes only the values: their descriptions come at the end of the record.
     std::vector<ValueCopy> values;
     for (const ParameterValue& value : defaultValues_) {
         if (!value.isOfRun) values.push_back(value.value);
@@ -43,7 +43,7 @@ void RDPromptingVarFieldDefinition::defaultValueFields(RecordFields& record) {
     record.list16(values, [&](ValueCopy& value) { value.fields(record, type, wideLengths); });
     if (!record.loading()) return;
     defaultValues_.clear();
-    // Values of another type would be read past their ends.
+    // Drops values of another type, because the parameter would read past their ends.
     for (ValueCopy& value : values) {
         defaultValues_.push_back({type == valueType() ? std::move(value) : ValueCopy(), {}});
     }
@@ -89,7 +89,7 @@ void RDPromptingVarFieldDefinition::ownFields(RecordFields& record, PendingField
     if (record.loading()) putReadOptionsInOrder();
 }
 
-// Older files leave some options open, and some combinations have no meaning.
+// Corrects options that were read: older files don't set all of them, and some combinations have no meaning.
 void RDPromptingVarFieldDefinition::putReadOptionsInOrder() {
     std::erase_if(defaultValues_, [](const ParameterValue& value) { return !value.value; });
     if (valueType() == ValueType::boolean) options_.minimum = options_.maximum = 0;

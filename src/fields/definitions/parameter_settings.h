@@ -1,4 +1,4 @@
-// What the author of a report decides about a parameter.
+// The settings of a parameter, which the report's author chooses.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Parameters of queries are kept as those of stored procedures.
+// Parameters of queries are stored as parameters of stored procedures.
 enum class QVParameterFieldType : DWORD { report = 0, query = 1, storedProcedure = 2 };
 
 enum class QVParameterPicklistSortMethod : DWORD {
@@ -30,11 +30,12 @@ struct ParameterMoment {
 struct ParameterValue {
     ValueCopy value;
     CString description;
-    // Given for a run, while nothing used the parameter. It isn't saved: it may yet become a password.
+    // Whether the value was only given for a run, while nothing used the parameter. Such a value isn't saved,
+    // because the parameter may still become a password.
     bool isOfRun = false;
 };
 
-// Limits of numbers, and of the lengths of texts; then those of dates, times and both together.
+// The limits of numbers or of the lengths of strings, then those of dates, of times and of both together.
 struct ParameterLimits {
     bool rangeLimitEnabled = false;
     double minimum = 0;
@@ -55,9 +56,10 @@ struct ParameterOptions : ParameterLimits {
     QVParameterFieldType parameterType = QVParameterFieldType::report;
     DWORD serverTypeCode = 0;
     bool allowNull = true;
-    // 1 for a parameter that a link gives its value: nobody is asked for it. Files may have other numbers.
+    // 1 if a subreport link supplies the value, so that users aren't asked for it. Files may have other
+    // numbers.
     WORD madeForLink = 0;
-    // The database field whose values are offered; empty for none.
+    // The database field whose values are offered to users; empty if there is none.
     CString browseFieldName;
     bool disallowEditing = false;  // only the default values may be chosen
 
@@ -66,7 +68,7 @@ struct ParameterOptions : ParameterLimits {
     bool rangeValues = false;
     bool discreteAndRangeValues = false;
 
-    // Boolean parameters may form groups in which one excludes the others.
+    // Boolean parameters can form groups. In an exclusive group, only one of them can be true.
     bool placeInGroup = false;
     WORD groupNumber = 0;
     bool exclusiveGroup = true;
@@ -76,10 +78,10 @@ struct ParameterOptions : ParameterLimits {
     QVParameterPicklistSortMethod picklistSortMethod = QVParameterPicklistSortMethod::none;
 };
 
-// "Password" in any letter case, also in the user's language, or "*".
+// Whether the mask is "*" or the word "Password", in English or the user's language, in upper or lower case.
 bool isPasswordMask(TextView mask);
 
-// A whole new parameter.
+// All settings of a new parameter.
 struct ParameterSettings : ParameterOptions {
     CString name;
     ValueType valueType = ValueType::string;

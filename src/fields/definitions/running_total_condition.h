@@ -1,4 +1,4 @@
-// When a running total adds a record, and when it starts anew.
+// The conditions that decide when a running total adds a record and when it starts again.
 #pragma once
 
 #include "fields/definitions/field_reference.h"
@@ -15,15 +15,15 @@ class ReportInterface;
 
 enum class QVRunningTotalCondition : DWORD { none = 0, changeOfField, changeOfGroup, formula };
 
-// Falls back to no condition when its group or formula is deleted. Without its field it stays, and a run
-// fails until somebody chooses another. Running totals may share one.
+// Becomes `none` when its group or formula is deleted. When its field is deleted, the condition stays, and
+// runs fail until another field is chosen. Several running totals can share one condition.
 class RDRunningTotalCondition : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDRunningTotalCondition)
 
     RDRunningTotalCondition() = default;
 
     QVRunningTotalCondition kind() const noexcept { return kind_; }
-    // Drops what the new kind doesn't need; false when nothing changes.
+    // Sets the kind and clears the members that it doesn't need. Returns false if nothing changes.
     bool setKind(QVRunningTotalCondition kind);
     RDFieldDefinition* field() const noexcept { return field_.get(); }
     bool setField(RDFieldDefinition* field);
@@ -37,7 +37,8 @@ class RDRunningTotalCondition : public CZObjectWithDependencies {
     bool isSameCondition(const RDRunningTotalCondition& other) const;
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
-    // Inside the running total's record. References wait in the list until all fields are there.
+    // Reads or writes the condition inside the running total's record. Adds loaded references to
+    // `references`, to be resolved when all fields are loaded.
     void fields(RecordFields& record, PendingFieldReferences& references);
     bool hasStoredReference() const noexcept;
     ErrorNumber takeReference(RDFieldDefinition* field);

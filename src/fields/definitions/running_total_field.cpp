@@ -93,7 +93,7 @@ RecordKind RDRunningTotalFieldDefinition::recordKind() const {
 
 ErrorNumber RDRunningTotalFieldDefinition::resolveFieldReferences(const PendingFieldReferences& references) {
     if (ErrorNumber error = RDSummaryFieldDefinitionBase::resolveFieldReferences(references)) return error;
-    // The operands come first, then what each condition watches.
+    // Skips the references of the two operands, which come before those of the conditions.
     std::size_t next = 2;
     for (RDRunningTotalCondition* condition : {resetCondition(), evaluateCondition()}) {
         if (!condition || !condition->hasStoredReference() || next >= references.size()) continue;

@@ -1,4 +1,4 @@
-// Summaries with a name of their own that grow record by record while the report is printed.
+// Running totals: summaries with a name, which grow record by record while the report is printed.
 #pragma once
 
 #include "fields/definitions/running_total_condition.h"
@@ -26,7 +26,7 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
 
     FieldKind getKind() const override { return FieldKind::runningTotal; }
 
-    // None where the total never restarts, or takes every record.
+    // Null if the total never starts again, or if it takes every record.
     RDRunningTotalCondition* resetCondition() const noexcept { return resetCondition_.get(); }
     RDRunningTotalCondition* evaluateCondition() const noexcept { return evaluateCondition_.get(); }
     void setResetCondition(CountedPtr<RDRunningTotalCondition> condition) {
@@ -36,7 +36,8 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
         setCondition(evaluateCondition_, std::move(condition));
     }
 
-    // "#RTotal0: Sum of Orders.Amount"; empty without a summarized field.
+    // Gets a text such as "#RTotal0: Sum of Orders.Amount", which is empty without a summarized field, and
+    // returns the value type.
     ValueType getNameAndValueType(CString& text) const;
 
     bool dependsOnStringComparison() const override;
@@ -47,17 +48,18 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     void fields(RecordFields& record) override;
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
-    // Binds conditions to their groups, when the whole report is there.
+    // Binds the conditions to their groups when the whole report is loaded.
     void finishLoading();
 
 private:
-    // Formulas that use the total are checked again, as the condition may be one of them.
+    // Notifies the formulas that use the total, so that they are checked again: the condition may be one of
+    // them.
     void setCondition(CountedPtr<RDRunningTotalCondition>& member,
                       CountedPtr<RDRunningTotalCondition> condition) {
         member = std::move(condition);
         announceChange(valueType(), valueLength());
     }
-    // Fields and formulas of both conditions.
+    // Returns the fields and formulas of both conditions.
     std::vector<RDFieldDefinition*> conditionFields() const;
 
     CountedPtr<RDRunningTotalCondition> resetCondition_;

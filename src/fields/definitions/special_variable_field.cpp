@@ -37,7 +37,7 @@ constexpr Variable variables[]{
     {u"FileCreationDate", ValueType::date, before},  {u"PageNofM", ValueType::string, printing}};
 static_assert(std::size(variables) == static_cast<std::size_t>(QVSpecialVarType::count));
 
-// None for a type that only damaged files have.
+// Returns null for an invalid type from a damaged file.
 const Variable* find(QVSpecialVarType type) {
     const auto index = static_cast<std::size_t>(type);
     return index < std::size(variables) ? &variables[index] : nullptr;

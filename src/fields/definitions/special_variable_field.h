@@ -29,7 +29,7 @@ enum class QVSpecialVarType : LONG {
     count
 };
 
-// By the bare word that formulas use.
+// Finds a variable by the word that formulas use, such as "PageNumber".
 std::optional<QVSpecialVarType> findSpecialVariable(TextView word);
 
 class RDSpecialVarFieldDefinition : public RDFieldDefinition {
@@ -44,7 +44,8 @@ class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     bool isEvaluatedWhilePrinting() const override;
     bool isEqual(const CZObject& other) const override;
 
-    // "Page N of M" needs the page number and the page count for as long as it is needed itself.
+    // "Page N of M" also uses or holds the page number and the page count, for as long as it is in use or
+    // held itself.
     void addUse() override;
     void releaseUse() override;
     void hold() override;
@@ -52,7 +53,7 @@ class RDSpecialVarFieldDefinition : public RDFieldDefinition {
 
     CString computeName() const override;
     CString getBraceName() const override { return getName(); }
-    // The bare word that formulas use.
+    // Returns the word that formulas use, such as "PageNumber".
     CString getFormulaForm() const override;
 
     RecordKind recordKind() const override;

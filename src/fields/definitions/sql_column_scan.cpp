@@ -10,14 +10,14 @@ namespace {
 
 constexpr TextView nameDelimiters = u"`[]\"";
 
-// Of a name without delimiters, with the point behind its table. Whatever else stands in an expression ends
-// the name: each server has operators of its own.
+// Whether the character can be part of a name without delimiters, including the point after the table's name.
+// All other characters end a name, because each server has its own operators.
 bool isInName(char16_t c) {
     return c >= 0x80 || isAsciiLetter(c) || isAsciiDigit(c) || TextView(u"_$#@.").find(c) != TextView::npos;
 }
 
-// Cuts the expression into words, without literals and the delimiters of names. False when one of them is
-// open at the end.
+// Splits the expression into words, without literals and the delimiters of names. Returns false if a literal
+// or a delimited name isn't closed.
 bool splitWords(TextView expression, std::vector<CString>& words) {
     CString word;
     const auto endWord = [&] {
@@ -26,7 +26,8 @@ bool splitWords(TextView expression, std::vector<CString>& words) {
     for (std::size_t i = 0; i < expression.size(); ++i) {
         const char16_t c = expression[i];
         if (c == u'\'') {
-            // A doubled apostrophe begins another literal right away, which comes to the same.
+            // Takes a doubled apostrophe as the end of one literal and the start of the next, which has the
+            // same effect.
             i = expression.find(u'\'', i + 1);
             if (i == TextView::npos) return false;
             endWord();
@@ -58,7 +59,8 @@ std::vector<CString> findReferencedColumns(TextView expression,
     std::vector<CString> words;
     if (!splitWords(expression, words)) return {};
 
-    // The first table with a column of that name, and the tables themselves; letter case doesn't matter.
+    // The first table that has a column of that name, and the tables by their names. All keys are in lower
+    // case.
     std::unordered_map<CString, const CString*> tableOfColumn;
     std::unordered_map<CString, const CString*> tables;
     for (const CatalogueColumn& entry : catalogue) {

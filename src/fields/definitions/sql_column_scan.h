@@ -12,8 +12,8 @@ struct CatalogueColumn {
     CString column;
 };
 
-// Answers "table.column" in the order of the text, with the catalogue's table names. Words that name no
-// column are passed over, and so are columns of other tables, which a query inside the expression may have.
+// Returns names such as "table.column" in the order of the text, with table names as in the catalogue. Skips
+// words that aren't columns, and columns of tables outside the catalogue, which a subquery may use.
 std::vector<CString> findReferencedColumns(TextView expression,
                                            const std::vector<CatalogueColumn>& catalogue);
 

@@ -45,7 +45,7 @@ ErrorNumber RDSQLExpressionFieldDefinition::prepare() {
     std::vector<CatalogueColumn> catalogue;
     for (const DatabaseColumnPtr& column : columns)
         catalogue.push_back({column->tableName(), column->columnName()});
-    // What the search doesn't understand is for the database to judge.
+    // Collects the columns that the search recognizes; the database checks everything else.
     std::vector<RDFieldDefinition*> used;
     for (const CString& reference : findReferencedColumns(sqlText_, catalogue)) {
         RDFieldDefinition* field = nullptr;
@@ -87,7 +87,7 @@ std::vector<RDFieldDefinition*> RDSQLExpressionFieldDefinition::usedFields() con
     return fields;
 }
 
-// The new fields gain their uses before the old ones lose theirs.
+// Claims the new fields before it releases the old ones.
 void RDSQLExpressionFieldDefinition::setUsedFields(const std::vector<RDFieldDefinition*>& fields,
                                                    FieldClaim claim) {
     std::list<FieldReference> references;
@@ -98,14 +98,15 @@ void RDSQLExpressionFieldDefinition::setUsedFields(const std::vector<RDFieldDefi
 void RDSQLExpressionFieldDefinition::addUse() {
     RDFieldDefinition::addUse();
     if (useCount() > 1) return;
-    // Whoever reads the records prepares it again, and tells what is wrong.
+    // Ignores the error: reading the records prepares the expression again and reports what is wrong.
     prepared_ ? setUsedFields(usedFields()) : prepare().ignore();
 }
 
 void RDSQLExpressionFieldDefinition::releaseUse() {
     RDFieldDefinition::releaseUse();
     if (useCount() > 0) return;
-    // It stays prepared, since the database may be gone when somebody uses it again.
+    // Holds the columns of a prepared expression, which stays prepared because the database may not be
+    // available for its next use.
     setUsedFields(prepared_ ? usedFields() : std::vector<RDFieldDefinition*>(), FieldClaim::hold);
 }
 
@@ -145,11 +146,12 @@ ErrorNumber RDSQLExpressionFieldDefinition::resolveFieldReferences(const Pending
     for (const StoredFieldReference& reference : references) {
         RDFieldDefinition* field = nullptr;
         if (ErrorNumber error = reference.resolve(*owner(), field)) return error;
-        // Columns are all that an expression can use.
+        // Fails for other fields, because expressions can only use columns.
         if (field && field->getKind() != FieldKind::database) return errors::wrongVersion;
         if (field && std::ranges::find(used, field) == used.end()) used.push_back(field);
     }
-    // Even if nobody uses the expression yet: its users come only when the whole report is there.
+    // Uses the columns even if the expression isn't in use yet, because its users are loaded after the
+    // fields.
     setUsedFields(used);
     return errors::none;
 }

@@ -19,16 +19,16 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     bool isEvaluatedWhileReading() const override { return true; }
 
     const CString& sqlText() const noexcept { return sqlText_; }
-    // Doesn't look at the text; the next preparation does.
+    // Doesn't check the text; `prepare` does.
     void setSQLText(const CString& text);
-    // Has the database check the text and tell type and length of its values. A field in use is prepared
-    // then.
+    // Lets the database check the text and return the type and length of its values. After that, a field that
+    // is in use counts as prepared.
     ErrorNumber prepare();
     bool isPrepared() const noexcept { return prepared_; }
     void setValueType(ValueType type);
     void setValueLength(DWORD length);
 
-    // The columns that the text names; they are in use for as long as the expression is.
+    // Returns the columns that the text names. They are in use as long as the expression is.
     std::vector<RDFieldDefinition*> usedFields() const override;
 
     void addUse() override;
@@ -44,7 +44,7 @@ private:
     ErrorNumber failPreparation(ErrorNumber cause);
 
     CString sqlText_;
-    // In a list, since fields know their references by address.
+    // A list, because fields store the addresses of their references.
     std::list<FieldReference> usedFields_;
     bool prepared_ = false;
 };

@@ -59,7 +59,8 @@ LONG RDSummaryFieldDefinition::getGroupLevel() const {
 WORD RDSummaryFieldDefinition::percentageOfLevel() const {
     if (!areaPair_) return percentageOfLevel_;
     if (!whole_) return 0;
-    // A group that has moved into the summary's own is no whole of it: the nearest around takes its place.
+    // Uses the next outer group if `whole_` isn't outside the summary's group any more, because groups were
+    // moved.
     const bool isOfItself = whole_ == areaPair_ && !isOfGroupAround_;
     const LONG innermost = isOfItself ? getGroupLevel() : getGroupLevel() - 1;
     return static_cast<WORD>(std::max<LONG>(std::min(whole_->groupLevel(), innermost), 0));
@@ -100,7 +101,7 @@ void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam h
     const auto isPlace = [sender](const CZObject* place) { return place && place == sender; };
     if (isPlace(whole_) && whole_ != areaPair_) {
         if (hint1 == hint::deleted) setPlace<ReportAreaPair>(whole_, nullptr);
-        // Formulas that name the group look for it again.
+        // Notifies the formulas that name the group, so that they look for the summary again.
         return notifyDependants(hint::groupOptionsChanged);
     }
     if (!isPlace(areaPair_) && !isPlace(crossTab_) && !isPlace(valueGrid_)) {
@@ -111,7 +112,7 @@ void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam h
         if (isPlace(areaPair_)) setPlace<ReportAreaPair>(areaPair_, nullptr);
         if (isPlace(crossTab_)) setPlace<ReportGrid>(crossTab_, nullptr);
         if (isPlace(valueGrid_)) setPlace<ReportValueGrid>(valueGrid_, nullptr);
-        // Users may release the summary when they hear of this, so it is held until all have heard.
+        // Holds the summary until all dependants are notified, because they may release it.
         if (!std::exchange(isKept_, false)) hold();
         notifyDependants(hint::deleted);
         unhold();
@@ -150,7 +151,7 @@ CString RDSummaryFieldDefinition::getQualifiedName() const {
     return place.empty() ? getName() : place + u":" + getName();
 }
 
-// None when the report's total is 100%.
+// Returns the group whose total is 100%; null if that is the report's total.
 const ReportAreaPair* RDSummaryFieldDefinition::areaPairOfWhole() const {
     const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
     const WORD level = percentageOfLevel();
@@ -222,7 +223,7 @@ CString RDSummaryFieldDefinition::getPercentageDenominatorText() const {
     return percentageOperand(group);
 }
 
-// Changes nothing for a summary that has lost its place.
+// Sets the place that the record stores. Leaves it unchanged if the summary has lost its place.
 void RDSummaryFieldDefinition::describePlace(Location& location, WORD& index) const {
     if (crossTab_) {
         location = Location::crossTab;
@@ -253,8 +254,8 @@ void RDSummaryFieldDefinition::fields(RecordFields& record) {
         storedLocation_ = location;
         storedIndex_ = index;
     }
-    // Groups that are swapped for a while may leave the whole inside the summary's own group. The level above
-    // is that of the group around, which stands in for it until then.
+    // Also stores the level of `whole_` if it is inside the summary's own group, as can happen while groups
+    // are swapped. The level stored above is that of the outer group, which replaces it until then.
     record.whileBytesRemain();
     const bool isInside = areaPair_ && whole_ && whole_->groupLevel() > getGroupLevel();
     WORD wholeInside = isInside ? static_cast<WORD>(whole_->groupLevel()) : 0;
@@ -291,7 +292,8 @@ ErrorNumber RDSummaryFieldDefinition::resolveLocation() {
 ErrorNumber RDSummaryFieldDefinition::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, RDFieldDefinition::loadArchive(archive));
     fields.version();
-    // The file may hold any object there.
+    // Reads these as general objects and checks their types below, because the file may contain any object
+    // here.
     CZObjectWithDependencies* areaPair = nullptr;
     CZObjectWithDependencies* crossTab = nullptr;
     RDFieldDefinition* summarized = nullptr;

@@ -1,4 +1,4 @@
-// Fields whose values sum up those of another field.
+// Summaries: fields that compute one value, such as a sum, from many values of another field.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@ namespace varnock {
 
 class RecordFields;
 
-// What summaries share with running totals.
+// The common base class of summaries and running totals.
 class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDSummaryFieldDefinitionBase)
 
@@ -19,7 +19,7 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner, const SummarySettings& settings);
 
     RDFieldDefinition* getSummarizedField() const override { return summarizedField_.get(); }
-    // For correlation, covariance and weighted averages.
+    // The second operand of correlations, covariances and weighted averages; null for other operations.
     RDFieldDefinition* getSecondaryField() const noexcept { return secondaryField_.get(); }
     QVSummaryType operation() const noexcept { return operation_; }
     WORD operationParameter() const noexcept { return operationParameter_; }
@@ -30,21 +30,22 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     bool isPercentage() const noexcept { return isPercentage_; }
     // The group level whose total is 100%; 0 is the report.
     virtual WORD percentageOfLevel() const { return percentageOfLevel_; }
-    // In a cross-tab, 1 for percentages of an outer row and 2 for those of an outer column; 0 for other
+    // 1 for a percentage of a row's total in a cross-tab, 2 for one of a column's total; 0 for other
     // summaries.
     DWORD crossTabPercentageKind() const noexcept { return crossTabPercentageKind_; }
     bool isAnyPercentage() const noexcept { return isPercentage_ || crossTabPercentageKind_ != 0; }
     DWORD hierarchicalSummaryType() const noexcept { return hierarchicalType_; }
-    // The settings that would make an equal summary.
+    // Returns the settings that would create an equal summary.
     virtual SummarySettings settings() const;
-    // Takes all but the place. An operation that doesn't suit the field becomes a count. The dependants
-    // always hear of it, so that a formula that names the old summary looks for another. A summary that loses
-    // its last user by this ends.
+    // Changes all settings but the place. An operation that doesn't suit the field becomes a count. Always
+    // notifies the dependants, so that a formula that names the old summary looks for another one. Deletes
+    // the summary if this ends its last use.
     void change(const SummarySettings& settings);
-    // A count may stand in for another operation until the values suit that again.
+    // Whether a count temporarily replaces another operation, because the field's values don't suit that one.
+    // `keepOperation` makes the count permanent.
     bool isStandIn() const noexcept { return interrupted_.has_value(); }
     void keepOperation() noexcept { interrupted_.reset(); }
-    // -1 for the page or no place, 0 for the report, then the groups.
+    // Returns 0 for the report and -1 for the page or no place; groups count from 1.
     virtual LONG getGroupLevel() const { return -1; }
 
     bool isEvaluatedWhilePrinting() const override { return true; }
@@ -58,10 +59,11 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
 
 protected:
     virtual void take(const SummarySettings& settings);
-    // The call as formulas begin it, up to its operands: "NthLargest (5, {Orders.Amount}".
+    // Returns the call in formulas up to its operands, such as "NthLargest (5, {Orders.Amount}".
     CString operationCall() const;
     void announceChange(ValueType oldType, DWORD oldLength);
-    // The record that summaries and running totals share. The latter keep `isPercentage_` elsewhere.
+    // Reads or writes the record that summaries and running totals share. Running totals store
+    // `isPercentage_` elsewhere.
     void summaryRecord(RecordFields& record, PendingFieldReferences& references, bool withPercentage);
 
     FieldReference summarizedField_{FieldClaim::use, this};
@@ -77,7 +79,7 @@ private:
     void computeValueType();
     bool suitOperationTo(ValueType type);
 
-    // Counts stand in for it while the values don't suit it.
+    // The operation that a count replaces until the field's values suit it again.
     struct Operation {
         QVSummaryType type{};
         WORD parameter = 0;
@@ -85,14 +87,14 @@ private:
     std::optional<Operation> interrupted_;
 };
 
-// Where in a run record processing asks for a summary.
+// The position in a run at which record processing asks for a summary.
 struct SummaryPosition {
     AreaPairKind kind = AreaPairKind::none;
     LONG groupLevel = 0;
     bool always = false;
 };
 
-// Sums up over a group or the report, the cells of a cross-tab, or the groups of a chart or map.
+// A summary of a group or the report, of the cells of a cross-tab, or of the groups of a chart or map.
 class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     VARNOCK_RUNTIME_CLASS(RDSummaryFieldDefinition)
 
@@ -101,36 +103,37 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     RDSummaryFieldDefinition(RDFieldManagerBase* owner, const SummarySettings& settings);
 
     FieldKind getKind() const override { return FieldKind::summary; }
-    // The summary's place is one of these three; all are none when it has lost it.
+    // The place of the summary is one of these three. All are null if the place was deleted.
     ReportAreaPair* areaPair() const noexcept { return areaPair_; }
     ReportGrid* crossTab() const noexcept { return crossTab_; }
     ReportValueGrid* valueGrid() const noexcept { return valueGrid_; }
-    // The group whose total is 100% of a group's percentage; none for the report.
+    // For the percentage of a group, the group whose total is 100%; null for the report.
     ReportAreaPair* whole() const noexcept { return whole_; }
     LONG getGroupLevel() const override;
     WORD percentageOfLevel() const override;
-    // The group of that number, from 1, has left the cross-tab, chart or map: a percentage of its total is
-    // now one of the group around it.
+    // Updates the percentage after group `number`, from 1, was removed from the cross-tab, chart or map. A
+    // percentage of this group's total becomes one of the next outer group's.
     void groupRemoved(WORD number) noexcept { percentageOfLevel_ -= percentageOfLevel_ >= number; }
     bool isAvailableAt(const SummaryPosition& position) const;
 
-    // The same computation, wherever it is taken; isEqual wants the same place as well.
+    // Whether both compute the same, even in different places. `isEqual` also compares the places.
     bool isSameSummary(const RDSummaryFieldDefinition& other) const;
     bool isEqual(const CZObject& other) const override;
 
     bool endsWithLastClaim() const override { return true; }
-    // For a summary that a host has defined: it stays without users, as long as its place does.
+    // Keeps a summary that a host has defined until its place is deleted, even if nothing uses it.
     void keep();
     SummarySettings settings() const override;
 
     CString computeName() const override;
     CString getBraceName() const override;
     CString getPlainDisplayName() const;
-    // Sum ({Orders.Amount}, {Orders.Region}): empty outside the report's groups.
+    // Returns the call in formulas, such as Sum ({Orders.Amount}, {Orders.Region}); empty outside the
+    // report's groups.
     CString getFormulaForm() const override;
     CString getHeadingName(bool plain) const override;
     CString getQualifiedName() const override;
-    // The two summaries whose quotient a percentage in a cross-tab, chart or map is.
+    // Return, as formula texts, the two summaries whose quotient a percentage is.
     CString getPercentageNumeratorText() const;
     CString getPercentageDenominatorText() const;
 
@@ -139,10 +142,11 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
-    // Finds the place that the record named, when the whole report is there.
+    // Finds the place that the record refers to, when the whole report is loaded.
     ErrorNumber resolveLocation();
-    // Charts and maps store their summaries themselves, since the report's list names these without a place.
-    // Takes `grid` as the place if `stored`, from the grid's record, is this summary; false if not.
+    // Sets `grid` as the place if `stored`, from the grid's record, is the same summary; otherwise returns
+    // false. Charts and maps store their summaries themselves, because the report's list has these without a
+    // place.
     bool takeStoredPlace(ReportValueGrid& grid, const RDSummaryFieldDefinition& stored);
 
 protected:
@@ -153,7 +157,8 @@ private:
     static constexpr WORD noLocation = 0xFFFF;
 
     CString displayName(const CString& summarizedName) const;
-    // Also registers the summary with `place`, so that it hears when that ends.
+    // Sets the member and registers the summary as a dependant of `place`, so that it is notified when that
+    // is deleted.
     template <class Place>
     void setPlace(Place*& member, Place* place);
     void describePlace(Location& location, WORD& index) const;

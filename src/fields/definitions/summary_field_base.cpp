@@ -10,7 +10,8 @@ VARNOCK_CLASS_RECORD(RDSummaryFieldDefinitionBase, RDFieldDefinition)
 
 namespace {
 
-// What has no numbers can still be counted, and memos and blobs can only be counted.
+// Whether the operation works with values of the type. Values that aren't numbers can be counted; memos and
+// blobs can only be counted.
 bool suits(QVSummaryType operation, ValueType type) {
     if (isMemoType(type)) return isCount(operation);
     if (isBlobOrGraphicType(type)) return operation == QVSummaryType::count;
@@ -58,7 +59,7 @@ void RDSummaryFieldDefinitionBase::change(const SummarySettings& settings) {
     announceChange(oldType, oldLength);
 }
 
-// True when the operation has changed.
+// Replaces an operation that doesn't suit the type by a count. Returns whether the operation has changed.
 bool RDSummaryFieldDefinitionBase::suitOperationTo(ValueType type) {
     if (suits(operation_, type)) return false;
     operationParameter_ = 0;
@@ -112,8 +113,8 @@ void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
 
 namespace {
 
-// Counts the summaries that hear of a change from one another. Thousands of running totals may stand in a
-// row, though no run has a value for a total of others.
+// Counts the summaries that notify each other of a change, in order to limit the recursion: a file may have a
+// chain of thousands of running totals, though a total of other totals never has a value.
 class ChangeInRow {
 public:
     static bool isTooLong() noexcept { return length_ == 200; }
@@ -138,7 +139,7 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
         summarizedField_.set(nullptr);
         secondaryField_.set(nullptr);
         computeValueType();
-        // Comes last: a listener may release the summary, which ends it.
+        // Notifies last, because a dependant may release the summary and so delete it.
         notifyDependants(hint::deleted);
     } else if (hint1 == hint::valueTypeChanged || hint1 == hint::stateChanged) {
         const ValueType oldType = valueType();
@@ -158,8 +159,8 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
         if (isOther || valueType() != oldType || valueLength() != oldLength)
             announceChange(oldType, oldLength);
     } else if (hint1 == hint::evaluationTimeChanged) {
-        // Formulas that name this total must be checked again: they may only name totals of what differs from
-        // record to record.
+        // Notifies the formulas that name this total, so that they are checked again: they may only name
+        // totals of values that differ from record to record.
         notifyDependants(hint1, hint2);
     }
 }
@@ -202,7 +203,7 @@ void RDSummaryFieldDefinitionBase::summaryRecord(RecordFields& record, PendingFi
         inner.packed15(crossTabPercentageKind_);
         if (crossTabPercentageKind_ != 0) inner.int16(level);
         if (inner.loading()) percentageOfLevel_ = level;
-        // Other readers know only the count that stands in for the operation.
+        // Adds the replaced operation at the end. Other programs know only the count that replaces it.
         if (inner.loading() ? !inner.more() : !interrupted_) return;
         Operation operation = interrupted_.value_or(Operation{});
         inner.int16(operation.type);

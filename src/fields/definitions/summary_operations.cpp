@@ -48,7 +48,7 @@ constexpr Operation operations[]{
     {u"NthMostFrequent (", u"", Result::value, Needs::parameter},
 };
 
-// None for an operation that only damaged files have.
+// Returns null for an invalid operation from a damaged file.
 const Operation* find(QVSummaryType operation) {
     const auto index = static_cast<std::size_t>(operation);
     return index < std::size(operations) ? &operations[index] : nullptr;

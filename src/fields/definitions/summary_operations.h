@@ -1,4 +1,4 @@
-// The ways to sum up many values in one.
+// The operations of summaries, such as sums and averages.
 #pragma once
 
 #include "fields/value_types.h"
@@ -30,7 +30,7 @@ enum class QVSummaryType : LONG {
 
 class RDFieldDefinition;
 
-// Which values a summary sums up and how, wherever it stands and whether or not it shows a share of them.
+// What a summary computes, regardless of its place and of whether it is shown as a percentage.
 struct SummaryComputation {
     const RDFieldDefinition* field = nullptr;
     const RDFieldDefinition* secondField = nullptr;
@@ -41,15 +41,16 @@ struct SummaryComputation {
 };
 
 bool takesSecondField(QVSummaryType operation);
-// The N of the n-th largest and its like, and the P of percentiles.
+// Whether the operation needs a number, such as the N of the n-th largest value or the P of percentiles.
 bool takesParameter(QVSummaryType operation);
 bool needsNumbers(QVSummaryType operation);
-// Counts all values, or the distinct ones.
+// Whether the operation counts values, either all or only distinct ones.
 bool isCount(QVSummaryType operation);
-// The result is one of the values, whatever their type.
+// Whether the result is one of the summarized values, of any type.
 bool picksValue(QVSummaryType operation);
 
-// "Sum (" and "PercentOfSum (", as formulas begin the call; empty where there is none.
+// Return the beginning of the call in formulas, such as "Sum (" and "PercentOfSum ("; empty if there is no
+// such function.
 TextView summaryFunction(QVSummaryType operation);
 TextView percentageFunction(QVSummaryType operation);
 
@@ -59,10 +60,10 @@ struct ValueShape {
 
     friend bool operator==(const ValueShape&, const ValueShape&) = default;
 };
-// What summing up values of that shape yields.
+// Returns the type and length of the result for summarized values of this type and length.
 ValueShape summaryResult(QVSummaryType operation, ValueShape summarized, bool isPercentage);
 
-// "Sum of Orders.Amount"; empty for unknown operations.
+// Returns a text such as "Sum of Orders.Amount"; empty for unknown operations.
 CString summaryDisplayText(QVSummaryType operation, TextView name, TextView secondName, WORD parameter,
                            bool isPercentage);
 
