@@ -32,14 +32,15 @@ constexpr ErrorNumber sqlExpressionFailed{31489};
 constexpr ErrorNumber olapFieldFailed{28972};
 constexpr ErrorNumber runningTotalFailed{28973};
 
-// The order in which fields go when their report ends: users before what they use.
+// The order in which fields are deleted with their report: fields come before those that they use.
 constexpr FieldKind deletionOrder[] = {
     FieldKind::runningTotal,    FieldKind::parameter,      FieldKind::summary,
     FieldKind::specialVariable, FieldKind::groupName,      FieldKind::database,
     FieldKind::formula,         FieldKind::customFunction, FieldKind::olapGeneration,
     FieldKind::olapDimension,   FieldKind::sqlExpression,  FieldKind::olapGridSummary};
 
-// Runs what makes a field; a failure leaves none and is the cause of the given error.
+// Calls `make` to create a field. If that fails, sets `field` to null and returns `failure`, with the
+// original error as its cause.
 template <class Field, class Make>
 ErrorNumber makeField(ErrorNumber failure, Field*& field, Make&& make) {
     field = nullptr;
@@ -49,7 +50,7 @@ ErrorNumber makeField(ErrorNumber failure, Field*& field, Make&& make) {
     return setError(failure, error);
 }
 
-// From the last one, since the end of one field may end others.
+// Visits the last field first. Checks the size each time, because deleting one field may delete others.
 template <class Visit>
 void visitFromLast(const RDFieldManager::FieldList& fields, Visit&& visit) {
     for (std::size_t left = fields.size(); left > 0; left = std::min(left - 1, fields.size()))
@@ -70,14 +71,14 @@ void RDFieldManager::endUnclaimedFields(FieldKind kind, End&& end) {
 RDFieldManager::~RDFieldManager() {
     close();
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
-        // The database keeps a use on each of its parameters, which ends here.
+        // Releases the use that the database has on each of its parameters.
         const auto& parameter = static_cast<const RDPromptingVarFieldDefinition&>(*field);
         if (parameter.options().parameterType != QVParameterFieldType::report) field->releaseUse();
     }
     for (const FieldKind kind : deletionOrder) {
         endUnclaimedFields(kind, [this](RDFieldDefinition& field) { deleteField(field); });
     }
-    // Whoever still claims a field lets go now, while all of the field is there.
+    // Notifies the remaining users, so that they release the fields while these still work.
     for (const FieldKind kind : deletionOrder) {
         visitFromLast(getFields(kind),
                       [](RDFieldDefinition& field) { field.notifyDependants(hint::deleted); });
@@ -104,7 +105,7 @@ void RDFieldManager::deleteField(RDFieldDefinition& field) {
     const auto found = owned_.find(&field);
     if (found == owned_.end()) return;
     takeOut(field);
-    // Ends last, since the end of one field may delete others.
+    // Deletes the field at the end of the function, because this may delete others.
     const std::unique_ptr<RDFieldDefinition> last = std::move(found->second);
     owned_.erase(found);
 }
@@ -123,7 +124,8 @@ ErrorNumber RDFieldManager::findFieldByFormulaName(const CString& text, RDFieldD
             field = findParameterFieldByName(name);
             return errors::none;
         case u'#':
-            // Files may hold two whose names differ in letter case alone.
+            // Prefers the same letter case, because files may have two running totals whose names differ only
+            // in case.
             field = findRunningTotalFieldByName(name);
             if (!field) field = findFieldByName(FieldKind::runningTotal, name);
             return errors::none;
@@ -152,7 +154,8 @@ ErrorNumber RDFieldManager::createDatabaseField(const DatabaseColumnPtr& column,
     });
 }
 
-// Makes a field of the column that the database has found, or an error of its answer.
+// Creates a field for the column that a search has found. If the search has failed, returns an error for
+// `found`.
 ErrorNumber RDFieldManager::takeColumn(ErrorNumber found, const CString& text,
                                        const DatabaseColumnPtr& column, RDFieldDefinition*& field) {
     if (!found) return createDatabaseField(column, true, field);

@@ -21,28 +21,30 @@ class RDOlapDimensionFieldDefinition;
 class RDOlapGenerationFieldDefinition;
 class RDOlapGridSummaryFieldDefinition;
 class RDSQLExpressionFieldDefinition;
-// Everything that a parameter or running total is made of, in the headers of their classes.
+// The settings of a new parameter or running total, which are defined with these classes.
 struct ParameterSettings;
 struct RunningTotalSettings;
 
-// Owns its fields, and must end before the report's formula interface, which they still need then.
+// Owns its fields. Must be deleted before the report's formula interface, which the fields still need in
+// their destructors.
 class RDFieldManager : public RDFieldManagerInterface {
     VARNOCK_RUNTIME_CLASS(RDFieldManager)
 
     explicit RDFieldManager(ReportInterface* report = nullptr);
     ~RDFieldManager() override;
 
-    // While the report is being read, and when the manager ends.
+    // True while the report is being loaded, and after `close`.
     bool defersCompiling() const override;
     bool isLive() const override { return !closing_; }
-    // The report ends: nobody hears of its fields any more.
+    // Called when the report closes. After this, the report isn't notified of the uses of its fields.
     void close() noexcept { closing_ = true; }
     ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field) override;
 
-    // --- Making fields. One that is equal and already there is answered instead of a new one, except for
-    // formulas that belong to other objects. After an error there is no field.
+    // --- Creating fields
+    // If an equal field exists, these functions return it instead of a new one, except for formulas that
+    // belong to other objects. After an error, `field` is null.
     ErrorNumber createDatabaseField(const DatabaseColumnPtr& column, bool create, RDFieldDefinition*& field);
-    // By "table.column".
+    // Takes a name such as "table.column".
     ErrorNumber findOrCreateDatabaseFieldByName(const CString& text, RDFieldDefinition*& field);
     ErrorNumber getDatabaseFieldByName(const CString& column, const CString& table,
                                        RDFieldDefinition*& field);
@@ -50,7 +52,7 @@ class RDFieldManager : public RDFieldManagerInterface {
                                    FormulaKind kind = FormulaKind::ordinary, LONG attributeCode = 0,
                                    LONG conditionId = 0, RDFieldDefinition* formattedField = nullptr,
                                    ReportObject* formattedObject = nullptr);
-    // Makes the formula of a format's option, in use and compiled as soon as the option has it.
+    // Creates the formula of a format option. It is in use and compiled as soon as the option has it.
     ErrorNumber createConditionFormula(ConditionId option, const CString& text, QVFormulaSyntax syntax,
                                        RDFormulaFieldDefinition*& formula,
                                        RDFieldDefinition* formattedField = nullptr,
@@ -61,7 +63,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber getOrCreateSQLExpressionField(const CString& name, RDSQLExpressionFieldDefinition*& field);
     ErrorNumber getOrCreateSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
-    // For cross-tabs, charts and maps, whose summaries differ once hosts have changed them.
+    // Always creates a summary. Cross-tabs, charts and maps need their own, because hosts can change each of
+    // them.
     ErrorNumber createSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
     ErrorNumber getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,
                                           RDFieldDefinition*& field) override;
@@ -73,7 +76,7 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber getOrCreateOlapGenerationField(RDOlapDimensionFieldDefinition& dimension, std::int16_t level,
                                                RDOlapGenerationFieldDefinition*& field);
     ErrorNumber getOlapGridSummaryField(RDOlapGridSummaryFieldDefinition*& field);
-    // Takes over a field that was made elsewhere.
+    // Adds a field that was created elsewhere, and takes ownership.
     template <class T>
     T& add(std::unique_ptr<T> field) {
         T& added = *field;
@@ -81,53 +84,56 @@ class RDFieldManager : public RDFieldManagerInterface {
         return added;
     }
 
-    // --- Ending them.
+    // --- Deleting fields
     void deleteField(RDFieldDefinition& field) override;
-    // Also drops the field from all places of the report; false when the column has no field.
+    // Deletes the field of the column, with the report objects that use it. Returns false if the column has
+    // no field.
     bool deleteDatabaseField(const DatabaseColumn& column);
-    // Old selection formulas that nobody uses any more; true when there were any.
+    // Deletes old selection formulas that are no longer in use. Returns whether there were any.
     bool purgeUnusedRecordSelectionFormulas();
-    // The whole report file has been read, so that nothing names fields by their places in it any more.
+    // Called when the whole report file is loaded. Deletes unused fields, and forgets the indices that fields
+    // had in the file.
     void purgeUnusedFields();
 
-    // --- Names.
+    // --- Names
     bool nameExistsInKind(const CString& name, FieldKind kind) const;
     ErrorNumber validateCustomFunctionName(const CString& name) const;
-    // A field, or with FieldKind::database a table, has a new name: changes the texts of all formulas.
+    // Updates all formulas after a field or, with FieldKind::database, a table was renamed.
     void renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind);
-    // `updateTexts`: texts of the report that say nothing but the old name follow.
+    // With `updateTexts`, also changes text objects whose whole text is the old name.
     void renameColumnInFormulas(const CString& table, const CString& oldName, const CString& newName,
                                 bool updateTexts);
     bool renameAlertInFormulas(const CString& newName, ReportAlert& alert);
-    // Takes the current texts of the functions that came from a repository.
+    // Updates the functions that came from a repository to their current texts.
     ErrorNumber refreshCustomFunctions();
-    // The report's database changed: the fields of the old column show the new one from now on.
+    // Makes the field of `oldColumn` show `newColumn`, after the report's database has changed.
     ErrorNumber remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn,
                                    bool updateTexts);
 
-    // --- Parameters of stored procedures and queries follow what the database declares now.
+    // --- Updating the parameters of stored procedures and queries from the database
     ErrorNumber refreshParameters(bool withBrowseFields);
     ErrorNumber refreshDatabaseParameters();
-    // The columns whose values parameters offer: looked up or made, and forgotten where there is none.
+    // Finds or creates the columns whose values parameters offer. Clears the names of those that don't exist.
     void refreshBrowseFields();
 
-    // --- Records.
+    // --- Records
     void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
-    // Into an empty manager; after an error it is of no use.
+    // Loads into an empty manager, which can't be used after an error.
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references) override;
-    // By the place in the report file until `purgeUnusedFields`, whatever comes, goes or moves meanwhile.
+    // Until `purgeUnusedFields`, `index` is the field's index in the report file, even if fields were added,
+    // deleted or moved since.
     RDFieldDefinition* getFieldByKindAndIndex(FieldKind kind, WORD index) const override;
-    // When the whole report is there: binds summaries and running totals to their places. All fields stay.
+    // Binds summaries and running totals to their places when the whole report is loaded. Deletes no fields.
     ErrorNumber finishLoadingFields();
 
-    // --- Summaries that belong to no cross-tab, as hosts count them.
+    // --- Summaries outside cross-tabs, as hosts count them
     LONG getSummaryCountOutsideCrossTabs() const;
     RDFieldDefinition* getSummaryOutsideCrossTabs(LONG index) const;
-    // True when a formula in use has a shared variable. The list gets each once, with a reference to give
-    // back.
+    // Whether a formula in use has shared variables. Adds each variable to the list once, with a reference
+    // that the caller must release.
     bool collectSharedVariables(std::vector<FLFormulaVariable*>* variables) const;
 
 private:
@@ -141,14 +147,14 @@ private:
     RDPromptingVarFieldDefinition* findParameterBySourceName(const CString& name) const;
     template <class End>
     void endUnclaimedFields(FieldKind kind, End&& end);
-    // Every formula that may name other fields, selections among them.
+    // Returns all formulas that may name other fields, including the selections.
     std::vector<RDFormulaFieldDefinition*> formulasWithText() const;
     // Passes every reference in `formulasWithText`, and in the conditions of specified groups, to `rewrite`.
     void rewriteFormulas(const ReferenceRewrite& rewrite);
     void renameTableInFormulas(const CString& oldAlias, const CString& newAlias);
 
     std::unordered_map<const RDFieldDefinition*, std::unique_ptr<RDFieldDefinition>> owned_;
-    // While the fields are being loaded.
+    // References of loaded fields, which are resolved when all fields are loaded.
     std::vector<std::pair<RDFieldDefinition*, PendingFieldReferences>> pending_;
     bool loading_ = false;
     std::array<std::vector<FieldReference>, kindCount> placesInFile_;

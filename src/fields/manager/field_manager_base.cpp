@@ -1,4 +1,4 @@
-// A manager without fields: it finds nothing and makes nothing.
+// The defaults of the interface: they find and create nothing.
 #include "fields/manager/field_manager_base.h"
 
 #include "fields/definitions/formula_field_base.h"

@@ -1,4 +1,4 @@
-// What field definitions see of the manager that owns them.
+// The interface through which field definitions use the manager that owns them.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ enum class GroupKind : LONG;
 enum class QVSpecialVarType : LONG;
 enum class QVSummaryType : LONG;
 
-// Which summary: everything that tells two summaries of a report apart.
+// Everything that distinguishes two summaries of a report.
 struct SummarySettings {
     ReportAreaPair* areaPair = nullptr;
     ReportGrid* grid = nullptr;
@@ -24,11 +24,12 @@ struct SummarySettings {
     RDFieldDefinition* secondField = nullptr;
     WORD operationParameter = 0;
     DWORD hierarchicalType = 0;
-    // Of a percentage of another group's total; none for the report's.
+    // The group whose total is 100% for a percentage; null for the report.
     ReportAreaPair* whole = nullptr;
-    // While the summary is that of `whole` itself, it is a share of the group around.
+    // Makes the percentage one of the next outer group's total, as long as `whole` is the summary's own
+    // group.
     bool isOfGroupAround = false;
-    // In cross-tabs, charts and maps, which know the whole by its number; 0 is the grand total.
+    // The number of the group whose total is 100%, in cross-tabs, charts and maps only; 0 is the grand total.
     WORD percentageOfLevel = 0;
     DWORD gridPercentageKind = 0;
     bool isPercentage = false;
@@ -46,31 +47,33 @@ class RDFieldManagerBase : public CZObject {
     virtual bool defersCompiling() const { return false; }
     virtual FLFormulaInterface* getFormulaEngine() const { return nullptr; }
 
-    // The text between braces: "@" formula, "!" custom function, "?" parameter, "#" running total, "%" SQL
-    // expression, anything else a database column. No error and no field when nothing has that name.
+    // Finds a field by the text between braces: "@" begins the name of a formula, "!" a custom function, "?"
+    // a parameter, "#" a running total, "%" an SQL expression, and anything else a database column. If there
+    // is none, `field` is null, but only a missing column is an error.
     virtual ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field);
     virtual ErrorNumber getOrCreateSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field);
     virtual ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
-    // The number as in fields/definitions/group_name_field.h.
+    // `groupNumber` is explained in fields/definitions/group_name_field.h.
     virtual ErrorNumber getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,
                                                   RDFieldDefinition*& field);
 
-    // From the last to the first; a visitor that answers false ends the walk, which then answers false.
+    // Visit the fields from the last to the first. If `visit` returns false, they stop and return false.
     virtual bool forEachDatabaseField(const FieldVisitor& visit);
     virtual bool forEachFormulaField(const FieldVisitor& visit);
 
-    // Makes lookups of formulas by name fast for as long as it stands.
+    // Makes finding formulas by name fast until `clearFormulaNameIndex`.
     virtual void buildFormulaNameIndex() {}
     virtual void clearFormulaNameIndex() {}
     virtual void setNameCaching(bool) {}
     virtual bool allowsNameCaching() const { return false; }
 
-    // Fields that belong to their users ask for their end when the last claim has gone.
+    // Deletes a field. Fields that belong to their users call this when their last use or hold ends.
     virtual void deleteField(RDFieldDefinition&) {}
     virtual void deleteFormulaField(RDFormulaFieldDefinitionBase& field);
 
-    // References in records (fields/manager/stored_references.h). A field that was loaded hands over what it
-    // refers to, and gets it back in `resolveFieldReferences`: at once, or when all fields are there.
+    // References in records (fields/manager/stored_references.h). A loaded field passes its references to
+    // `resolveReferences`, which calls the field's `resolveFieldReferences` at once or when all fields are
+    // loaded.
     virtual WORD getFieldIndex(const RDFieldDefinition&) const { return 0xFFFF; }
     virtual RDFieldDefinition* getFieldByKindAndIndex(FieldKind, WORD) const { return nullptr; }
     virtual ErrorNumber resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references);

@@ -42,7 +42,7 @@ bool countsAsParameter(const RDFieldDefinition& field, bool usedOnly, bool withS
            (withStoredProcedures && optionsOf(field).parameterType == QVParameterFieldType::storedProcedure);
 }
 
-// The element at that place among those that pass the test.
+// Returns the field at `index` among those that pass the test, or null.
 template <class Test>
 RDFieldDefinition* findNth(const std::vector<RDFieldDefinition*>& fields, WORD index, Test&& test) {
     for (RDFieldDefinition* field : fields) {
@@ -51,7 +51,8 @@ RDFieldDefinition* findNth(const std::vector<RDFieldDefinition*>& fields, WORD i
     return nullptr;
 }
 
-// The first formula of an index whose name comes after this one; with `orAt`, the first of the same name.
+// Finds the first formula in the sorted index whose name comes after `name` or, with `orAt`, is equal to it
+// or comes after it.
 template <class Index>
 auto findPlace(Index& index, TextView name, bool orAt) {
     return std::ranges::partition_point(index, [&](const RDFormulaFieldDefinition* field) {
@@ -173,7 +174,8 @@ RDFormulaFieldDefinition* RDFieldManagerInterface::findFormulaFieldByName(const 
             found != formulaNameIndex_.end() && compareStringsNoCase((*found)->storedName(), name) == 0;
         return matches ? *found : nullptr;
     }
-    // Formulas of conditions, groups, selections and the like aren't found: nobody sees their names.
+    // Finds only formulas that authors write as fields. Users never see the names of others, such as
+    // conditions and selections.
     return static_cast<RDFormulaFieldDefinition*>(
         findNth(getFields(FieldKind::formula), 0, [&](const RDFieldDefinition& field) {
             return formulaKindOf(field) == FormulaKind::ordinary &&
@@ -248,7 +250,7 @@ bool RDFieldManagerInterface::forEachField(FieldKind kind, const FieldVisitor& v
     const bool unusedToo =
         kind == FieldKind::formula || kind == FieldKind::customFunction || kind == FieldKind::parameter;
     const FieldList& fields = getFields(kind);
-    // The visitor may delete fields.
+    // Checks the size each time, because the visitor may delete fields.
     for (std::size_t left = fields.size(); left > 0; left = std::min(left - 1, fields.size())) {
         RDFieldDefinition& field = *fields[left - 1];
         if ((unusedToo || field.useCount() > 0) && !visit(field)) return false;

@@ -1,4 +1,5 @@
-// Lists of fields by kind, and the look-ups that a report's manager and the one of its saved data share.
+// Lists of fields by kind, with functions to find fields. The manager of a report and that of its saved data
+// share them.
 #pragma once
 
 #include <array>
@@ -25,27 +26,29 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
     bool isLive() const override { return true; }
     FLFormulaInterface* getFormulaEngine() const override;
 
-    // In the order in which they came; empty for FieldKind::none.
+    // Returns the fields in the order in which they were added; empty for FieldKind::none.
     const FieldList& getFields(FieldKind kind) const noexcept;
-    // -1 when it isn't there.
+    // Returns the index of the field, or -1.
     virtual LONG getDatabaseFieldPosition(const RDFieldDefinition& field) const;
 
-    // --- By place. None beyond the end.
+    // --- Finding fields by index: null past the end
     RDFieldDefinition* getFieldByKindAndIndex(FieldKind kind, WORD index) const override;
-    // The place among the saved fields of the kind; selection and search formulas of the report itself have
-    // 0x8000 plus their kind.
+    // Returns the index among the saved fields of the kind. The report's own selection and search formulas
+    // have 0x8000 plus their kind.
     WORD getFieldIndex(const RDFieldDefinition& field) const override;
-    // `ordinaryOnly` counts the report's own formulas alone, and with them, when asked, those of group names.
+    // With `ordinaryOnly`, these count only formulas that authors write as fields and, with `withGroupNames`,
+    // also those of group names.
     LONG getFormulaFieldCount(bool ordinaryOnly, bool withGroupNames) const;
     RDFormulaFieldDefinition* getFormulaField(WORD index, bool ordinaryOnly, bool withGroupNames) const;
-    // `usedOnly` counts parameters in use, and with them, when asked, those of stored procedures.
+    // With `usedOnly`, these count only parameters in use and, with `withStoredProcedures`, also all
+    // parameters of stored procedures.
     LONG getParameterFieldCount(bool usedOnly, bool withStoredProcedures) const;
     RDPromptingVarFieldDefinition* getParameterField(WORD index, bool usedOnly,
                                                      bool withStoredProcedures) const;
     RDPromptingVarFieldDefinition* getParameterFieldByNumber(WORD number) const;
 
-    // --- By name, without the prefix of formula texts. Letter case doesn't matter, except for running
-    // totals.
+    // --- Finding fields by name
+    // Names don't include the prefix that formulas use, such as "@". Case matters only for running totals.
     RDFieldDefinition* findFieldByName(FieldKind kind, const CString& name) const;
     RDFormulaFieldDefinition* findFormulaFieldByName(const CString& name) const;
     RDCustomFunctionFieldDefinition* findCustomFunctionByName(const CString& name) const;
@@ -62,8 +65,8 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
     void setNameCaching(bool on) override;
     bool allowsNameCaching() const override { return nameCaching_; }
 
-    // --- From the last to the first. Formulas, custom functions and parameters are all visited, the others
-    // only while they are in use.
+    // --- Visiting fields, from the last to the first
+    // Visits all formulas, custom functions and parameters, but other fields only if they are in use.
     bool forEachField(FieldKind kind, const FieldVisitor& visit);
     bool forEachDatabaseField(const FieldVisitor& visit) override {
         return forEachField(FieldKind::database, visit);
@@ -78,17 +81,17 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
 protected:
     static constexpr std::size_t kindCount = 12;
 
-    // Columns that nobody needs stay out of the file, and references don't count them.
+    // Whether the field is saved. Unused columns aren't, and the indices in references don't count them.
     static bool isSaved(const RDFieldDefinition& field);
     FieldList& list(FieldKind kind) noexcept { return lists_[static_cast<std::size_t>(kind)]; }
-    // Takes the field out of its list and out of the name index; false when it wasn't there.
+    // Removes the field from its list and from the name index. Returns false if it wasn't in the list.
     bool takeOut(const RDFieldDefinition& field);
-    // A formula that came while the name index stands.
+    // Adds a formula to the name index.
     void indexFormula(RDFieldDefinition& field);
     bool hasFormulaNameIndex() const noexcept { return !formulaNameIndex_.empty(); }
     void setReport(ReportInterface* report) noexcept { report_ = report; }
 
-    // Records keep it; nobody knows a meaning.
+    // Has no known meaning, but is saved again with the report.
     WORD savedWord_ = 0;
 
 private:

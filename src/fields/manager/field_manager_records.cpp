@@ -1,4 +1,4 @@
-// All fields of a report in its file.
+// Reads and writes all fields of a report.
 #include <span>
 
 #include "fields/definitions/custom_function_field.h"
@@ -31,7 +31,7 @@ FieldPtr makeEmpty(RDFieldManager* owner) {
     return std::make_unique<Field>(owner);
 }
 
-// In the order of the file.
+// The kinds of fields, in the order in which files have them.
 struct SavedKind {
     FieldKind kind;
     FieldPtr (*make)(RDFieldManager* owner);
@@ -50,7 +50,7 @@ constexpr SavedKind savedKinds[] = {
     {FieldKind::olapGeneration, makeEmpty<RDOlapGenerationFieldDefinition>},
     {FieldKind::olapGridSummary, makeEmpty<RDOlapGridSummaryFieldDefinition>},
 };
-// The last kinds are counted apart.
+// The last kinds, whose counts are stored separately.
 constexpr std::size_t olapKinds = 3;
 
 }  // namespace
@@ -69,7 +69,7 @@ void RDFieldManager::fields(RecordFields& record) {
             values.int16(savedWord_);
             const std::span plainCounts = std::span(counts).first<std::size(savedKinds) - olapKinds>();
             for (WORD& count : plainCounts) {
-                // Older files have no custom functions.
+                // Stops here for older files, which have no custom functions.
                 if (&count == &plainCounts.back()) values.whileBytesRemain();
                 values.int16(count);
             }
@@ -106,7 +106,8 @@ ErrorNumber RDFieldManager::load(TslvStream& stream) {
         for (RDFieldDefinition* field : getFields(static_cast<FieldKind>(kind)))
             placesInFile_[kind].emplace_back(field, FieldClaim::observe);
     }
-    // No run has a value for them, and each is looked for among all that it stands on.
+    // Limits running totals of other running totals. They never have a value, and checking each of them takes
+    // time, because it may depend on many others.
     constexpr std::ptrdiff_t mostTotalsOfTotals = 2000;
     const auto totalsTotal = [](const auto& pending) {
         return pending.first->getKind() == FieldKind::runningTotal &&
@@ -142,7 +143,7 @@ ErrorNumber RDFieldManager::finishLoadingFields() {
     for (RDFieldDefinition* field : getFields(FieldKind::runningTotal)) {
         static_cast<RDRunningTotalFieldDefinition*>(field)->finishLoading();
     }
-    // Loading claimed the columns of each expression; one that nobody needs gives them back.
+    // Releases the columns of unused expressions, because loading has claimed the columns of all expressions.
     for (RDFieldDefinition* field : getFields(FieldKind::sqlExpression)) {
         if (!field->isClaimed()) field->releaseUse();
     }
@@ -162,7 +163,7 @@ ErrorNumber RDFieldManager::loadArchive(CArchive& archive) {
         fields.objects(read);
         for (auto& field : read) {
             if (!field) continue;
-            // An archived field names its manager, which must be this one.
+            // Each archived field refers to its manager, which must be this one.
             if (field->owner() != this) fields.fail(errors::invalidRecord);
             add(std::move(field));
         }

@@ -14,7 +14,7 @@ namespace varnock {
 
 namespace {
 
-// The text with blanks in its strings, which end on their line.
+// Returns the text with its strings replaced by blanks. A string can't go beyond the end of its line.
 std::u16string blankStrings(TextView text, QVFormulaSyntax syntax) {
     const bool isBasic = syntax == QVFormulaSyntax::basic;
     std::u16string code(text);
@@ -47,7 +47,7 @@ bool rewriteReferences(CString& text, QVFormulaSyntax syntax, const ReferenceRew
         TextView before = old.substr(from, end - from);
         if (const std::size_t line = before.find_last_of(u"\r\n"); line != TextView::npos)
             before.remove_prefix(line + 1);
-        // Names of columns may have braces of their own.
+        // Tries each opening brace, because column names may contain braces.
         for (std::size_t brace = before.size(); brace-- > 0;) {
             if (before[brace] != u'{') continue;
             const TextView reference = before.substr(brace + 1);
@@ -132,7 +132,7 @@ void RDFieldManager::renameColumnInFormulas(const CString& table, const CString&
             return test(static_cast<const RDDatabaseFieldDefinition&>(*field));
         });
     };
-    // Another column of the table may have a name that differs in case alone.
+    // Whether the text names another column of the table, which differs only in case.
     const auto isOther = [&](TextView written) {
         return written != oldName && isAnyColumn([&](const RDDatabaseFieldDefinition& column) {
                    return column.storedName() == written && column.tableName() == table;
@@ -146,7 +146,8 @@ void RDFieldManager::renameColumnInFormulas(const CString& table, const CString&
         }
         return CString(reference.substr(0, reference.size() - column->column.size())) + newName;
     });
-    // Where another table has a column of either name, nobody can tell whose heading a text is.
+    // If another table has a column of either name, leaves headings unchanged, because they may belong to
+    // that column.
     const bool isAmbiguous = isAnyColumn([&](const RDDatabaseFieldDefinition& column) {
         return column.useCount() > 0 && column.tableName() != table &&
                (column.storedName() == oldName || column.storedName() == newName);

@@ -1,5 +1,5 @@
-// References to fields in formula texts: {Orders.Amount}, {@Total}. Those in comments follow, too, since the
-// line may be brought back; in strings they are just text.
+// Changes references to fields in formula texts, such as {Orders.Amount} and {@Total}. References in comments
+// change too, because that code may be used again; in strings, they are only text.
 #pragma once
 
 #include <functional>
@@ -10,17 +10,17 @@
 
 namespace varnock {
 
-// Gets what stands between the braces; its answer takes the place of that.
+// Gets the text between the braces. Returns its replacement, or none to leave it unchanged.
 using ReferenceRewrite = std::function<std::optional<CString>(TextView reference)>;
 
-// False when nothing changed.
+// Calls `rewrite` for each reference in the text. Returns false if nothing has changed.
 bool rewriteReferences(CString& text, QVFormulaSyntax syntax, const ReferenceRewrite& rewrite);
 
 struct ColumnReference {
     TextView table;
     TextView column;
 };
-// None for fields of other kinds.
+// Returns none for references to other kinds of fields.
 std::optional<ColumnReference> readColumnReference(TextView reference);
 
 }  // namespace varnock

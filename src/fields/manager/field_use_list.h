@@ -7,11 +7,11 @@
 
 namespace varnock {
 
-// A field that stands in it twice has two uses from it.
+// A field that is in the list twice has two uses.
 class RDFieldUseList {
 public:
     std::size_t size() const noexcept { return references_.size(); }
-    // None once the field was deleted.
+    // Returns null if the field was deleted.
     RDFieldDefinition* getAt(std::size_t index) const noexcept { return references_[index].get(); }
     void setAt(RDFieldDefinition& field, std::size_t index) { references_[index].set(&field); }
     void add(RDFieldDefinition& field) { references_.emplace_back(&field); }
@@ -19,7 +19,7 @@ public:
     void clear() { references_.clear(); }
 
 private:
-    // In a deque, since fields know their references by address.
+    // A deque, because fields store the addresses of their references.
     std::deque<FieldReference> references_;
 };
 

@@ -61,7 +61,8 @@ void RDFieldManager::addDatabaseParameter(const DatabaseParameter& declared) {
     ValueCopy value;
     if (!declared.getDefaultValue(value) && value) parameter->addDefaultValue(value.get(), {});
     parameter->setServerTypeCode(getServerTypeCode(declared));
-    // A name that is taken gets the parameter's number, so that formulas can tell both apart.
+    // Adds the parameter's number to a name that is already taken, so that formulas can distinguish the two
+    // parameters.
     CString number;
     formatUShort(number, parameter->parameterNumber());
     while (findParameterFieldByName(parameter->storedName()))
@@ -69,7 +70,7 @@ void RDFieldManager::addDatabaseParameter(const DatabaseParameter& declared) {
     add(std::move(parameter)).addUse();
 }
 
-// The database keeps a use on each of its parameters.
+// Updates the parameters of stored procedures and queries. Each has a use on behalf of the database.
 ErrorNumber RDFieldManager::refreshDatabaseParameters() {
     if (!getReport() || !getDatabase()) return errors::none;
     std::vector<std::unique_ptr<DatabaseParameter>> declared;
@@ -97,7 +98,8 @@ ErrorNumber RDFieldManager::refreshDatabaseParameters() {
         addDatabaseParameter(*parameter);
         hasNew = true;
     }
-    // Users are asked for the report's own parameters first, then in the database's order.
+    // Sorts the parameters in the order in which users are asked for them: first the report's own, then those
+    // of the database in its order.
     std::ranges::stable_sort(list(FieldKind::parameter), {}, [&](RDFieldDefinition* field) {
         const RDPromptingVarFieldDefinition& parameter = asParameter(field);
         return isDatabaseParameter(parameter) ? declaredAs(parameter.sourceParameterName()) - declared.begin()
@@ -113,7 +115,7 @@ ErrorNumber RDFieldManager::refreshDatabaseParameters() {
 void RDFieldManager::refreshBrowseFields() {
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
         RDPromptingVarFieldDefinition& parameter = asParameter(field);
-        // The column may have another name by now.
+        // Prefers the name of the column, which may have been renamed.
         RDFieldDefinition* column = parameter.browsedColumn();
         const CString name = column ? column->getName() : parameter.options().browseFieldName;
         if (name.empty()) continue;
@@ -122,7 +124,7 @@ void RDFieldManager::refreshBrowseFields() {
         } else if (findOrCreateDatabaseFieldByName(name, column)) {
             parameter.setBrowseFieldName({});
         } else {
-            // By this first use the document hears of the new column.
+            // Uses the new column for a moment, so that the document is notified of it.
             const FieldReference announced(column);
             parameter.setBrowseFieldName(name);
         }

@@ -15,7 +15,8 @@ namespace {
 
 enum class Place { none, known, listed };
 
-// `Place::none` for selections and alerts, which a run keeps elsewhere, and for what charts and maps sum up.
+// Returns `Place::none` for selections and alerts, which a run stores elsewhere, and for the summaries of
+// charts and maps.
 Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
     switch (field.getKind()) {
         case FieldKind::formula:
@@ -43,7 +44,7 @@ Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
             return Place::listed;
         case FieldKind::specialVariable:
         case FieldKind::parameter:
-            // `copySpecialVarsAndParameters` lists all of them at once.
+            // Doesn't list them one by one, because `copySpecialVarsAndParameters` lists them all at once.
             return whenRemoved ? Place::listed : Place::known;
         default:
             return Place::known;
@@ -80,7 +81,7 @@ void DSFieldManagerInterface::leave(RDFieldDefinition& field) {
 
 void DSFieldManagerInterface::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 != hint::deleted || known_.erase(static_cast<RDFieldDefinition*>(sender)) == 0) return;
-    // A field that ends doesn't know its kind any more.
+    // Searches the lists of all kinds, because a field that is being deleted no longer knows its kind.
     for (std::size_t kind = 0; kind < kindCount; ++kind)
         std::erase(list(static_cast<FieldKind>(kind)), sender);
 }

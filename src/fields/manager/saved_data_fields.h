@@ -1,4 +1,4 @@
-// The part of a report's fields that reading, selecting, grouping and totalling its records needs.
+// The fields that are needed to read, select, group and total a report's records.
 #pragma once
 
 #include <unordered_set>
@@ -14,27 +14,29 @@ class DSFieldManagerInterface : public RDFieldManagerInterface {
 
     explicit DSFieldManagerInterface(ReportInterface* report = nullptr) : RDFieldManagerInterface(report) {}
 
-    // Only fields in use come in, each once. With `withUsedFields`, those that it uses come too.
+    // Adds a field if it is in use and wasn't added before. With `withUsedFields`, also adds the fields that
+    // it uses.
     void addField(RDFieldDefinition* field, bool withUsedFields, bool includeOperands = true);
     void removeField(RDFieldDefinition* field, bool withUsedFields, bool includeOperands = true);
     void copySpecialVarsAndParameters();
-    // What the report's objects show is computed while printing. False when a cross-tab demands an order of
-    // its own; then everything stays.
+    // Removes fields that needn't be evaluated for each record. Returns false and removes nothing if a
+    // cross-tab has groups in specified order.
     bool removeFieldsOfReportObjects(const std::vector<RDFieldDefinition*>& shownFields);
-    // Into the order that the report's manager has.
+    // Sorts the fields in the order of the report's manager.
     void resortLikeReport();
     void clear();
 
-    // Fields that `getSummaryOrExtra` counts behind the summaries; each is in use until it is released.
+    // Adds a field that `getSummaryOrExtra` returns after the summaries. It is in use until
+    // `releaseExtraFields`.
     void addExtraField(RDFieldDefinition& field) { extraFields_.add(field); }
     void releaseExtraFields() { extraFields_.clear(); }
     LONG getSummaryCountWithExtras(bool ownOnly) const;
     RDFieldDefinition* getSummaryOrExtra(LONG index, bool ownOnly) const;
 
-    // By their places in the report's manager.
+    // Use the indices of the report's manager.
     LONG getDatabaseFieldPosition(const RDFieldDefinition& field) const override;
     RDFieldDefinition* getDatabaseFieldByIndex(LONG index) const;
-    // The n-th column, from 0, that holds memos or blobs and is needed by anybody.
+    // Returns the n-th column, from 0, among those in use or held that contain memos or blobs.
     RDFieldDefinition* getUsedMemoOrBlobField(LONG n) const;
 
     bool containsDatabaseField(const RDFieldDefinition& field) const {

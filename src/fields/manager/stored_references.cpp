@@ -13,7 +13,7 @@ namespace {
 
 constexpr ErrorNumber badReference{28971};
 
-// `write` and `read` move one 16-bit value a call.
+// `write` and `read` transfer one 16-bit value per call.
 template <class Write>
 ErrorNumber writeWords(const RDFieldDefinition* field, Write&& write) {
     const StoredFieldReference stored(field);

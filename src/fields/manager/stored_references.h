@@ -1,5 +1,5 @@
-// How records refer to fields: by kind and place, since the fields of a report lie in their order in the
-// file.
+// References to fields in records: by kind and index, because the file has the fields of a report in their
+// order.
 //
 //     void MyField::fields(RecordFields& record) {
 //         StoredFieldReference used(used_.get());
@@ -33,16 +33,16 @@ struct StoredFieldReference {
     explicit StoredFieldReference(const RDFieldDefinition* field);
 
     void fields(RecordFields& record);
-    // No field and no error when the reference was empty; wrongVersion when nothing stands there.
+    // Finds the field; null if the reference is empty. Fails with wrongVersion if there is no such field.
     ErrorNumber resolve(const RDFieldManagerBase& manager, RDFieldDefinition*& field) const;
 
-    // For readers of the file; nobody looks it up.
+    // Not used to find the field, but useful to readers of the file.
     CString name;
     FieldKind kind = FieldKind::database;
     WORD index = noIndex;
 };
 
-// References without a name, outside of records. A field that has no place in its manager can't be written.
+// References without a name, outside of records. Writing fails for a field that has no index in its manager.
 ErrorNumber writeFieldReferenceToArchive(CArchive& archive, const RDFieldDefinition* field);
 ErrorNumber readFieldReferenceFromArchive(CArchive& archive, const RDFieldManagerBase& manager,
                                           RDFieldDefinition*& field);
@@ -50,13 +50,13 @@ ErrorNumber writeFieldReferenceToRawStream(CZFileBase& stream, const RDFieldDefi
 ErrorNumber readFieldReferenceFromRawStream(CZFileBase& stream, const RDFieldManagerBase& manager,
                                             RDFieldDefinition*& field);
 
-// What one field refers to, in the order of its record, until all fields are there.
+// The references of one field, in the order of its record, until all fields are loaded.
 class PendingFieldReferences {
 public:
     void add(StoredFieldReference reference) { references_.push_back(std::move(reference)); }
     std::size_t size() const noexcept { return references_.size(); }
     const StoredFieldReference& operator[](std::size_t index) const noexcept { return references_[index]; }
-    // A 16-bit count and the references.
+    // Reads or writes a 16-bit count and the references.
     void fields(RecordFields& record);
     auto begin() const noexcept { return references_.begin(); }
     auto end() const noexcept { return references_.end(); }
