@@ -1,4 +1,4 @@
-// The small codes by which the whole system names the types of values and the kinds of fields.
+// Codes for the types of values and the kinds of fields, used everywhere in the library.
 #pragma once
 
 #include "platform/base/types.h"
@@ -18,7 +18,7 @@ enum class ValueType : DWORD {
     boolean = 8,   // 16 bits
     date = 9,      // day number
     time = 10,     // seconds after midnight
-    string = 11,   // UTF-16 with its closing zero
+    string = 11,   // UTF-16 with a terminating null
     transientMemo = 12,
     persistentMemo = 13,
     blob = 14,
@@ -37,7 +37,7 @@ constexpr bool isIntegerType(ValueType type) {
 constexpr bool isNumericType(ValueType type) {
     return type <= ValueType::currency;
 }
-// Dates, times, and both in one.
+// Whether values of the type are dates, times or both.
 constexpr bool isMomentType(ValueType type) {
     return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
 }
@@ -51,17 +51,18 @@ constexpr bool isBlobOrGraphicType(ValueType type) {
     return isBlobType(type) || (type >= ValueType::bitmap && type <= ValueType::chart);
 }
 
-// What a value counts as in formulas and formats, however it is stored: all whole numbers are numbers, and
-// memos are strings.
+// Returns the type that formulas and formats use for a stored type: `number` for whole numbers, `string` for
+// memos.
 constexpr ValueType plainType(ValueType type) {
     if (isIntegerType(type)) return ValueType::number;
     return isMemoType(type) ? ValueType::string : type;
 }
 
-// 65535 UTF-16 units, the closing zero among them.
+// In bytes: 65,535 UTF-16 units, including the terminating null.
 inline constexpr DWORD longestStringLength = 131070;
 
-// Bytes of a stored value; strings, memos and pictures have the length that their field tells.
+// Returns the size of a stored value in bytes; 0 for strings, memos and pictures, whose length depends on the
+// field.
 constexpr DWORD storedLength(ValueType type) {
     switch (type) {
         case ValueType::int8s:
@@ -101,8 +102,8 @@ enum class FieldKind : LONG {
     customFunction
 };
 
-// What begins the names that authors give to fields of the kind where formulas refer to them, as in
-// {?Region}. Nothing for kinds whose names come from elsewhere.
+// Returns the prefix that marks fields of the kind in formulas, such as "?" in {?Region}; 0 for kinds whose
+// names aren't chosen by authors.
 constexpr char16_t namePrefixOf(FieldKind kind) {
     switch (kind) {
         case FieldKind::formula:
@@ -120,11 +121,11 @@ constexpr char16_t namePrefixOf(FieldKind kind) {
     }
 }
 
-// When a field's value can be known.
+// When the value of a field can be computed.
 enum class EvaluationTime : LONG { unknown = -1, beforeReading = 0, whileReading = 1, whilePrinting = 2 };
 
 enum class QVFormulaSyntax : DWORD { varnock = 0, basic = 1 };
-// Hosts and files may give any other number, too.
+// Returns a valid syntax for any number that hosts or files supply.
 constexpr QVFormulaSyntax knownSyntax(QVFormulaSyntax syntax) {
     return syntax == QVFormulaSyntax::basic ? syntax : QVFormulaSyntax::varnock;
 }

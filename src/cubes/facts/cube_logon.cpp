@@ -1,5 +1,5 @@
-// From the connection text of a cube to its database. "Driver" names the driver; all other settings are those
-// of any connection.
+// Connects to the database of a cube. In the cube's connection text, "Driver" names the driver; all other
+// settings are ordinary connection properties.
 #include "cubes/facts/cube_logon.h"
 
 #include "cubes/facts/cube_reader.h"
@@ -29,7 +29,7 @@ void passCubeSettings(const OlapLogon& logon, QEConnection& connection) {
 void takeCubeSettings(QEConnection& connection, OlapLogon& logon) {
     logon.settings.values = {{driverSetting, connection.driverName()}};
     for (const QEPropertyPtr& property : connection.properties().items) {
-        // Of the secrets only the password is kept, since no file will get it.
+        // Keeps the password as the only secret, because passwords are never saved to files.
         const bool isPassword = isSameEngineName(property->name, property_name::password) ||
                                 isSameEngineName(property->name, u"PWD");
         if (isPassword || !property->isSecret())

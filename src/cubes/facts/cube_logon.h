@@ -1,4 +1,4 @@
-// What a report remembers of the way to a cube.
+// Updates of the connection text that a report stores for a cube.
 #pragma once
 
 #include "database/connections/connection_ref.h"
@@ -7,9 +7,9 @@
 
 namespace varnock {
 
-// Where the cube's database is that of `from`, it goes to that of `to`. Answers whether it does.
+// Moves the cube to the database of `to` if its own is that of `from`. Returns whether it has moved.
 bool moveCubeAlong(RDOlapCubeInfo& cube, const QEObjectRef& from, const QEObjectRef& to);
-// Where the cube's database is a file with a relative path, that is completed with the folder.
+// Resolves a relative path of the cube's database file against `folder`.
 ErrorNumber completeCubePath(RDOlapCubeInfo& cube, TextView folder);
 
 }  // namespace varnock

@@ -18,7 +18,8 @@ namespace {
 
 constexpr TextView measuresName = u"Measures";
 
-// A query over one table. Names are looked up among its columns, and never become SQL as they stand.
+// A query on one table. It looks up all column names in the table, so that no unchecked name gets into the
+// SQL.
 class CubeTableQuery {
 public:
     ErrorNumber open(const QEObjectRef& database, const CString& name) {
@@ -34,7 +35,7 @@ public:
         query_.fields.push_back({{table_, *field}, nullptr, summary, field->type, field->length});
         return errors::none;
     }
-    // By the columns that were added so far.
+    // Groups by the columns that were added so far.
     void group() { query_.groups = query_.fields; }
 
     template <class Visit>
@@ -87,7 +88,7 @@ private:
         CString captionColumn;
     };
 
-    // Visits the rows of `table` that are about this cube, with their texts in `columns`.
+    // Calls `visit` for each row of `table` that describes this cube, with the texts in `columns`.
     template <class Visit>
     ErrorNumber forEachEntry(const CString& table, std::initializer_list<TextView> columns,
                              Visit&& visit) const {
@@ -121,7 +122,8 @@ private:
                                               : error;
     }
 
-    // A database that can't group as the library does hands over its rows as they are.
+    // Lets the database sum up the facts if it can group as the library does; otherwise reads its single
+    // rows.
     ErrorNumber readFacts(std::vector<MemberTree>& trees, FactCube::Facts& facts) const {
         CubeTableQuery query;
         bool groups = false;
@@ -166,9 +168,9 @@ private:
 
     const QEObjectRef& database_;
     const CString& cube_;
-    // By dimension and position.
+    // Keyed by dimension, then by position.
     std::map<CString, std::map<LONG, Level>> levels_;
-    // The columns of the measures, by the measures' names.
+    // Column names, keyed by the name of the measure.
     std::map<CString, CString> measures_;
 };
 

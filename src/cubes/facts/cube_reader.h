@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// Over an open connection, which the cube doesn't need afterwards.
+// Reads the cube over an open connection, which can be closed afterwards.
 ErrorNumber readFactCube(const QEObjectRef& database, const CString& cube, bool namesInBrackets,
                          std::shared_ptr<const OlapConnection>& connection);
 

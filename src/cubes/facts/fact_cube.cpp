@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// A position on an axis is a number with a digit for each dimension: the member that is shown there.
+// Sums up the facts for the cells of a query. Each position on an axis is encoded as one number, with a digit
+// per dimension for the member shown there.
 class FactCube::RollUp {
 public:
     RollUp(const FactCube& cube, const OlapQuery& query) : cube_(cube), query_(query) {}
@@ -51,7 +52,7 @@ private:
         }
     };
 
-    // False for too many.
+    // Returns false if there are too many positions.
     bool countPositions(GridAxis axis) {
         Number& count = counts_[axis] = 1;
         for (const OlapQuery::Shown& shown : query_.axes[axis]) {
@@ -80,8 +81,8 @@ private:
         }
     }
 
-    // All positions on the axis at which the fact counts: those of its own members and of their ancestors, as
-    // far as they are shown.
+    // Finds all positions on the axis to which the fact contributes: those of its own members and of their
+    // ancestors, if they are shown.
     void findPositions(GridAxis axis, DWORD fact, OlapMemberIndex measure) {
         found_[axis].assign(1, 0);
         for (const auto& [dimension, shown] : query_.axes[axis]) {
@@ -131,7 +132,7 @@ private:
     const OlapQuery& query_;
     PerAxis<Number> counts_;
     std::unordered_map<Crossing, DecimalSum, CrossingHash> sums_;
-    // Members, so that their memory serves fact after fact.
+    // Members, so that their memory is reused for each fact.
     PerAxis<std::vector<Number>> found_;
     std::vector<Number> outer_;
 };

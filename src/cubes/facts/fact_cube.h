@@ -1,5 +1,5 @@
-// A cube in memory: sums for each combination of the deepest members that has any. docs/cubes.md describes
-// the tables that it is read from.
+// A cube in memory. It stores the sums for each combination of innermost members that has facts.
+// docs/cubes.md describes the tables that it is read from.
 #pragma once
 
 #include "model/olap/cube_client.h"
@@ -12,7 +12,7 @@ public:
         std::size_t count = 0;
         // For each fact, its member in each dimension but the last.
         std::vector<OlapMemberIndex> members;
-        // For each fact, its value of each measure, times 100; NaN for none.
+        // For each fact, the value of each measure, times 100; NaN if missing.
         std::vector<double> values;
     };
 
@@ -25,7 +25,7 @@ public:
 private:
     class RollUp;
 
-    // The number of dimensions that facts have members in.
+    // Returns the number of dimensions without the measures.
     std::size_t width() const noexcept { return dimensions_.size() - 1; }
     std::size_t indexOf(const OlapDimension& dimension) const noexcept {
         return static_cast<std::size_t>(&dimension - dimensions_.data());
@@ -33,13 +33,13 @@ private:
     OlapMemberIndex memberOf(std::size_t fact, std::size_t dimension) const noexcept {
         return facts_.members[fact * width() + dimension];
     }
-    // The facts with the slice's members in one dimension: the one that leaves the fewest.
+    // Returns the facts that match the slice in one dimension: the dimension that leaves the fewest.
     std::vector<std::span<const DWORD>> findCandidates(const OlapQuery& query) const;
 
     std::vector<OlapDimension> dimensions_;
     Facts facts_;
-    // For each dimension but the last, the facts in the order of their members: a report that has a grid for
-    // each member goes through each fact once.
+    // For each dimension but the last, the facts sorted by member, so that a report with one grid per member
+    // visits each fact only once.
     std::vector<std::vector<DWORD>> factsByMember_;
 };
 

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// Nulls come first, then numbers, then all else by its text.
+// Whether key `a` sorts before `b`: nulls come first, then numbers, then all other keys by their texts.
 bool isKeyBefore(const QEValue& a, const CString& textOfA, const QEValue& b, const CString& textOfB) {
     const auto rankOf = [](const QEValue& key) {
         using enum QEValue::Kind;
@@ -51,7 +51,7 @@ MemberTree::Node MemberTree::findOrAddChild(Node parent, const QEValue& key, con
 
 std::vector<OlapMemberIndex> MemberTree::addMembersTo(OlapDimension& dimension) const {
     std::vector<OlapMemberIndex> members(nodes_.size());
-    // Nodes with their parents; the last comes next.
+    // A stack of the nodes that are still to be added, each with its parent.
     std::vector<std::pair<Node, OlapMemberIndex>> waiting{{0, OlapMember::noParent}};
     while (!waiting.empty()) {
         const auto [node, parent] = waiting.back();

@@ -1,4 +1,4 @@
-// Gathers the members of a dimension from the keys of facts, as these come.
+// A tree of a dimension's members, built from the keys of the facts.
 #pragma once
 
 #include "database/engine/engine_value.h"
@@ -6,20 +6,21 @@
 
 namespace varnock {
 
-// The same in every locale: "2024", "2024-03-01". Empty for null. Texts lose the blanks that columns of a
-// fixed width add.
+// Returns the value as text, the same in every locale, such as "2024" or "2024-03-01"; empty for null.
+// Removes the trailing blanks that fixed-width columns add to texts.
 CString textOfCubeValue(const QEValue& value);
 
 class MemberTree {
 public:
-    // Stands for a member until the dimension is made; 0 is the member for all.
+    // Identifies a member until the dimension is built; 0 is the root member, "All".
     using Node = DWORD;
 
     MemberTree();
 
-    // Of several captions for one key, the first counts.
+    // If a key has several captions, keeps the first.
     Node findOrAddChild(Node parent, const QEValue& key, const QEValue& caption);
-    // Into an empty dimension, children in the order of their keys. Answers the member for each node.
+    // Adds the members to the empty `dimension`, with children sorted by key. Returns the member of each
+    // node.
     std::vector<OlapMemberIndex> addMembersTo(OlapDimension& dimension) const;
 
 private:

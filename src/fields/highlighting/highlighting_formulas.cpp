@@ -38,7 +38,7 @@ CString buildComparisonText(const HighlightingItem& rule) {
     return tested;
 }
 
-// By HighlightingFontStyle; nothing where the rule leaves the style alone.
+// A word for each HighlightingFontStyle; empty if the rule leaves the style unchanged.
 constexpr TextView styleWords[] = {u"", u"qvRegular", u"qvItalic", u"qvBold", u"qvBoldItalic"};
 
 }  // namespace
@@ -61,7 +61,7 @@ ErrorNumber RDFontColour::buildHighlightingFormulas(
     RDFieldDefinition* formattedField) {
     highlightingColour_.setFormula(nullptr);
     highlightingStyle_.setFormula(nullptr);
-    // The first rule that holds decides.
+    // Chains the rules with "else", so that the first rule that matches decides.
     CString colours;
     CString styles;
     for (const std::unique_ptr<HighlightingItem>& rule : rules) {

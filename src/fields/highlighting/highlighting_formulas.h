@@ -8,7 +8,7 @@ namespace varnock {
 
 class HighlightingItem;
 
-// The rule's test as formula text, such as "CurrentFieldValue in 1 to 5".
+// Returns the rule's test as formula text, such as "CurrentFieldValue in 1 to 5".
 CString buildConditionText(const HighlightingItem& rule);
 
 CString colourToFormulaText(COLORREF colour, bool& isDefault);

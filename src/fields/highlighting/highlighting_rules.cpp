@@ -24,7 +24,7 @@ VARNOCK_CLASS_RECORD(ChartHighlightingItem, HighlightingItem)
 
 namespace {
 
-// The largest numbers stand with an exponent. 0 for what is no number.
+// Reads a number, which has an exponent if it is very large. Returns 0 if the text isn't a number.
 double readNumberText(TextView text) {
     const std::size_t exponentMark = std::min(text.find(u'e'), text.size());
     bool isValid = false;
@@ -37,13 +37,13 @@ double readNumberText(TextView text) {
     return isValid && std::isfinite(number) ? number : 0;
 }
 
-// The same tag stands for three forms, told apart by where they are.
+// Used for three different forms of rules, which are distinguished by their place in the file.
 constexpr RecordKind ruleRecord{.tag = 191, .width = LengthWidth::four};
 constexpr RecordKind fieldValueRecord{.tag = 340, .width = LengthWidth::four};
 constexpr RecordKind gridCellRecord{.tag = 341, .width = LengthWidth::four};
 constexpr RecordKind otherFieldRecord{.tag = 342, .width = LengthWidth::four};
 
-// A missing value is written as the default of the other one's type: the record has always two.
+// If `value` is missing, writes the default value of the other value's type, because the record needs both.
 void valueFields(RecordFields& record, std::unique_ptr<HighlightingValue>& value,
                  const HighlightingValue* other) {
     record.custom(
@@ -54,7 +54,7 @@ void valueFields(RecordFields& record, std::unique_ptr<HighlightingValue>& value
         });
 }
 
-// Loading finds the field; empty references leave none.
+// Writes a reference to the field, or reads one and finds its field; an empty reference clears `field`.
 void fieldFields(RecordFields& record, FieldReference& field, const RDFieldManagerBase* manager) {
     StoredFieldReference reference(field.get());
     reference.fields(record);

@@ -1,4 +1,4 @@
-// Rules that draw a value in another way when it, or another value, stands in a relation to given ones.
+// Highlighting rules: each changes how a value is drawn if a comparison is true for it or for another value.
 #pragma once
 
 #include "fields/definitions/field_definition.h"
@@ -23,17 +23,16 @@ enum class HighlightingOperator : DWORD {
     notBetween
 };
 
-// Bits that stand in place of a colour.
-inline constexpr COLORREF defaultColourFlag = 0x02000000;  // nothing changes
+// Flags that are used instead of a colour.
+inline constexpr COLORREF defaultColourFlag = 0x02000000;  // leaves the colour unchanged
 inline constexpr COLORREF noColourFlag = 0x04000000;
 
 enum class HighlightingFontStyle : DWORD { unchanged, regular, italic, bold, boldItalic };
 
-// What the owner of a rule has to do when the tested field changed.
+// What the owner of a rule must do after the tested field has changed.
 enum class HighlightingReaction : LONG { none = 0, dropRule = 1, rebuild = 2 };
 
-// The entry for a rule's tested value in a list box: its field, or the data that the box's owner keeps with
-// the entry.
+// Identifies the entry for a rule's tested value in a list box, either by its field or by its item data.
 struct HighlightingChoice {
     RDFieldDefinition* field = nullptr;
     WordParam itemData = 0;
@@ -43,7 +42,7 @@ class HighlightingItem : public CZObject {
     VARNOCK_RUNTIME_CLASS(HighlightingItem)
 
     HighlightingOperator comparison = HighlightingOperator::equal;
-    DWORD borderStyle = 0;  // 0 leaves the border alone
+    DWORD borderStyle = 0;  // 0 leaves the border unchanged
     COLORREF fontColour = defaultColourFlag;
     COLORREF backgroundColour = defaultColourFlag;
     HighlightingFontStyle fontStyle = HighlightingFontStyle::unchanged;
@@ -53,13 +52,14 @@ class HighlightingItem : public CZObject {
     void setFirstValue(std::unique_ptr<HighlightingValue> value) { firstValue_ = std::move(value); }
     void setSecondValue(std::unique_ptr<HighlightingValue> value) { secondValue_ = std::move(value); }
     bool canConvertValuesTo(ValueType type) const noexcept;
-    // Values that can't be converted are replaced by the defaults of the type.
+    // Converts both values to the type, or replaces them by its default values if that isn't possible.
     void adaptValuesToType(ValueType type);
 
     virtual std::unique_ptr<HighlightingItem> clone() const = 0;
-    // What the rule looks at, in formula text.
+    // Returns the formula text of the value that the rule tests, such as "CurrentFieldValue".
     virtual CString getTestedText() const = 0;
-    // Stands before every comparison, even a negated one: "not isNull(…) and " where there may be no value.
+    // Returns the text before the comparison, even before a negated one: "not isNull(…) and " if the tested
+    // value may be null.
     virtual CString getGuardText() const { return {}; }
     virtual CString getDisplayName() const = 0;
     virtual HighlightingChoice findInComboBox(const ItemBox&) const { return {}; }
@@ -70,14 +70,14 @@ class HighlightingItem : public CZObject {
     virtual bool isOtherFieldRule() const { return false; }
     virtual bool isChartRule() const { return false; }
 
-    // `ownField` is that of the object whose rule this is.
+    // `ownField` is the field of the object that has this rule.
     virtual HighlightingReaction onFieldChange(const CZObject* sender, DWORD hint,
                                                const RDFieldDefinition* ownField);
 
     ErrorNumber save(TslvStream& stream) const override { return saveRule(stream); }
     virtual ErrorNumber saveRule(TslvStream& stream) const = 0;
     virtual ErrorNumber loadRule(TslvStream& stream, const RDFieldManagerBase& manager) = 0;
-    // The next record that holds a rule, for an object with values of the type.
+    // Reads the next rule from the stream. `ownType` is the type of the values that the rule's object shows.
     static ErrorNumber create(TslvStream& stream, const RDFieldManagerBase& manager, ValueType ownType,
                               std::unique_ptr<HighlightingItem>& out);
 
@@ -93,7 +93,7 @@ protected:
     std::unique_ptr<HighlightingValue> secondValue_;
 };
 
-// Looks at the value that is drawn.
+// Tests the value that is being drawn.
 class FieldValueHighlightingItem : public HighlightingItem {
     VARNOCK_RUNTIME_CLASS(FieldValueHighlightingItem)
 
@@ -106,11 +106,11 @@ class FieldValueHighlightingItem : public HighlightingItem {
                                        const RDFieldDefinition* ownField) override;
     ErrorNumber saveRule(TslvStream& stream) const override;
     ErrorNumber loadRule(TslvStream& stream, const RDFieldManagerBase& manager) override;
-    // Rules that compare with numbers are stored with these as text.
+    // Reads the form of rules that compare with numbers, which they store as text.
     ErrorNumber loadTextForm(TslvStream& stream, ValueType ownType);
 };
 
-// Looks at a row or column of the cross-tab that the value stands in.
+// Tests the value of a row or column of the cross-tab that contains the drawn value.
 class GridCellHighlightingItem : public HighlightingItem {
     VARNOCK_RUNTIME_CLASS(GridCellHighlightingItem)
 
@@ -158,7 +158,7 @@ class ChartHighlightingItem : public HighlightingItem {
 
     void setField(RDFieldDefinition* field) { field_.set(field); }
     RDFieldDefinition* getTestedField() const override { return field_.get(); }
-    // The rule's colour, or noMatch. `value` has the type's stored layout.
+    // Returns the rule's colour if `value` matches, otherwise noMatch. `value` has the type's stored layout.
     COLORREF evaluate(const RDFieldDefinition* field, const void* value, ValueType type) const;
     bool isFreeOfPrintTimeFields() const;
 
@@ -169,7 +169,8 @@ class ChartHighlightingItem : public HighlightingItem {
     bool isChartRule() const override { return true; }
     bool isEqual(const CZObject& other) const override;
     ErrorNumber saveRule(TslvStream& stream) const override;
-    // A rule about a value of the chart's own grid has no field until its owner sets one.
+    // Reads the rule. If it tests a value of the chart's own grid, the field stays null until the owner sets
+    // it.
     ErrorNumber loadRule(TslvStream& stream, const RDFieldManagerBase& manager) override;
 
 private:

@@ -28,7 +28,7 @@ constexpr StoredForm storedForms[] = {
     {344, ValueType::string},   {345, ValueType::currency}, {346, ValueType::number}, {347, ValueType::date},
     {348, ValueType::dateTime}, {349, ValueType::time},     {350, ValueType::boolean}};
 
-// All numbers are kept in one way, whether they are shown as whole ones or not.
+// Treats whole numbers as numbers, because both are stored in the same way.
 ValueType kindOf(ValueType type) {
     return isIntegerType(type) ? ValueType::number : type;
 }
@@ -63,7 +63,7 @@ FLValue defaultOf(ValueType type) {
     }
 }
 
-// Hands the value over in the layout that records keep it in.
+// Calls `use` with the value in its stored layout.
 template <class Use>
 auto withStored(ValueType type, const FLValue& value, Use&& use) {
     const double number = value.isNumeric() ? value.engineNumber() : 0;
@@ -105,7 +105,7 @@ CString HighlightingValue::getFormulaText() const {
     if (type_ == ValueType::string) {
         CString text = value_.text();
         text.replace(u"\"", u"\"\"");
-        // Line breaks stand outside the quotes.
+        // Writes line breaks outside the quotes, as calls of chr().
         CString result = u"\"";
         for (LONG at = 0; at < text.length(); ++at) {
             if (text[at] == u'\r' && at + 1 < text.length() && text[at + 1] == u'\n') {
@@ -121,7 +121,7 @@ CString HighlightingValue::getFormulaText() const {
         }
         return result += u'"';
     }
-    // Amounts of money compare as plain numbers.
+    // Writes currency as a plain number, because formulas can compare the two.
     const ValueType type = type_ == ValueType::currency ? ValueType::number : type_;
     return withStored(type, value_, [](ValueType stored, const void* value) {
         CString text;

@@ -15,13 +15,13 @@ class TslvStream;
 class HighlightingValue : public CZSortableObject {
     VARNOCK_RUNTIME_CLASS(HighlightingValue)
 
-    // What rules begin with: 0, False, midnight, no date, an empty text.
+    // Creates the default value of the type: 0, False, midnight, no date, or an empty text.
     explicit HighlightingValue(ValueType type = ValueType::number);
     HighlightingValue(ValueType type, FLValue value, bool isCaseSensitive = false)
         : type_(type), isCaseSensitive_(isCaseSensitive), value_(std::move(value)) {}
 
     std::unique_ptr<HighlightingValue> clone() const { return std::make_unique<HighlightingValue>(*this); }
-    // All whole numbers are of the type int32s.
+    // Returns int32s for all types of whole numbers.
     ValueType getValueType() const noexcept { return type_; }
     const FLValue& value() const noexcept { return value_; }
     bool isNumeric() const noexcept { return isNumericType(type_); }
@@ -30,14 +30,14 @@ class HighlightingValue : public CZSortableObject {
     CString getFormulaText() const;
 
     bool canConvertTo(ValueType type) const noexcept;
-    // False, and no change, where it can't.
+    // Returns false and changes nothing if the value can't be converted.
     bool convertTo(ValueType type);
 
     bool isEqual(const CZObject& other) const override;
     bool isLessThan(const CZSortableObject& other) const override;
 
     ErrorNumber save(TslvStream& stream) const override;
-    // The next record that holds a value.
+    // Reads the next value from the stream.
     static ErrorNumber load(TslvStream& stream, std::unique_ptr<HighlightingValue>& out);
 
 private:
@@ -48,7 +48,8 @@ private:
     FLValue value_;
 };
 
-// `value` has the type's stored layout; without one the default comes. None for pictures and memos.
+// Creates a value from `value`, which has the type's stored layout, or the default value if that is null.
+// Returns null for memos, blobs and pictures.
 std::unique_ptr<HighlightingValue> createHighlightingValue(ValueType type, const void* value = nullptr,
                                                            bool isCaseSensitive = false);
 

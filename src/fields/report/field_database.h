@@ -1,4 +1,5 @@
-// The report's database, as fields see it. The report's database definition implements both interfaces.
+// The interface through which fields use the report's database. The classes in `database/definition`
+// implement it.
 #pragma once
 
 #include <memory>
@@ -29,10 +30,10 @@ public:
     virtual CString description() const { return {}; }
     virtual ValueType valueType() const = 0;
     virtual DWORD valueLength() const = 0;
-    // That of the values which the database announces, where it holds longer ones as well.
+    // Returns the length that the database declares for the values, although it may store longer ones.
     virtual DWORD usualLength() const { return valueLength(); }
     virtual bool isKnownBeforeReading() const { return false; }
-    // The same column, also when it was looked up again.
+    // Whether `other` is the same column, even if it is another object.
     virtual bool isSameColumn(const DatabaseColumn& other) const {
         return qualifiedName() == other.qualifiedName();
     }
@@ -52,47 +53,47 @@ public:
     virtual ValueType valueType() const = 0;
     virtual bool allowsNull() const = 0;
     virtual bool allowsMultipleValues() const = 0;
-    // Only asked of parameters with several values.
+    // `allowsDiscreteValues` is called only if the parameter allows multiple values.
     virtual bool allowsDiscreteValues() const = 0;
     virtual bool allowsRangeValues() const = 0;
     virtual bool isPlacedInGroup() const = 0;
     virtual WORD groupNumber() const = 0;
     virtual bool isExclusiveGroup() const = 0;
-    // No value when the database has none.
+    // Gets the default value, which stays empty if the database has none.
     virtual ErrorNumber getDefaultValue(ValueCopy& value) const = 0;
-    // The "ServerType" of its connection; empty where that has none.
+    // Returns the "ServerType" of the parameter's connection; empty if it has none.
     virtual CString serverType() const = 0;
 };
 
-// References to fields of other kinds begin with these.
+// The prefixes of references to fields that aren't columns.
 inline constexpr TextView otherFieldPrefixes = u"?@%!#";
 
-// Where the name of the table ends in "table.column"; older texts have ":" for the point.
+// Returns where the table name ends in "table.column". Older texts have ":" instead of the point.
 inline std::size_t findColumnSeparator(TextView qualifiedName) noexcept {
     const std::size_t point = qualifiedName.find(u'.');
     return point == TextView::npos ? qualifiedName.find(u':') : point;
 }
 
-// How users want to see columns that have a description.
+// How columns that have a description are displayed.
 enum class ColumnDisplay : LONG { name = 0, description = 1, nameAndDescription = 2 };
 
-// As it stands here, a database is a list of columns and no more.
+// The database of a report. By default, it is only a list of columns.
 class FieldDatabase {
 public:
     static constexpr LONG columnNotFound = 31811;
 
-    // All columns, table by table.
+    // Gets all columns, table by table.
     virtual ErrorNumber getColumns(std::vector<DatabaseColumnPtr>& columns) = 0;
-    // By "table.column", or by both names; columnNotFound when there is none.
+    // Find a column by "table.column" or by both names. Return columnNotFound if there is none.
     virtual ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column);
     virtual ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column);
-    // Whether `findColumn` takes `written` for the name of that table or column.
+    // Whether `findColumn` accepts `written` as the name of the table or column.
     virtual bool isTableName(TextView written, TextView alias) const;
     virtual bool isColumnName(TextView written, TextView name) const;
     virtual ColumnDisplay getColumnDisplay() const { return ColumnDisplay::name; }
 
-    // The numbers by which records refer to columns. Older files have other references instead, which only
-    // the database can read.
+    // Records refer to columns by numbers. Older files have other references instead, which only the database
+    // can read (`loadColumn`).
     virtual bool usesColumnNumbers() const { return true; }
     virtual ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number);
     virtual ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column);
@@ -101,15 +102,16 @@ public:
     virtual ErrorNumber loadColumn(CArchive& archive, ValueType type, DWORD length,
                                    DatabaseColumnPtr& column);
 
-    // Has the database check an expression in its own SQL, which names these fields, and tell the shape of
-    // its values. The text is the report author's; it is never put together from other input.
+    // Lets the database check an SQL expression that uses `fields`, and gets the type and length of its
+    // values. The text comes from the report's author; it is never composed from other input.
     virtual ErrorNumber checkSQLExpression(const CString& expression,
                                            const std::vector<RDFieldDefinition*>& fields, ValueType& type,
                                            DWORD& length);
 
-    // Input parameters of stored procedures and queries, in the database's order.
+    // Gets the input parameters of stored procedures and queries, in the database's order.
     virtual ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters);
-    // Parameter fields that the database made itself, from settings stored with it. They pass to the caller.
+    // Returns the parameter fields that the database has created from settings stored with it. The caller
+    // owns them.
     virtual std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields();
 
 protected:

@@ -17,17 +17,17 @@ namespace {
 
 constexpr auto none = TextView::npos;
 
-// From this version on, files hold texts as encryptConnectionText makes them.
+// From this version on, files store texts in the form of `encryptConnectionText`.
 constexpr WORD presentTexts = 10;
 
 struct Setting {
-    TextView text;  // with its name
+    TextView text;  // name and value
     TextView name;
     TextView value;      // with its quotes
     char16_t quote = 0;  // 0 without quotes
 
     bool isPassword() const { return isNameOfSecret(trimmed(name)); }
-    // What the value stands for.
+    // Returns the value without its quotes.
     CString plainValue() const {
         const CZQuotedText quotes(quote);
         if (!quote) return value;
@@ -42,7 +42,7 @@ struct ConnectionText {
     explicit ConnectionText(TextView text) {
         for (std::size_t start = 0; start < text.size();) {
             Setting setting;
-            std::size_t end = start;  // the "#" of the cube can't stand before it
+            std::size_t end = start;  // the "#" before the cube's name can't come earlier
             if (const std::size_t equals = text.find_first_of(u"=;", start);
                 equals != none && text[equals] == u'=') {
                 setting.name = text.substr(start, equals - start);
@@ -53,7 +53,7 @@ struct ConnectionText {
             std::size_t next = std::min(text.find(u';', end), text.size());
             setting.text = text.substr(start, next - start);
             if (next == text.size()) {
-                // Passwords may hold a "#", too, so the last one counts.
+                // Searches for the last "#", because passwords may contain one too.
                 const std::size_t mark = text.rfind(u'#');
                 if (mark != none && mark >= end) {
                     cube = text.substr(mark + 1);
@@ -68,8 +68,8 @@ struct ConnectionText {
     }
 
 private:
-    // The value in quotes that the text begins with; without its last quote it goes on to the end. An
-    // apostrophe only counts as a quote when the value ends with one.
+    // Returns the quoted value at the start of the text. If the closing quote is missing, the value extends
+    // to the end. An apostrophe is a quote only if the value also ends with one.
     static TextView takeQuoted(TextView text, char16_t& quote) {
         if (!text.starts_with(u'"') && !text.starts_with(u'\'')) return {};
         const std::optional<std::size_t> end = CZQuotedText(text[0]).findTokenEnd(text);
@@ -83,8 +83,8 @@ private:
     }
 };
 
-// None when there is no password in the text. Quotes are doubled in each quoted value, so values can't be
-// nested deeply.
+// Returns the text without passwords, or none if it has no password. The recursion is never deep, because
+// each level of nesting doubles the quotes.
 std::optional<CString> withoutPasswords(TextView text, TextView cube = {}) {
     const ConnectionText parts(text);
     CString rest;
@@ -110,7 +110,7 @@ std::optional<CString> withoutPasswords(TextView text, TextView cube = {}) {
     }
     if (!found) return {};
     if (parts.cube) {
-        // Behind a password without quotes, the "#" may belong to the password.
+        // Drops the text after the "#" if it may belong to a password without quotes.
         const Setting& last = parts.settings.back();
         if (!last.isPassword() || last.quote || compareStringsNoCase(*parts.cube, cube) == 0) {
             rest = rest + u'#' + *parts.cube;
@@ -123,13 +123,14 @@ CString readable(const CString& text) {
     return isScrambledText(text) ? decryptConnectionText(text) : text;
 }
 
-// The scrambled text of programs before version 10: the whole text, or the "URI" among other settings.
+// Returns the scrambled part of a text from before version 10: the value of "URI" or, without that setting,
+// the whole text.
 TextView scrambledPart(TextView text) {
     constexpr TextView uri = u"URI=";
     constexpr TextView user = u";USR=";
     const std::size_t start = text.find(uri);
     if (start == none) return text;
-    // The values of "URI" and "USR" stand in quotes.
+    // Skips the quotes around the values of "URI" and "USR".
     TextView part = text.substr(std::min(start + uri.size() + 1, text.size()));
     if (!part.empty()) part.remove_suffix(1);
     const std::size_t end = part.find(user);
@@ -159,7 +160,7 @@ bool sameOlapConnectionText(const CString& a, const CString& b) {
     const ConnectionText second(texts[1]);
     if (first.cube != second.cube || first.settings.empty() != second.settings.empty()) return false;
     if (first.settings.empty()) return true;
-    // The first setting says what kind of connection it is.
+    // Compares the first setting as a whole, because it says what kind of connection it is.
     const Setting& kind = first.settings.front();
     const Setting& otherKind = second.settings.front();
     if (kind.text != otherKind.text && !(kind.isPassword() && otherKind.isPassword())) return false;

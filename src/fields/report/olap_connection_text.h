@@ -1,8 +1,8 @@
-// Texts that say how to reach a cube: "Provider=MSOLAP;User=ann;PWD=...#Sales". Values may stand in quotes,
-// and hold settings themselves; the cube's name comes last.
+// Connection texts of cubes, such as "Provider=MSOLAP;User=ann;PWD=...#Sales". Values may be in quotes and
+// contain settings themselves. The cube's name comes last.
 //
-// They are held as encryptConnectionText makes them. What can't be read, since it was written with another
-// key or table, is held as it was written, and taken as it stands.
+// Reports store the texts in the form of `encryptConnectionText`. Texts that can't be decrypted, because they
+// were written with another key or table, are stored and used unchanged.
 #pragma once
 
 #include <utility>
@@ -12,25 +12,26 @@
 
 namespace varnock {
 
-// The text of a file that a program of the given version wrote, in today's form.
+// Converts a text from a file of the given version to the current form.
 CString upgradeOlapConnectionText(const CString& text, const CString& cube, WORD fileVersion);
 
-// Passwords don't count, nor the order of the settings and the letter case of their values.
+// Whether both texts describe the same connection. Ignores passwords, the case of values and the order of all
+// settings but the first.
 bool sameOlapConnectionText(const CString& a, const CString& b);
 
-// What a text says, without its quotes.
+// The parts of a connection text, without quotes.
 struct OlapConnectionSettings {
     std::vector<std::pair<CString, CString>> values;
     CString cube;
 
-    // By its name, whatever the case; none when it isn't there.
+    // Returns the value of the setting, or null. Ignores the case of the name.
     CString* find(TextView name);
 };
-// `cube` serves where the text names none.
+// `cube` is used if the text doesn't name a cube.
 OlapConnectionSettings splitOlapConnectionText(const CString& text, const CString& cube);
 CString joinOlapConnectionText(const OlapConnectionSettings& settings);
 
-// The same text, when it has no password.
+// Returns the text without its password. `cube` helps to find the end of a password without quotes.
 CString withoutOlapPassword(const CString& text, TextView cube);
 
 }  // namespace varnock

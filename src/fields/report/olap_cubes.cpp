@@ -20,7 +20,7 @@ constexpr RecordKind countRecord{.tag = 104, .width = LengthWidth::one};
 constexpr RecordKind cubeRecord{.tag = 106};
 constexpr WORD cubesEnd = 105;
 
-// The names of some releases differ in their second letter.
+// Replaces the second letter, in which the names of some releases differ.
 CString comparableDriver(CString name) {
     if (name.length() >= 2) name.setAt(1, u'q');
     return name;
@@ -59,7 +59,7 @@ void RDOlapCubeInfo::fields(RecordFields& record) {
     record.string(source_.driverName);
     record.string(source_.driverTextB);
     record.string(source_.cube);
-    // Never saved: whoever opens the report gives a name.
+    // Leaves the user name empty when saving, because whoever opens the report must enter it.
     CString userName;
     record.string(userName);
     CString connectionText =
@@ -80,7 +80,7 @@ void RDOlapCubeInfo::upgradeConnectionText(WORD fileVersion) {
 ErrorNumber RDOlapCubeInfo::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    fields.skipObject();  // the list that it is in
+    fields.skipObject();  // the list that contains the cube
     for (CString* text : {&source_.serverType, &source_.driverTextA, &source_.driverName,
                           &source_.driverTextB, &source_.cube, &source_.userName, &source_.connectionText}) {
         fields.optionalString(*text);

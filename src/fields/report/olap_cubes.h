@@ -1,4 +1,4 @@
-// The cubes that the OLAP grids of a report show, as the report remembers them.
+// The cubes that a report's OLAP grids show, as the report stores them.
 #pragma once
 
 #include <memory>
@@ -13,16 +13,16 @@ namespace varnock {
 class OlapConnection;
 class RecordFields;
 
-// What tells one cube from another.
+// The properties that identify a cube.
 struct OlapCubeSource {
     CString serverType;
-    // Two texts of the driver, which alone knows their meaning.
+    // `driverTextA` and `driverTextB` have a meaning only for the driver.
     CString driverTextA;
     CString driverName;
     CString driverTextB;
     CString cube;
     CString userName;
-    // As encryptConnectionText makes it. Passwords in it never get into a file.
+    // In the form of `encryptConnectionText`. Passwords in it are never saved to files.
     CString connectionText;
 };
 
@@ -32,7 +32,7 @@ class RDOlapCubeInfo : public CZObject {
     RDOlapCubeInfo() = default;
     explicit RDOlapCubeInfo(OlapCubeSource source) : source_(std::move(source)) {}
 
-    // The report's list counts as one use, and so does each field that shows the cube.
+    // The report's list has one reference, and so does each field that shows the cube.
     void addRef() noexcept { ++useCount_; }
     void release() {
         if (--useCount_ == 0) delete this;
@@ -43,16 +43,17 @@ class RDOlapCubeInfo : public CZObject {
     bool matches(const OlapCubeSource& source) const;
     bool isSameCube(const RDOlapCubeInfo& other) const { return &other == this || matches(other.source_); }
 
-    // These two kinds of servers write the names of members in their own ways.
+    // These two kinds of servers write the names of members in their own forms.
     bool isOleDbForOlap() const;
     bool isEssbaseServer() const;
 
-    // None until it is opened (model/olap/cube_access.h), and once the report's data has been discarded.
+    // Null until the connection is opened (model/olap/cube_access.h), and after the report's data was
+    // discarded.
     const std::shared_ptr<const OlapConnection>& connection() const noexcept { return connection_; }
     void setConnection(std::shared_ptr<const OlapConnection> connection) noexcept {
         connection_ = std::move(connection);
     }
-    // For a refresh: the cube is opened anew. `takeConnectionBack`: as before.
+    // Sets the connection aside before a refresh, which opens a new one. `takeConnectionBack` restores it.
     void setConnectionAside() noexcept { formerConnection_ = std::exchange(connection_, nullptr); }
     bool hasConnectionAside() const noexcept { return formerConnection_ != nullptr; }
     void takeConnectionBack() noexcept { connection_ = std::exchange(formerConnection_, nullptr); }
@@ -60,13 +61,14 @@ class RDOlapCubeInfo : public CZObject {
     void setConnectionText(const CString& text) { source_.connectionText = text; }
 
     void fields(RecordFields& record);  // record 106
-    // After loading, with the version of the program that wrote the file.
+    // Converts the loaded connection text to the current form. `fileVersion` is the version of the program
+    // that wrote the file.
     void upgradeConnectionText(WORD fileVersion);
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
     OlapCubeSource source_;
-    // Kept for the file alone.
+    // Unused, but saved again with the report.
     CString description_;
     std::shared_ptr<const OlapConnection> connection_;
     std::shared_ptr<const OlapConnection> formerConnection_;
@@ -79,17 +81,17 @@ class RDOLAPCubeManager : public CZObject {
 
     const std::vector<OlapCubePtr>& cubes() const noexcept { return cubes_; }
     void add(OlapCubePtr cube) { cubes_.push_back(std::move(cube)); }
-    // The number by which the records of fields refer to the cube: the place of the first one that is the
-    // same, or else the number of cubes.
+    // Returns the index by which the records of fields refer to the cube: that of the first equal cube, or
+    // the number of cubes if there is none.
     WORD getIndex(const RDOlapCubeInfo* cube) const;
-    // None beyond the end.
+    // Returns null past the end.
     RDOlapCubeInfo* getCube(WORD index) const;
-    // Drops the cubes that nothing shows any more.
+    // Removes the cubes that are no longer shown.
     void purgeUnused();
 
     void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
-    // With the version of the program that wrote the file.
+    // `fileVersion` is the version of the program that wrote the file.
     ErrorNumber load(TslvStream& stream, WORD fileVersion);
     ErrorNumber loadArchive(CArchive& archive) override;
 

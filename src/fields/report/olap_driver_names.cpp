@@ -11,7 +11,7 @@ bool mapLegacyOlapDriverName(const CString& driverFileName, CString& newName) {
     } drivers[] = {{u"PQMTARVS.DLL", u"PQMOLAP.DLL"}, {u"PQSTARVS.DLL", u"PQSOLAP.DLL"}};
 
     if (driverFileName.length() < 2) return false;
-    // The names of some releases differ in their second letter.
+    // Replaces the second letter, in which the names of some releases differ.
     CString name = driverFileName;
     name.setAt(1, u'Q');
     for (const auto& driver : drivers) {

@@ -1,11 +1,11 @@
-// Modules of OLAP connections that have other names now.
+// The new names of OLAP driver modules that were renamed.
 #pragma once
 
 #include "platform/text/string.h"
 
 namespace varnock {
 
-// False, with the new name unwritten, when the module still has its name.
+// Sets `newName` if the module was renamed. Otherwise returns false and leaves it unchanged.
 bool mapLegacyOlapDriverName(const CString& driverFileName, CString& newName);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// A report alert, as formulas see it. The report model keeps the alerts.
+// The interface of report alerts for formulas. `RDReportAlert` implements it.
 #pragma once
 
 #include "foundation/automation/object_proxy.h"
@@ -15,7 +15,7 @@ class ReportAlert : public CZObjectWithProxy {
 public:
     virtual CString alertName() const = 0;
     virtual bool isEnabled() const = 0;
-    // None where the alert has no such formula.
+    // Return null if the alert has no such formula.
     virtual RDFormulaFieldDefinitionBase* conditionFormula() const = 0;
     virtual RDFormulaFieldDefinitionBase* messageFormula() const = 0;
     virtual CString defaultMessage() const = 0;

@@ -1,4 +1,4 @@
-// What fields and formulas ask of the report that holds them. The report definition implements it.
+// The interface through which fields and formulas use their report. `RDReportDefinition` implements it.
 #pragma once
 
 #include "fields/manager/field_renaming.h"
@@ -27,18 +27,19 @@ using FontCache = FontManager;
 
 enum class AreaPairKind : LONG { none = 0, page = 1, report = 2, group = 3, details = 4 };
 
-// Header and footer of the page, the report or a group, or the details. Summaries belong to one.
+// The header and footer of the page, the report or a group, or the details area. Each summary belongs to such
+// a pair.
 class ReportAreaPair : public CZObjectWithDependencies {
 public:
     virtual AreaPairKind areaPairKind() const = 0;
-    // -1 page, 0 report, then the groups from 1.
+    // Returns -1 for the page and 0 for the report; groups count from 1.
     virtual LONG groupLevel() const = 0;
     virtual RDFieldDefinition* groupField() const = 0;
     virtual LONG groupCondition() const = 0;
     virtual CString displayName() const = 0;
 };
 
-// A cross-tab or OLAP grid, as far as summaries and group names in it need it.
+// A cross-tab or OLAP grid, with only what its summaries and group names need.
 class ReportGrid : public CZObjectWithDependencies {
 public:
     virtual BYTE gridNumber() const = 0;
@@ -46,12 +47,12 @@ public:
     virtual LONG columnGroupCount() const = 0;
     virtual RDFieldDefinition* rowGroupField(LONG index) const = 0;
     virtual RDFieldDefinition* columnGroupField(LONG index) const = 0;
-    // The value of the group that is shown at the moment, in the layout of its field; none without one.
+    // Return the value of the group that is currently shown, in the stored layout of its field, or null.
     virtual const void* currentRowGroupValue(LONG index) const = 0;
     virtual const void* currentColumnGroupValue(LONG index) const = 0;
 };
 
-// The report object that shows a grid; old files name it in place of the grid.
+// The report object that shows a grid. Old files refer to it instead of the grid.
 class ReportGridHolder {
 public:
     virtual ReportGrid& reportGrid() = 0;
@@ -69,8 +70,8 @@ public:
 
 enum class StringComparison : WORD { exact = 0, ignoreCase = 1 };
 
-// Selection and search formulas that belong to the report itself; references to them carry 0x8000 + their
-// kind.
+// Selection and search formulas that belong to the report itself. References to them have the index 0x8000
+// plus the kind.
 enum class SpecialFormula : WORD {
     recordSelection = 1,
     groupSelection = 2,
@@ -90,11 +91,11 @@ public:
     // The containing report of a subreport.
     virtual ReportInterface* getMainReport() const = 0;
 
-    // While a report is being read, formulas don't compile.
+    // Whether the report is being loaded. Formulas don't compile until it is finished.
     virtual bool isLoading() const = 0;
     virtual StringComparison getStringComparisonMode() const = 0;
     virtual bool getCaseInsensitiveSQLData() const = 0;
-    // -1 when not set.
+    // Return -1 if not set.
     virtual LONG getPrintDate() const = 0;
     virtual LONG getPrintTime() const = 0;
 
@@ -106,29 +107,31 @@ public:
     virtual bool anyGridDemandsGroupOrder() const = 0;
     virtual RDFormulaFieldDefinition* getSpecialFormula(SpecialFormula which) const = 0;
     virtual ReportAlert* findAlertByName(const CString& name) const = 0;
-    // The alert whose condition or message the formula is; none for other formulas.
+    // Returns the alert that has the formula as its condition or message; null for other formulas.
     virtual ReportAlert* findAlertOfFormula(const RDFormulaFieldDefinitionBase&) const { return nullptr; }
-    // The topmost document's; none when it has none.
+    // Returns the calendar of the topmost document, or null.
     virtual const BusinessCalendar* getBusinessCalendar() const { return nullptr; }
-    // The type of the values in a row or column, given by its name, of the grid that the object stands in.
+    // Return the value type, or the current value, of a named row or column in the grid that contains the
+    // object.
     virtual bool getGridValueType(ReportObject&, const CString&, ValueType&) const { return false; }
     virtual DSFieldDataValue* getObjectValueSource(ReportObject&, const CString&) const { return nullptr; }
 
-    // May the formula refer to the field, given what it refers to already?
+    // Whether an alert's formula may also use the field, given the fields that it already uses.
     virtual bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const = 0;
 
     virtual void removeFieldFromPlaces(RDFieldDefinition& field) = 0;
-    // The conditions of specified groups, in the report's groups, cross-tabs and charts.
+    // Calls `rewrite` for the references in the conditions of specified groups: those of the report, its
+    // cross-tabs and its charts.
     virtual void rewriteSpecifiedGroups(const ReferenceRewrite& rewrite) = 0;
-    // In OLAP grids, whose conditions may name parameters.
+    // Renames a parameter in the conditions of OLAP grids.
     virtual void renameParameterInGrids(const CString& oldName, const CString& newName) = 0;
-    // Texts that say nothing but a column's name.
+    // Changes text objects whose whole text is the old name of the column.
     virtual void renameHeadings(const CString& oldColumn, const CString& newColumn) = 0;
     virtual void setDocumentError(ErrorNumber error) = 0;
-    // The document's change notification; `change` carries what changed, or nothing.
+    // Notifies the document of a change. `change` has the details, or is null.
     virtual void announceChange(DWORD hint, CZChangeData* change) = 0;
     virtual void setModified() = 0;
-    // The parameters changed: the values that were given for them follow.
+    // Updates the values given for parameters after the parameters have changed.
     virtual ErrorNumber syncParameterValues() { return errors::none; }
 
 protected:

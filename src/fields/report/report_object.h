@@ -1,4 +1,4 @@
-// An object of the report. Fields and formulas know only that it is there, and when it ends.
+// A report object. Fields and formulas know only that it exists, and are notified when it is deleted.
 #pragma once
 
 #include "foundation/objects/observed_ptr.h"
