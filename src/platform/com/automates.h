@@ -1,4 +1,4 @@
-// Gives an object its dual interface.
+// A base class that implements the dual interface of an automation object.
 #pragma once
 
 #include "platform/com/command_target.h"
@@ -7,13 +7,14 @@
 namespace varnock {
 
 inline constexpr DISPID DISPID_NAME = -800;
-// Some hosts ask for `DISPID_NAME` by this number.
+// Some hosts use this number for `DISPID_NAME`.
 inline constexpr DISPID DISPID_HOST_NAME = static_cast<DISPID>(0x80010000);
 
-// IDispatch comes from the interface's description; the class writes the interface's own members only:
+// Implements IDispatch from the interface's description, so the class implements only the interface's own
+// members:
 //   class CMSections : public Automates<CZCollection, ISections> { ... };
-// A class that answers to more names than its interface has replaces GetIDsOfNames and Invoke, and calls
-// these.
+// A class with more member names than its interface overrides GetIDsOfNames and Invoke, and calls these
+// versions for the interface's members.
 template <class Base, class Interface>
 class Automates : public Implements<Base, Interface> {
 public:

@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// The length stands in the last four bytes before the text; the others keep the text aligned for any element.
+// The bytes before a text: the last four contain its length, the others keep the text aligned for any use.
 constexpr std::size_t headSize = 16;
 constexpr std::size_t lengthOffset = sizeof(std::uint32_t);
 

@@ -1,4 +1,5 @@
-// The text that crosses to hosts: a 32-bit byte length stands before the characters, a zero after them.
+// The text type of automation interfaces: its length in bytes is in 32 bits before the characters, and a zero
+// after them.
 #pragma once
 
 #include "platform/text/string.h"
@@ -7,17 +8,17 @@ namespace varnock {
 
 using BSTR = char16_t*;
 
-// Both answer none when memory is exhausted. Blocks may hold any bytes, an odd number too.
+// Both return null if memory is exhausted. A text can contain any bytes, even an odd number of them.
 BSTR allocateBstr(TextView text) noexcept;
 BSTR allocateBstrBytes(const void* bytes, std::uint32_t count) noexcept;
 void freeBstr(BSTR text) noexcept;
 std::uint32_t bstrByteLength(const char16_t* text) noexcept;
-// A missing text reads as empty.
+// Returns an empty text for null.
 inline TextView bstrView(const char16_t* text) noexcept {
     return text ? TextView(text, bstrByteLength(text) / sizeof(char16_t)) : TextView();
 }
 
-// Owns one text.
+// Owns a text and frees it.
 class Bstr {
 public:
     Bstr() noexcept = default;
@@ -34,9 +35,10 @@ public:
     BSTR get() const noexcept { return text_; }
     TextView view() const noexcept { return bstrView(text_); }
     CString string() const { return view(); }
-    // Hands the text to the caller.
+    // Returns the text, which the caller must free.
     BSTR detach() noexcept { return std::exchange(text_, nullptr); }
-    // For functions that answer a new text through an out argument.
+    // Frees the text and returns the pointer's address, for functions that return a new text through an
+    // argument.
     BSTR* out() noexcept {
         freeBstr(detach());
         return &text_;

@@ -1,5 +1,5 @@
-/* Automation values for hosts in other languages than C++. They load libqelvrun.so, make an object with
- * DllGetClassObject, and call it by name through the seven slots of IDispatch; docs/calls.md tells how. */
+/* Automation values for hosts in languages other than C++. Such a host loads libqelvrun.so, creates an object
+ * with DllGetClassObject, and calls it by name through the seven slots of IDispatch; see docs/calls.md. */
 #ifndef VARNOCK_C_VALUES_H
 #define VARNOCK_C_VALUES_H
 
@@ -9,7 +9,7 @@
 extern "C" {
 #endif
 
-/* UTF-16 with a closing zero, made by varnockAllocateText alone. Null reads as empty. */
+/* UTF-16 with a closing zero. Only varnockAllocateText can create such a text. Null means an empty text. */
 typedef uint16_t* VarnockText;
 
 typedef struct VarnockArrayBound {
@@ -17,7 +17,7 @@ typedef struct VarnockArrayBound {
     int32_t lowerBound;
 } VarnockArrayBound;
 
-/* The first index varies fastest; there are as many bounds as dimensions. */
+/* The first index varies fastest. `bounds` has one element for each dimension. */
 typedef struct VarnockArray {
     uint16_t dimensions;
     uint16_t type;
@@ -28,8 +28,8 @@ typedef struct VarnockArray {
 } VarnockArray;
 
 /* Types: 0 empty, 1 null, 2 i2, 3 i4, 5 r8, 6 currency (i8, times 10,000), 7 date (r8, days since
- * 1899-12-30), 8 text, 9 and 13 object, 10 left out (i4 is 0x80020004), 11 boolean (i2, -1 or 0), 17 byte, 20
- * i8; 0x2000 is added for an array and 0x4000 for a reference. */
+ * 1899-12-30), 8 text, 9 and 13 object, 10 omitted (i4 is 0x80020004), 11 boolean (i2, -1 or 0), 17 byte, 20
+ * i8. Add 0x2000 for an array and 0x4000 for a reference. */
 typedef struct VarnockVariant {
     uint16_t type;
     uint16_t reserved[3];
@@ -45,7 +45,7 @@ typedef struct VarnockVariant {
     } value;
 } VarnockVariant;
 
-/* Arguments stand in reverse order. The value of a put is one named argument with the number -3. */
+/* Arguments are in reverse order. A property is set with one named argument, whose number is -3. */
 typedef struct VarnockArguments {
     VarnockVariant* arguments;
     int32_t* named;
@@ -53,7 +53,7 @@ typedef struct VarnockArguments {
     uint32_t namedCount;
 } VarnockArguments;
 
-/* Filled when Invoke answers 0x80020009; the host frees the texts. */
+/* Filled if Invoke returns 0x80020009. The host must free the texts. */
 typedef struct VarnockException {
     uint16_t code;
     VarnockText source;
@@ -63,23 +63,24 @@ typedef struct VarnockException {
     int32_t result;
 } VarnockException;
 
-/* Lengths count UTF-16 units. Null when memory is exhausted. */
+/* Lengths are in UTF-16 units. varnockAllocateText returns null if memory is exhausted. */
 VarnockText varnockAllocateText(const uint16_t* units, uint32_t length);
 void varnockFreeText(VarnockText text);
 uint32_t varnockTextLength(VarnockText text);
 
-/* These three answer 0, or a negative result. The target of a copy holds a value before, or is all zeros. */
+/* These three return 0, or a negative error number. `to` must contain a valid value or only zeros. */
 int32_t varnockClearVariant(VarnockVariant* value);
 int32_t varnockCopyVariant(VarnockVariant* to, const VarnockVariant* from);
 int32_t varnockDestroyArray(VarnockArray* array);
-/* Null when it can't be made. The elements start empty. */
+/* Returns an array with empty elements, or null if it can't be created. */
 VarnockArray* varnockCreateArray(uint16_t type, uint32_t dimensions, const VarnockArrayBound* bounds);
 
-/* What the thread's last failed call said, once; null when it said nothing. The host frees it. */
+/* Returns the message of the thread's last failed call and removes it. Null if there is none. The host must
+ * free the text. */
 VarnockText varnockTakeErrorText(void);
 
-/* The interface by which an object is called, such as "ISection"; null when the object tells none. The host
- * frees it. */
+/* Returns the name of the interface by which an object is called, such as "ISection". Null if it is unknown.
+ * The host must free the text. */
 VarnockText varnockInterfaceName(void* object);
 
 #ifdef __cplusplus

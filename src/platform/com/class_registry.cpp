@@ -26,12 +26,12 @@ struct ClassRegistry {
     std::mutex lock;
     DWORD lastNumber = 0;
     std::vector<RegisteredClass> classes;
-    // A module stays loaded: its objects may live as long as the process.
+    // Modules stay loaded, because their objects may exist until the process ends.
     std::map<CString, LoadedModule> modules;
 };
 
 ClassRegistry& classRegistry() {
-    // Registrations of other parts end in any order, so this is never destroyed.
+    // Never destroyed, because static registrations elsewhere may be destroyed later.
     static auto* registry = new ClassRegistry;
     return *registry;
 }
@@ -54,7 +54,7 @@ GetClassObject* findModuleEntry(const CLSID& id) {
         const auto known = registry.modules.find(*path);
         if (known != registry.modules.end()) return known->second.entry<GetClassObject>("DllGetClassObject");
     }
-    // Without the lock, since the module may register classes while it is loaded.
+    // Loads the module without the lock, because it may register classes meanwhile.
     LoadedModule module(*path);
     if (!module.symbol("DllGetClassObject")) return nullptr;
     const std::lock_guard hold(registry.lock);

@@ -1,4 +1,5 @@
-// Classes that are created by class id: those of this process, and those of modules named in the settings.
+// Creation of objects by class id: of classes registered in this process, and of classes in modules that the
+// settings name.
 #pragma once
 
 #include <functional>
@@ -7,10 +8,11 @@
 
 namespace varnock {
 
-// Answers the new object's interface with a reference.
+// Creates an object and returns its interface `id` with a reference.
 using ClassFactory = std::function<HRESULT(const IID& id, void** out)>;
 
-// The class can be created for as long as the registration lives. The newest registration of an id counts.
+// The class can be created while its registration exists. If an id is registered several times, the newest
+// one is used.
 class ClassRegistration {
 public:
     ClassRegistration() = default;
@@ -28,7 +30,7 @@ private:
 
 // The program id may be empty.
 [[nodiscard]] ClassRegistration registerClass(const CLSID& id, TextView programId, ClassFactory factory);
-// REGDB_E_CLASSNOTREG for an unknown class.
+// These return REGDB_E_CLASSNOTREG for an unknown class.
 HRESULT createInstance(const CLSID& classId, const IID& id, void** out) noexcept;
 HRESULT classIdFromProgramId(TextView programId, CLSID& out) noexcept;
 

@@ -1,4 +1,4 @@
-// The base of every object that hosts hold through interfaces.
+// The base class of all objects that hosts use through interfaces.
 #pragma once
 
 #include <atomic>
@@ -20,31 +20,33 @@ class CCmdTarget : public CObject {
     CCmdTarget& operator=(const CCmdTarget&) = delete;
     ~CCmdTarget() override;
 
-    // The object's own count. It starts at 0; whoever makes the object takes the first reference.
+    // Adds a reference. The count starts at 0, so the code that creates an object must add the first one.
     ULONG internalAddRef() noexcept { return ++count_; }
-    // The release that reaches 0 calls onFinalRelease; the object may be gone afterwards.
+    // Removes a reference. Calls onFinalRelease after the last one, which usually deletes the object.
     ULONG internalRelease();
     ULONG referenceCount() const noexcept { return count_; }
 
-    // What a host's AddRef, Release and QueryInterface on any interface of the object come to.
+    // These are called by AddRef, Release and QueryInterface of all interfaces of the object.
     virtual ULONG externalAddRef() { return internalAddRef(); }
     virtual ULONG externalRelease() { return internalRelease(); }
     virtual HRESULT externalQueryInterface(const IID& id, void** out);
     void addRef() { externalAddRef(); }
     void release() { externalRelease(); }
 
-    // None when the object has no such interface.
+    // Returns the interface, or none if the object doesn't have it.
     virtual IUnknown* getInterface(const IID& id, bool addReference);
     virtual IDispatch* getIDispatch(bool addReference);
 
-    // What hosts call the object by, through slots, names or numbers; none when it has no such interface.
+    // Returns the interface that hosts can call through slots, names or numbers, or none if there isn't one.
     virtual const InterfaceDescription* getDualInterface() const { return nullptr; }
 
-    // Where hosts connect to the object's events; connection points enter themselves here.
+    // Returns the container through which hosts connect to the object's events. Connection points add
+    // themselves to it.
     ConnectionPointContainer& connectionPoints();
 
 protected:
-    // The interface without a reference; derived classes look at their own first. See Implements.
+    // Returns the interface without adding a reference. Derived classes check their own interfaces first; see
+    // Implements.
     virtual IUnknown* findInterface(const IID& id);
     virtual void onFinalRelease() { delete this; }
 
@@ -53,7 +55,7 @@ private:
     std::unique_ptr<ConnectionPointContainer> connections_;
 };
 
-// Adds interfaces to a command target and joins their IUnknown with the object's counts:
+// Adds interfaces to a command target, whose reference count they share:
 //   class Watcher : public Implements<CCmdTarget, IPropertyNotifySink> { ... };
 template <class Base, class... Interfaces>
 class Implements : public Base, public Interfaces... {
@@ -69,7 +71,7 @@ public:
 protected:
     IUnknown* findInterface(const IID& id) override {
         IUnknown* found = nullptr;
-        // The first interface also serves as the object's `IUnknown`.
+        // The first interface is also the object's `IUnknown`.
         const bool own =
             (((id == Interfaces::iid || id == IUnknown::iid) && (found = static_cast<Interfaces*>(this))) ||
              ...);

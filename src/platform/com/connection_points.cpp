@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// Walks over a copy, so points may join or leave meanwhile.
+// Enumerates a copy of the list, so that points can be added or removed meanwhile.
 class PointEnumerator : public Implements<CCmdTarget, IEnumConnectionPoints> {
 public:
     explicit PointEnumerator(std::vector<CountedPtr<IConnectionPoint>> points, std::size_t position = 0)

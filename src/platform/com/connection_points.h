@@ -1,4 +1,4 @@
-// The connection points of one object, as hosts look them up.
+// The connection points of an object, through which hosts connect to its events.
 #pragma once
 
 #include <vector>
@@ -7,12 +7,12 @@
 
 namespace varnock {
 
-// Part of its object: references to it are counted there.
+// A part of its owner, which counts the references to both.
 class ConnectionPointContainer final : public IConnectionPointContainer {
 public:
     explicit ConnectionPointContainer(CCmdTarget& owner) : owner_(owner) {}
 
-    // A point that ends before its object calls `remove` first.
+    // Adds a point. A point that is deleted before the owner must call `remove` first.
     void add(IConnectionPoint* point, const IID& eventInterface);
     void remove(IConnectionPoint* point) noexcept;
     bool empty() const noexcept { return points_.empty(); }
@@ -22,9 +22,9 @@ public:
     }
     ULONG AddRef() override { return owner_.externalAddRef(); }
     ULONG Release() override { return owner_.externalRelease(); }
-    // CONNECT_E_NOCONNECTION when memory is exhausted.
+    // Returns CONNECT_E_NOCONNECTION if memory is exhausted.
     HRESULT EnumConnectionPoints(IEnumConnectionPoints** out) override;
-    // E_NOINTERFACE for an interface that nobody can connect to.
+    // Returns E_NOINTERFACE if the object has no connection point for the interface.
     HRESULT FindConnectionPoint(const IID& id, IConnectionPoint** out) override;
 
 private:

@@ -1,4 +1,4 @@
-// The automation interfaces that objects and hosts exchange, with their published ids and slots.
+// The standard automation interfaces between objects and hosts, with their published ids and slots.
 #pragma once
 
 #include "platform/com/unknown.h"
@@ -14,13 +14,14 @@ inline constexpr DISPID DISPID_UNKNOWN = -1;
 inline constexpr DISPID DISPID_PROPERTYPUT = -3;
 inline constexpr DISPID DISPID_NEWENUM = -4;
 
-// What a call by name or number does with a member.
+// The kinds of calls by name or number.
 inline constexpr WORD DISPATCH_METHOD = 1;
 inline constexpr WORD DISPATCH_PROPERTYGET = 2;
 inline constexpr WORD DISPATCH_PROPERTYPUT = 4;
 inline constexpr WORD DISPATCH_PROPERTYPUTREF = 8;
 
-// Arguments stand in reverse order; the named ones come first, with the numbers of their parameters.
+// The arguments of a call, in reverse order. Named arguments come first; `named` has the numbers of their
+// parameters.
 struct DISPPARAMS {
     VARIANT* arguments = nullptr;
     DISPID* named = nullptr;
@@ -28,7 +29,7 @@ struct DISPPARAMS {
     ULONG namedCount = 0;
 };
 
-// What went wrong inside a call; the receiver owns the texts.
+// The description of an error in a call. The receiver owns the texts.
 struct EXCEPINFO {
     WORD code = 0;
     BSTR source = nullptr;
@@ -44,7 +45,7 @@ public:
 
     virtual HRESULT GetTypeInfoCount(ULONG* count) = 0;
     virtual HRESULT GetTypeInfo(ULONG index, LCID locale, ITypeInfo** out) = 0;
-    // The first name is a member's, the others are those of its parameters.
+    // The first name is a member's name, the others are names of its parameters.
     virtual HRESULT GetIDsOfNames(const IID& reserved, const char16_t* const* names, ULONG count, LCID locale,
                                   DISPID* ids) = 0;
     virtual HRESULT Invoke(DISPID id, const IID& reserved, LCID locale, WORD flags, DISPPARAMS* arguments,
@@ -96,11 +97,11 @@ public:
     static constexpr IID iid{0x9BFBBC02, 0xEFF1, 0x101A, {0x84, 0xED, 0, 0xAA, 0, 0x34, 0x1D, 0x07}};
 
     virtual HRESULT OnChanged(DISPID id) = 0;
-    // S_FALSE refuses the change.
+    // Returns S_FALSE to refuse the change.
     virtual HRESULT OnRequestEdit(DISPID id) = 0;
 };
 
-// S_OK when failures of the interface leave error information.
+// Returns S_OK if failed calls of the given interface leave error information.
 class ISupportErrorInfo : public IUnknown {
 public:
     static constexpr IID iid{0xDF0B3D60, 0x548F, 0x101B, {0x8E, 0x65, 0x08, 0, 0x2B, 0x2B, 0xD1, 0x19}};

@@ -19,7 +19,7 @@ bool isObjectType(VARTYPE type) noexcept {
     return type == VT_DISPATCH || type == VT_UNKNOWN;
 }
 
-// Finds a host's arguments for a member's parameters and brings them to the described types.
+// Assigns a host's arguments to a member's parameters, and converts them to the described types.
 class ArgumentBinder {
 public:
     ArgumentBinder(const MemberDescription& member, const DISPPARAMS& given, LCID locale)
@@ -53,7 +53,7 @@ public:
 
     VARIANT* values() noexcept { return values_.data(); }
 
-    // Hands the values that the member wrote to the host's variables.
+    // Copies the values written by the member to the host's variables.
     void writeBack() noexcept {
         for (std::size_t i = 0; i < member_.parameters.size(); ++i) {
             if (targets_[i]) storeAt(*targets_[i], owned_[i]);
@@ -61,7 +61,7 @@ public:
     }
 
 private:
-    // Frees what the host's variable held before.
+    // Moves the value to the host's variable, whose old value is freed.
     static void storeAt(const VARIANT& target, Variant& value) noexcept {
         if (target.vt == (VT_BYREF | VT_VARIANT)) {
             VARIANT& variable = *static_cast<VARIANT*>(target.reference);
@@ -116,8 +116,8 @@ private:
         VARIANT& value = values_[index];
         value.reference = nullptr;
         if (object.vt == VT_EMPTY) return S_OK;
-        // A parameter that takes any object is meant for a field of the report, which hosts may also give by
-        // its name.
+        // Converts a field's name to an object: a parameter that accepts any object expects a field of the
+        // report, which hosts can also pass by name.
         if (object.vt == VT_BSTR && type.type == VT_DISPATCH && !type.interface) {
             object = Variant(createFieldName(object.textView()).get());
             if (!object.dispatch) return E_OUTOFMEMORY;
@@ -136,9 +136,9 @@ private:
         return S_OK;
     }
 
-    // An `inOut` parameter gets the host's own variable if that has the right type. All others get a new one,
-    // whose value `writeBack` hands to the host: members write to an `out` variable without freeing what it
-    // held.
+    // Passes the host's own variable to an `inOut` parameter if it has the right type. All other parameters
+    // get a new variable, whose value `writeBack` copies to the host, because members write to an `out`
+    // variable without freeing its old value.
     HRESULT bindReference(std::size_t index, const VARIANT* argument) noexcept {
         const ParameterDescription& parameter = member_.parameters[index];
         const VARTYPE type = parameter.type.type;
@@ -170,7 +170,7 @@ private:
     const MemberDescription& member_;
     const DISPPARAMS& given_;
     LCID locale_;
-    // One more for the result's address.
+    // One more element than arguments, for the result's address.
     std::array<VARIANT, maxArguments + 1> values_;
     std::array<Variant, maxArguments> owned_;
     std::array<const VARIANT*, maxArguments> targets_{};
@@ -193,7 +193,8 @@ HRESULT dispatchInvoke(const InterfaceDescription& interface, IUnknown* object, 
     const MemberDescription* member = interface.find(id, flags);
     if (!member || !member->call) return DISP_E_MEMBERNOTFOUND;
 
-    // "report.Sections(1)": the getter takes no argument, so it is meant for the collection that it answers.
+    // In "report.Sections(1)", the getter has no parameters, so the argument is for the default member of the
+    // collection that the getter returns.
     const bool forDefaultMember = member->kind == DISPATCH_PROPERTYGET && member->parameters.empty() &&
                                   arguments.count && isObjectType(member->result.type);
     const DISPPARAMS none;
@@ -223,7 +224,7 @@ HRESULT dispatchInvoke(const InterfaceDescription& interface, IUnknown* object, 
         DISPPARAMS rest = arguments;
         return target->Invoke(DISPID_VALUE, IID(), locale, flags, &rest, result, exception, argumentError);
     }
-    // The host's variable is written, never read: it may hold anything before.
+    // Overwrites the host's variable without freeing it, because it may be uninitialized.
     if (result) *result = answer.detach();
     return S_OK;
 }

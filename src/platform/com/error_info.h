@@ -13,11 +13,11 @@ struct ErrorInfoFields {
     DWORD helpContext = 0;
 };
 
-// None when memory is exhausted.
+// None if memory is exhausted.
 CountedPtr<IErrorInfo> createErrorInfoObject(ErrorInfoFields fields) noexcept;
-// Replaces the thread's object; none removes it.
+// Replaces the thread's error information. Null removes it.
 void setErrorInfo(IErrorInfo* info) noexcept;
-// Hands out the thread's object and removes it.
+// Returns the thread's error information and removes it.
 CountedPtr<IErrorInfo> getErrorInfo() noexcept;
 
 }  // namespace varnock

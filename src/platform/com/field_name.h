@@ -1,4 +1,4 @@
-// A host's name for a field, as an object.
+// An object for the name of a field, which hosts can pass instead of the field.
 #pragma once
 
 #include "platform/com/dispatch.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// Has the interface IFieldName. None when memory is exhausted.
+// Returns an object with the interface IFieldName, or none if memory is exhausted.
 CountedPtr<IDispatch> createFieldName(TextView name) noexcept;
 
 }  // namespace varnock

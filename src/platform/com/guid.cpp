@@ -12,11 +12,11 @@ namespace varnock {
 
 namespace {
 
-// Where the hexadecimal digits of each byte stand in the text without braces.
+// The positions of each byte's hexadecimal digits in the text without braces.
 constexpr int digitPlaces[16] = {0, 2, 4, 6, 9, 11, 14, 16, 19, 21, 24, 26, 28, 30, 32, 34};
 constexpr std::size_t textLength = 36;
 
-// The bytes in the order in which they are written.
+// Returns the bytes in the order in which the text has them.
 std::array<BYTE, 16> writtenBytes(const GUID& id) {
     std::array<BYTE, 16> bytes;
     for (int i = 0; i < 4; ++i) bytes[i] = static_cast<BYTE>(id.Data1 >> (24 - 8 * i));
@@ -71,7 +71,7 @@ std::optional<GUID> parseGuid(TextView text) {
 GUID createGuid() {
     GUID id;
     if (getentropy(&id, sizeof id) != 0) throw std::bad_alloc();
-    // Marks a random id.
+    // Sets the bits that mark a random id.
     id.Data3 = static_cast<WORD>((id.Data3 & 0x0FFF) | 0x4000);
     id.Data4[0] = static_cast<BYTE>((id.Data4[0] & 0x3F) | 0x80);
     return id;

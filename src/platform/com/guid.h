@@ -8,7 +8,7 @@
 namespace varnock {
 
 CString guidText(const GUID& id);
-// With or without braces, in any case; none when the text is no id.
+// Reads an id with or without braces, in upper or lower case. None if the text is not an id.
 std::optional<GUID> parseGuid(TextView text);
 GUID createGuid();
 

@@ -14,7 +14,7 @@ char16_t lowered(char16_t letter) {
     return letter >= u'A' && letter <= u'Z' ? static_cast<char16_t>(letter + (u'a' - u'A')) : letter;
 }
 
-// All names of the tables are ASCII.
+// Ignores the case of ASCII letters only, because all names in the tables are ASCII.
 bool sameName(TextView a, TextView b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                       [](char16_t x, char16_t y) { return lowered(x) == lowered(y); });

@@ -1,5 +1,5 @@
-// What the system knows of an automation interface: names, numbers and types of its members, and how to call
-// them. The tables are generated from the *.interfaces files; see docs/interfaces.md.
+// Descriptions of automation interfaces: the names, numbers and types of their members, and how to call them.
+// The tables are generated from the *.interfaces files; see docs/interfaces.md.
 #pragma once
 
 #include <span>
@@ -20,7 +20,7 @@ struct EnumerationDescription {
 };
 
 // A VT_ type. Enumerations are VT_I4, interfaces VT_DISPATCH or VT_UNKNOWN; `enumeration` or `interface` then
-// says which one.
+// describes them.
 struct TypeDescription {
     VARTYPE type = VT_EMPTY;
     const EnumerationDescription* enumeration = nullptr;
@@ -29,7 +29,7 @@ struct TypeDescription {
 
 enum class ParameterPassing : BYTE {
     in,
-    optional,  // may be left out: a variant then says so, any other type has its default value
+    optional,  // may be omitted: a variant is then marked as missing, other types get their default value
     inOut,     // by reference, read and written
     out,       // by reference, written
 };
@@ -49,15 +49,15 @@ struct MemberDescription {
     std::span<const ParameterDescription> parameters;
     // VT_EMPTY for a member without a result.
     TypeDescription result;
-    // Calls the member; the arguments have the described types, those by reference hold an address, and the
-    // result's address comes last. None for members that only hosts implement.
+    // Calls the member. The arguments have the described types; arguments by reference contain an address,
+    // and the last one is the result's address. None for members that only hosts implement.
     HRESULT (*call)(IUnknown* self, VARIANT* arguments);
 };
 
 enum class InterfaceKind : BYTE {
-    custom,    // on IUnknown: slots only
-    dual,      // slots, and the same members by name and number
-    dispatch,  // by number only: events, which hosts implement
+    custom,    // derived from IUnknown, called through slots only
+    dual,      // called through slots, by name and by number
+    dispatch,  // called by number only: events, which hosts implement
 };
 
 struct InterfaceDescription {
@@ -66,12 +66,12 @@ struct InterfaceDescription {
     InterfaceKind kind;
     std::span<const MemberDescription> members;
 
-    // None when there is no such member.
+    // None if there is no such member.
     const MemberDescription* find(TextView name) const noexcept;
     const MemberDescription* find(DISPID id, WORD kinds) const noexcept;
 };
 
-// A class that hosts can name: its default interface and the one whose events it fires.
+// A class that hosts know by name, with its default interface and the interface of its events.
 struct CoclassDescription {
     TextView name;
     CLSID id;
@@ -79,16 +79,17 @@ struct CoclassDescription {
     const InterfaceDescription* events;
 };
 
-// What IDispatch does, for any described interface. Names are told apart without regard to case.
+// Implement IDispatch for any described interface. Names are compared without regard to case.
 HRESULT dispatchGetIDsOfNames(const InterfaceDescription& interface, const char16_t* const* names,
                               ULONG count, DISPID* ids) noexcept;
-// `object` points to the interface described. A member that fails and leaves error information gives
-// DISP_E_EXCEPTION with the exception record filled in; any other failure is answered as it is.
+// `object` points to the described interface. If a member fails and leaves error information, fills
+// `exception` and returns DISP_E_EXCEPTION. Returns any other failure unchanged.
 HRESULT dispatchInvoke(const InterfaceDescription& interface, IUnknown* object, DISPID id, LCID locale,
                        WORD flags, const DISPPARAMS& arguments, VARIANT* result, EXCEPINFO* exception,
                        ULONG* argumentError) noexcept;
 
-// The description as a host gets it from IDispatch::GetTypeInfo. Its slots and its id are this system's own.
+// The type information that hosts get from IDispatch::GetTypeInfo. Its slots and its id are this system's
+// own.
 class ITypeInfo : public IUnknown {
 public:
     static constexpr IID iid{0x5D0B9C1E, 0x7A43, 0x4F26, {0x9E, 0x18, 0x3C, 0x61, 0xD2, 0x0F, 0x84, 0xB7}};
@@ -99,9 +100,9 @@ public:
                            EXCEPINFO* exception, ULONG* argumentError) = 0;
 };
 
-// None when memory is exhausted.
+// None if memory is exhausted.
 CountedPtr<ITypeInfo> createTypeInfo(const InterfaceDescription& interface) noexcept;
-// While this is on, type information is kept for whoever asks for the same interface again.
+// Turns the cache on or off that keeps type information for later requests.
 void keepTypeInfo(bool keep) noexcept;
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// The plain object behind one interface, for those that need nothing of a command target.
+// A base class for objects with a single interface, which don't need the features of a command target.
 #pragma once
 
 #include <atomic>
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// The last Release deletes the object; a new one has no references yet.
+// The last Release deletes the object. A new object has no references yet.
 template <class Interface>
 class InterfaceObject : public Interface {
 public:

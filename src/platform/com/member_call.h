@@ -1,4 +1,4 @@
-// Calls an interface's member with arguments from variants. Only the generated tables use it.
+// Calls of interface members with arguments from variants. Only the generated tables use them.
 #pragma once
 
 #include <type_traits>

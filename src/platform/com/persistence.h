@@ -1,4 +1,4 @@
-// How a container keeps an object in its own file, embeds it, and learns what it is.
+// The interfaces with which a container stores an object in its own file, embeds it and finds out its class.
 #pragma once
 
 #include "platform/com/interface_description.h"
@@ -21,12 +21,12 @@ class IPersistStorage : public IPersist {
 public:
     static constexpr IID iid{0x0000010A, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 
-    // S_OK when it has changes that aren't saved, else S_FALSE.
+    // Returns S_OK if the object has unsaved changes, otherwise S_FALSE.
     virtual HRESULT IsDirty() = 0;
     virtual HRESULT InitNew(IStorage* storage) = 0;
     virtual HRESULT Load(IStorage* storage) = 0;
     virtual HRESULT Save(IStorage* storage, BOOL sameAsLoad) = 0;
-    // The object goes on in this storage; without one, in its old storage.
+    // Tells the object to use this storage from now on, or its old storage if `storage` is null.
     virtual HRESULT SaveCompleted(IStorage* storage) = 0;
     virtual HRESULT HandsOffStorage() = 0;
 };
@@ -42,7 +42,7 @@ public:
     virtual HRESULT InitNew() = 0;
 };
 
-// Sites, monikers, data objects and sinks pass as plain `IUnknown`.
+// Sites, monikers, data objects and sinks are passed as plain `IUnknown`.
 class IOleObject : public IUnknown {
 public:
     static constexpr IID iid{0x00000112, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
@@ -71,7 +71,7 @@ public:
     virtual HRESULT SetColorScheme(const void* palette) = 0;
 };
 
-// The type information of a class. As an ITypeInfo it is that of the class's default interface.
+// The type information of a class. Its ITypeInfo members describe the class's default interface.
 class IClassInfo : public ITypeInfo {
 public:
     static constexpr IID iid{0x5D0B9C1F, 0x7A43, 0x4F26, {0x9E, 0x18, 0x3C, 0x61, 0xD2, 0x0F, 0x84, 0xB7}};
@@ -90,7 +90,8 @@ class IProvideDynamicClassInfo : public IProvideClassInfo {
 public:
     static constexpr IID iid{0x468CFB80, 0xB4F9, 0x11CF, {0x80, 0xDD, 0, 0xAA, 0, 0x61, 0x48, 0x95}};
 
-    // The class with the members that this one object has; `cookie` changes when they do. Either may be null.
+    // Returns the class with the members of this single object. `cookie` changes when the members do. Either
+    // argument may be null.
     virtual HRESULT GetDynamicClassInfo(IClassInfo** out, DWORD* cookie) = 0;
     virtual HRESULT FreezeShape() = 0;
 };

@@ -20,7 +20,7 @@ void clearElement(VARTYPE type, void* element) noexcept {
     }
 }
 
-// Into empty storage.
+// Copies an element to memory without an old value.
 HRESULT copyElement(const SAFEARRAY& array, void* to, const void* from) noexcept {
     std::memset(to, 0, array.elementSize);
     if (array.type == VT_BSTR) {
@@ -40,7 +40,7 @@ HRESULT copyElement(const SAFEARRAY& array, void* to, const void* from) noexcept
     return S_OK;
 }
 
-// None when an index is out of its bounds.
+// Returns the element's address, or none if an index is out of bounds.
 void* elementAt(const SAFEARRAY& array, const LONG* indices) noexcept {
     std::size_t offset = 0;
     std::size_t stride = array.elementSize;

@@ -1,4 +1,4 @@
-// Arrays that cross to hosts: they carry their element type, bounds and a lock count.
+// The array type of automation interfaces, with its element type, bounds and lock count.
 #pragma once
 
 #include <span>
@@ -12,35 +12,37 @@ struct SAFEARRAYBOUND {
     LONG lLbound;
 };
 
-// The first index varies fastest. One block holds this head and the bounds, another the elements.
+// The first index varies fastest. One block of memory contains this structure and the bounds, another the
+// elements.
 struct SAFEARRAY {
     WORD dimensions;
     VARTYPE type;
     ULONG elementSize;
     ULONG locks;
     void* data;
-    // As many as there are dimensions, the first dimension first.
+    // One for each dimension, beginning with the first.
     SAFEARRAYBOUND bounds[1];
 
     std::span<const SAFEARRAYBOUND> allBounds() const noexcept { return {bounds, dimensions}; }
     std::uint64_t elementCount() const noexcept;
 };
 
-// None when memory is exhausted, a bound is impossible or the type can't be an element. Elements start empty.
+// Return an array with empty elements. None if memory is exhausted, a bound is invalid or the type can't be
+// an element.
 SAFEARRAY* safeArrayCreate(VARTYPE type, std::span<const SAFEARRAYBOUND> bounds) noexcept;
 SAFEARRAY* safeArrayCreateVector(VARTYPE type, LONG lowerBound, ULONG count) noexcept;
-// DISP_E_ARRAYISLOCKED while somebody accesses the elements.
+// Returns DISP_E_ARRAYISLOCKED while the elements are being accessed.
 HRESULT safeArrayDestroy(SAFEARRAY* array) noexcept;
 HRESULT safeArrayCopy(const SAFEARRAY* array, SAFEARRAY** out) noexcept;
 // Dimensions count from 1.
 HRESULT safeArrayGetLBound(const SAFEARRAY* array, ULONG dimension, LONG* out) noexcept;
 HRESULT safeArrayGetUBound(const SAFEARRAY* array, ULONG dimension, LONG* out) noexcept;
-// One index per dimension. Texts, objects and variants are copied in both directions; the element itself is
-// passed for all others: `BSTR` for a text, `LONG*` for a VT_I4 element.
+// `indices` has one index for each dimension. `out` and `element` point to a value of the element type, such
+// as a `BSTR` or, for VT_I4, a `LONG`. Texts, objects and variants are copied in both directions.
 HRESULT safeArrayGetElement(const SAFEARRAY* array, const LONG* indices, void* out) noexcept;
 HRESULT safeArrayPutElement(SAFEARRAY* array, const LONG* indices, const void* element) noexcept;
 
-// Locks an array for as long as its elements are read or written in place.
+// A scope that locks an array while its elements are read or written in place.
 template <class Element>
 class SafeArrayAccess {
 public:

@@ -5,7 +5,8 @@
 namespace varnock {
 
 HRESULT translateOleColor(COLORREF colour, COLORREF& rgb) noexcept {
-    // The same on every machine, so that a report looks alike wherever it is made. Blue is the high byte.
+    // These colours are the same on every machine, so that a report looks the same wherever it is created.
+    // Blue is the high byte.
     static constexpr COLORREF desktop[] = {
         0xC8C8C8, 0x000000, 0xD1B499, 0xDBCDBF, 0xF0F0F0,  // scroll bar, desktop, captions, menu
         0xFFFFFF, 0x646464, 0x000000, 0x000000, 0x000000,  // window, its frame, three kinds of text

@@ -1,4 +1,4 @@
-// A font as hosts describe it. Whoever shows it is told of its changes through a property sink.
+// The font objects of hosts. Code that shows a font is notified of changes through a property sink.
 #include <algorithm>
 #include <vector>
 
@@ -17,7 +17,8 @@ public:
         owner_.connectionPoints().add(this, IPropertyNotifySink::iid);
     }
 
-    // Sinks may come and go meanwhile. The property has changed, whatever they answer.
+    // Notifies all sinks, which may connect or disconnect meanwhile. Ignores their results, because the
+    // property has already changed.
     void notify(DISPID property) {
         DWORD told = 0;
         const DWORD last = lastCookie_;
@@ -75,7 +76,7 @@ private:
         CountedPtr<IPropertyNotifySink> sink;
     };
     CCmdTarget& owner_;
-    std::vector<Sink> sinks_;  // by their cookies
+    std::vector<Sink> sinks_;  // sorted by their cookies
     DWORD lastCookie_ = 0;
 };
 
@@ -83,7 +84,7 @@ class StockFont final : public Automates<CCmdTarget, IFontDisp> {
 public:
     explicit StockFont(TextView name) { values_.name = name; }
 
-    // None for a font object of another class.
+    // Returns the font as a StockFont, or none if it is an object of another class.
     static CountedPtr<StockFont> of(IFontDisp& font) {
         void* found = nullptr;
         if (failed(font.QueryInterface(ownId, &found))) return {};
@@ -163,10 +164,10 @@ private:
         weightId,
         charsetId
     };
-    // No object of anybody else answers to this id, by which `of` knows its own.
+    // An id that only this class supports, so that `of` can recognize its objects.
     static constexpr IID ownId{0x6F2B9C41, 0x3D5E, 0x4A77, {0x9B, 0x10, 0x52, 0xC8, 0xE1, 0x7A, 0x4D, 0x36}};
     static constexpr std::int16_t regular = 400, heaviestRegular = 550, bold = 700, heaviest = 1000;
-    // In ten-thousandths of a point: from one twip to as many as 15 bits count.
+    // In ten-thousandths of a point: 1 twip, and the 32767 twips that fit into 15 bits.
     static constexpr CY smallest{500}, largest{32767 * 500};
 
     static HRESULT refuse(const char16_t* advice) noexcept {
@@ -187,7 +188,8 @@ private:
         return S_OK;
     }
     const FontValues& current() {
-        // Until all have heard of a change, it is only here.
+        // Returns the stored values while sinks are being notified, because the sources may not have the
+        // change yet.
         if (sources_.empty() || isTelling_) return values_;
         const auto changeable = std::ranges::find_if(sources_, &FontSource::takesChanges);
         FontSource* const source = changeable == sources_.end() ? sources_.front() : *changeable;
@@ -201,7 +203,8 @@ private:
         values_.*property = std::move(value);
         return tell(id);
     }
-    // Tells even of an equal value: a text that took this font may have been given another one since.
+    // Notifies the sinks even if the value is the same, because a text that uses this font object may have
+    // got another font since.
     HRESULT tell(DISPID id) {
         const CountedPtr<StockFont> alive(this);
         const bool wasTelling = std::exchange(isTelling_, true);
@@ -211,8 +214,8 @@ private:
     }
 
     FontValues values_;
-    std::vector<FontSource*> sources_;  // the last followed one first
-    FontSource* shown_ = nullptr;       // whose values these are
+    std::vector<FontSource*> sources_;  // the most recently followed one first
+    FontSource* shown_ = nullptr;       // the source that `values_` came from
     bool isTelling_ = false;
     std::int16_t charset_ = 1;
     PropertySinks sinks_{*this};

@@ -1,4 +1,4 @@
-// The fonts, pictures and colours that hosts make and hand to reports.
+// The fonts, pictures and colours that hosts create and pass to reports.
 #pragma once
 
 #include <optional>
@@ -9,15 +9,16 @@
 namespace varnock {
 
 extern "C" {
-// 10 points, regular. Each of these answers its object with a reference.
+// Creates a regular font of 10 points. Each of these functions returns its object with a reference.
 HRESULT varnockCreateFont(const char16_t* name, IFontDisp** out) noexcept;
-// From a BMP, PNG, JPEG, TIFF or metafile; E_INVALIDARG for anything else.
+// Creates a picture from the bytes of a BMP, PNG, JPEG, TIFF or metafile. Returns E_INVALIDARG for anything
+// else.
 HRESULT varnockCreatePicture(const void* bytes, std::size_t count, IPictureDisp** out) noexcept;
-// STG_E_FILENOTFOUND when the file can't be opened.
+// Returns STG_E_FILENOTFOUND if the file can't be opened.
 HRESULT varnockLoadPicture(const char16_t* path, IPictureDisp** out) noexcept;
 }
 
-// What a font object says of itself.
+// The properties of a font object.
 struct FontValues {
     CString name;
     CY size{100000};  // ten-thousandths of a point
@@ -27,24 +28,26 @@ struct FontValues {
     bool strikethrough = false;
 };
 
-// The part of a report whose font a font object shows.
+// A part of a report whose font hosts see as a font object.
 class FontSource {
 public:
     virtual bool takesChanges() noexcept = 0;
-    // Asked before each use of the object; nothing when that is up to date, which it never is after it has
-    // shown the font of another part (`wasOthers`).
+    // Called before each use of the font object. Returns the part's font, or nothing if the object is up to
+    // date. It never is if it last had the font of another part (`wasOthers`).
     virtual std::optional<FontValues> takeNewValues(bool wasOthers) noexcept = 0;
 
 protected:
     ~FontSource() = default;
 };
 
-// For objects of `varnockCreateFont`; others keep what their host has given them. Of several sources, the
-// object shows the last followed one that takes changes now.
+// Connect and disconnect a source, whose font the font object then has. Objects that weren't created by
+// `varnockCreateFont` are ignored and keep the values from their host. If there are several sources, the
+// object has the font of the most recent one that currently accepts changes.
 void followFontSource(IFontDisp& font, FontSource& source);
 void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept;
 
-// Red, green and blue pass; 0x800000nn is a colour of the desktop. E_INVALIDARG for anything else.
+// Returns red-green-blue values unchanged, and the desktop's colour nn for 0x800000nn. Returns E_INVALIDARG
+// for anything else.
 HRESULT translateOleColor(COLORREF colour, COLORREF& rgb) noexcept;
 
 }  // namespace varnock

@@ -1,5 +1,5 @@
-// The binary root of automation interfaces: pure classes without virtual destructors, slots in order of
-// declaration, no exception leaves a method.
+// The binary root of automation interfaces. Interfaces are pure classes without virtual destructors, with
+// slots in the order of declaration, and their methods throw no exceptions.
 #pragma once
 
 #include "platform/base/counted_ptr.h"
@@ -16,7 +16,7 @@ public:
     virtual ULONG Release() = 0;
 };
 
-// The object's T interface, or none.
+// Returns the object's interface `T`, or none.
 template <class T>
 CountedPtr<T> queryInterface(IUnknown* object) {
     void* found = nullptr;

@@ -115,7 +115,7 @@ HRESULT variantCopyIndirect(VARIANT& to, const VARIANT& from) noexcept {
     if (copy.vt == (VT_BYREF | VT_VARIANT)) {
         if (!copy.reference) return E_INVALIDARG;
         copy = *static_cast<const VARIANT*>(copy.reference);
-        // One step only: a reference may lead back to itself.
+        // Follows only one reference, because a reference may lead back to itself.
         if (copy.vt == (VT_BYREF | VT_VARIANT)) return E_INVALIDARG;
     }
     if (copy.vt & VT_BYREF) {

@@ -1,4 +1,4 @@
-// One value of any automation type, as it crosses to hosts and modules.
+// A value of any automation type, as hosts and modules get and pass it.
 #pragma once
 
 #include <concepts>
@@ -50,7 +50,7 @@ constexpr VARIANT_BOOL variantBool(bool value) {
     return value ? VARIANT_TRUE : VARIANT_FALSE;
 }
 
-// Plain data: a copy shares what the original owns. `Variant` owns.
+// Plain data: a copy shares the text, array or object of the original. `Variant` owns its content.
 struct VARIANT {
     VARTYPE vt;
     // Only decimals use these three.
@@ -77,7 +77,7 @@ struct VARIANT {
         IUnknown* unknown;
         IDispatch* dispatch;
         SAFEARRAY* array;
-        // Where the value stands, for VT_BYREF types.
+        // The address of the value, for VT_BYREF types.
         void* reference;
     };
 
@@ -93,25 +93,26 @@ struct VARIANT {
 static_assert(sizeof(VARIANT) == 16 && sizeof(DECIMAL) == 16 && offsetof(VARIANT, ui8) == 8);
 static_assert(std::is_trivially_copyable_v<VARIANT> && std::is_standard_layout_v<VARIANT>);
 
-// The size of a value that stands in memory by itself; 0 for a type that has none.
+// Returns the size of a value that is stored without a variant; 0 if the type has no such values.
 ULONG storedSize(VARTYPE type) noexcept;
 
-// An optional argument that the host left out.
+// Whether the value means that the host has omitted an optional argument.
 bool isMissing(const VARIANT& value) noexcept;
 
 void variantInit(VARIANT& value) noexcept;
 HRESULT variantClear(VARIANT& value) noexcept;
-// Frees what `to` holds; `to` may be `from` itself.
+// Frees the old value of `to`, which may be `from` itself.
 HRESULT variantCopy(VARIANT& to, const VARIANT& from) noexcept;
-// As `variantCopy`, but a value by reference becomes a value of its own.
+// Works like `variantCopy`, but copies the referenced value if `from` is a reference.
 HRESULT variantCopyIndirect(VARIANT& to, const VARIANT& from) noexcept;
 
 namespace changeFlags {
-inline constexpr WORD noValueProperty = 0x01;  // an object is not asked for its default property
-inline constexpr WORD alphaBool = 0x02;        // booleans read "True" and "False" in place of -1 and 0
+inline constexpr WORD noValueProperty = 0x01;  // doesn't read an object's default property
+inline constexpr WORD alphaBool = 0x02;        // converts booleans to "True" and "False" instead of -1 and 0
 }  // namespace changeFlags
 
-// Converts between the plain types; halves round to even. The target keeps its value when it fails.
+// Converts a value to another type that is not an array; halves are rounded to even. Leaves `to` unchanged on
+// failure.
 HRESULT variantChangeType(VARIANT& to, const VARIANT& from, WORD flags, VARTYPE type,
                           LCID locale = userDefaultLocale) noexcept;
 
@@ -137,10 +138,10 @@ public:
     static Variant missing() noexcept { return fromError(DISP_E_PARAMNOTFOUND); }
     // The storage must outlive the value.
     static Variant byReference(VARTYPE type, void* storage) noexcept;
-    // Takes over what the value owns.
+    // Takes over the value with its content.
     static Variant adopt(const VARIANT& value) noexcept;
 
-    // Copies throw std::bad_alloc when memory is exhausted.
+    // Copying throws std::bad_alloc if memory is exhausted.
     Variant(const VARIANT& other);
     Variant(const Variant& other) : Variant(static_cast<const VARIANT&>(other)) {}
     Variant(Variant&& other) noexcept : VARIANT(other.detach()) {}
@@ -150,9 +151,9 @@ public:
     }
     ~Variant() { variantClear(*this); }
 
-    // Hands the value to the caller.
+    // Returns the value, which the caller must clear.
     VARIANT detach() noexcept;
-    // For functions that answer a new value through an out argument.
+    // Clears the value and returns its address, for functions that return a new value through an argument.
     VARIANT* out() noexcept {
         variantClear(*this);
         return this;

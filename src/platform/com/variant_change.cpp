@@ -1,4 +1,4 @@
-// Changes the type of a value. Numbers pass through one of two forms: exact decimals, or binary doubles.
+// Conversion of values to other types. Numbers are converted by way of exact decimals or binary doubles.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -63,7 +63,7 @@ public:
     }
 
 private:
-    // The object itself by another interface, or the value of its default property.
+    // Gets the other interface of the object, or converts the value of its default property.
     HRESULT fromObject(Variant& to, const VARIANT& from, VARTYPE type) {
         if (!from.unknown) return DISP_E_TYPEMISMATCH;
         if (isObject(type)) {
@@ -83,7 +83,8 @@ private:
         const HRESULT result =
             object->Invoke(DISPID_VALUE, IID(), userDefaultLocale, DISPATCH_METHOD | DISPATCH_PROPERTYGET,
                            &none, &value, nullptr, nullptr);
-        // The value may be an object again, and asking each for its value could go on for ever.
+        // Fails if the value is an object again, because reading one default property after another could go
+        // on forever.
         if (failed(result) || isObject(value.vt)) return DISP_E_TYPEMISMATCH;
         return run(to, value, type);
     }
@@ -165,7 +166,8 @@ private:
             }
         } else {
             const double rounded = roundHalfToEven(std::get<double>(number));
-            // The upper limit is the power of two above the largest value; that one has no exact double.
+            // Compares with the power of two above the largest value, because the largest value has no exact
+            // double.
             const double end = std::ldexp(1.0, std::numeric_limits<Wide>::digits);
             const double begin = std::is_signed_v<T> ? -end : 0;
             if (rounded >= begin && rounded < end) whole = static_cast<Wide>(rounded);
@@ -190,7 +192,7 @@ private:
         Variant value;
         result = store(number, type, value);
         if (failed(result)) return result;
-        // Comes last, as a decimal fills the whole variant and writes over the type.
+        // Sets the type last, because a decimal fills the whole variant and overwrites the type.
         value.vt = type;
         to = std::move(value);
         return S_OK;
