@@ -41,7 +41,7 @@ void COleDocument::SetPathName(TextView path) {
 }
 
 void COleDocument::updateAllViews(CObject* sender, DWORD hint, CObject* change) {
-    // A view may end itself or others while it is told.
+    // Copies the list, because a view may delete itself or other views while it is notified.
     const std::vector<DocumentView*> told = views_;
     for (DocumentView* view : told) {
         if (view != sender && std::ranges::find(views_, view) != views_.end())
@@ -82,7 +82,7 @@ void COleDocument::Serialize(CArchive& archive) {
         for (const COleClientItem* item : items_) archive.WriteObject(item);
         return;
     }
-    // The archive runs out before a false count can do harm.
+    // Doesn't check the count, because a wrong one only makes the archive reach its end and fail.
     for (DWORD left = archive.readValue<DWORD>(); left > 0; --left) {
         CObject* object = archive.ReadObject(&COleClientItem::runtimeClass);
         if (!object || !archive.giveObject(object, ObjectOwner::one)) continue;
@@ -109,7 +109,7 @@ void COleDocument::embedIn(CountedPtr<IStorage> storage) noexcept {
 
 void COleDocument::closeDocument() {
     closeAllViews();
-    // Views that refuse to close live on without the document.
+    // Disconnects views that refuse to close, as they continue to exist without the document.
     while (!views_.empty()) {
         views_.back()->document_ = nullptr;
         views_.pop_back();

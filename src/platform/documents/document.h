@@ -1,5 +1,5 @@
-// The class library's document: a path, a title, views, and the compound file in which the contents and the
-// embedded items live. What is opened and saved, and how, is for the derived class to say.
+// The class library's document: a path, a title, views, and the compound file with the contents and the
+// embedded items. Derived classes define how documents are opened and saved.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,7 @@ namespace varnock {
 class COleClientItem;
 class COleDocument;
 
-// Something that shows a document. It joins the document for as long as both live.
+// An object that shows a document. It belongs to the document's views while both exist.
 class DocumentView : public CObject {
 public:
     explicit DocumentView(COleDocument& document);
@@ -22,16 +22,18 @@ public:
     DocumentView(const DocumentView&) = delete;
     DocumentView& operator=(const DocumentView&) = delete;
 
-    // None once the document is gone.
+    // None after the document was closed or deleted.
     COleDocument* document() const noexcept { return document_; }
 
-    // The document changed; `change` tells what, or is none. A view that sent the change isn't told.
+    // Called when the document has changed. `change` describes the change, or is null. The view that sent the
+    // change isn't notified.
     virtual void onUpdate(CObject* sender, DWORD hint, CObject* change);
-    // The document has new contents.
+    // Called when the document has new contents.
     virtual void onInitialUpdate();
-    // False when the view refuses to close. One that agrees leaves the document and may destroy itself.
+    // Returns false if the view refuses to close. Otherwise, the view leaves the document and may delete
+    // itself.
     virtual bool close();
-    // The object that is selected alone, or none.
+    // Returns the selected object, or none unless exactly one is selected.
     virtual COleClientItem* selectedItem() const { return nullptr; }
 
 private:
@@ -39,7 +41,7 @@ private:
     COleDocument* document_;
 };
 
-// What documents of one kind have in common.
+// The common properties of documents of one kind.
 struct DocumentTemplate {
     CString extension;  // with its dot, or empty
 };
@@ -48,7 +50,7 @@ class COleDocument : public CCmdTarget {
     VARNOCK_RUNTIME_CLASS(COleDocument)
 
     COleDocument();
-    // Views and items may outlive the document, except items that it has read itself.
+    // Views and items may outlive the document, except items that it has read from a file.
     ~COleDocument() override;
     COleDocument(const COleDocument&) = delete;
     COleDocument& operator=(const COleDocument&) = delete;
@@ -64,44 +66,45 @@ class COleDocument : public CCmdTarget {
     bool isEmbedded() const noexcept { return embedded_; }
 
     IStorage* rootStorage() const noexcept { return rootStorage_.get(); }
-    // While the contents are written: they go to the storage that they were loaded from.
+    // During a save, whether the contents are written to the storage from which they were loaded.
     bool isSameAsLoad() const noexcept { return sameAsLoad_; }
-    // While the contents are written: the document goes on with the storage that receives them.
+    // During a save, whether the document will use the written storage afterwards.
     bool isRemember() const noexcept { return remember_; }
 
     const std::vector<DocumentView*>& views() const noexcept { return views_; }
-    // Tells every view but the sender, which may be none.
+    // Notifies all views except the sender, which may be null.
     void updateAllViews(CObject* sender, DWORD hint = 0, CObject* change = nullptr);
     void sendInitialUpdate();
-    // Asks the views to close, one after the other, until none is left; false as soon as one refuses.
+    // Closes the views one after another. Returns false as soon as one refuses.
     bool closeAllViews();
 
-    // In the order in which they joined.
+    // In the order in which they were added.
     const std::vector<COleClientItem*>& items() const noexcept { return items_; }
     DWORD nextItemNumber() noexcept { return nextItemNumber_++; }
-    // The next number becomes higher than this one.
+    // Makes the next item number higher than this one.
     void raiseNextItemNumber(DWORD number) noexcept;
-    // After a save: the items keep or give up the storages that they were written to.
+    // Called after a save. If it succeeded, the items use the written storages from now on, otherwise their
+    // old ones.
     void commitItems(bool success);
 
-    // Moves the items through the archive; a derived class puts its own part before them.
+    // Reads or writes the items. A derived class reads or writes its own part first.
     void Serialize(CArchive& archive) override;
 
-    // Becomes empty, in a storage that lasts until the first save. Throws COleException.
+    // Empties the document, which gets a temporary storage until the first save. Throws COleException.
     virtual bool newDocument();
-    // Ends the views, the contents and the hold on the file. The document itself lives as long as its
-    // references.
+    // Closes the views, deletes the contents and releases the file. The document itself exists until its last
+    // reference is released.
     virtual void closeDocument();
     virtual void deleteContents();
 
 protected:
     void setModifiedFlag(bool modified) noexcept { modified_ = modified; }
-    // The storage belongs to a container's file.
+    // Embeds the document in a storage of a container's file.
     void embedIn(CountedPtr<IStorage> storage) noexcept;
     void setRootStorage(CountedPtr<IStorage> storage) noexcept { rootStorage_ = std::move(storage); }
     CountedPtr<IStorage> detachRootStorage() noexcept { return std::exchange(rootStorage_, {}); }
 
-    // How one save treats its target; both flags are set again when the save ends, however it ends.
+    // A scope that sets `isSameAsLoad` and `isRemember` for one save. Afterwards, both are true again.
     class SaveFlags {
     public:
         SaveFlags(COleDocument& document, bool sameAsLoad, bool remember) noexcept : document_(document) {

@@ -1,4 +1,4 @@
-// An item's place in its document and in the document's storage.
+// Saving and loading items in their document's storage.
 #include "platform/documents/document_item.h"
 
 #include "platform/documents/document.h"
@@ -13,8 +13,8 @@ namespace {
 
 constexpr DWORD ownStorage = stgm::transacted | stgm::readWrite | stgm::shareExclusive;
 
-// The published classes of links and of still pictures, which any program can show without another one's
-// help.
+// The published classes of links and of still pictures. Any program can show these pictures without the help
+// of another one.
 constexpr CLSID publishedClass(DWORD number) {
     return {number, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 }
@@ -80,7 +80,7 @@ void COleClientItem::writeObject(CountedPtr<IStorage> target, bool isOwnStorage)
             COleException::throwIfFailed((*running_)->Save(target.get(), isOwnStorage));
             refreshPicture();
         } else if (!storage_ && kind_ != ItemKind::picture && kind_ != ItemKind::link) {
-            throw COleException(E_UNEXPECTED);  // the object is in the storage that the document let go of
+            throw COleException(E_UNEXPECTED);  // the object is in a storage that the document has released
         } else if (storage_ && !isOwnStorage) {
             COleException::throwIfFailed(storage_->CopyTo(target.get()));
         }
@@ -124,7 +124,8 @@ void COleClientItem::loadItem() {
 
 void COleClientItem::reopenStorage() {
     if (!stored_) return;
-    // A save that left the item out has removed its storage; a picture gets a new one when it is saved again.
+    // The storage is missing if a save has left out the item. A picture gets a new one when it is saved
+    // again.
     CountedPtr<IStorage> opened;
     const HRESULT result = documentStorage().OpenStorage(storageName(), ownStorage, opened.out());
     stored_ = result != STG_E_FILENOTFOUND;

@@ -1,7 +1,7 @@
-// The class library's client item: an object of another program, embedded or linked, or a still picture,
-// placed in a document. It shows the picture that its storage keeps; the object's program runs only when
-// somebody works with the object or a link is updated. Where no program serves the class, picture and storage
-// stay whole.
+// The class library's client item: an embedded or linked object of another program, or a still picture, in a
+// document. It shows the picture that is in its storage. The object's program runs only while somebody works
+// with the object or a link is updated. If there is no program for the object's class, the picture and the
+// storage stay unchanged.
 #pragma once
 
 #include <memory>
@@ -17,64 +17,67 @@ class COleDocument;
 
 enum class ItemKind : DWORD { none = 0, link = 1, embedded = 2, picture = 3 };
 
-// What a new object is made of.
+// The source of a new object.
 struct ItemCreation {
-    CLSID classId{};      // a file's own class when it is left out
+    CLSID classId{};      // if omitted, the class of the file
     CString path{};       // empty: an object without contents
-    bool linked = false;  // the object stays in its file
+    bool linked = false;  // only links to the file
 };
 
 class COleClientItem : public CObject {
     VARNOCK_RUNTIME_CLASS(COleClientItem)
 
-    // Joins the document under its next item number. An item that an archive makes joins when it is read.
+    // Adds the item to the document, with the next item number. An item created by an archive is added when
+    // it is read.
     explicit COleClientItem(COleDocument* document = nullptr);
     ~COleClientItem() override;
     COleClientItem(const COleClientItem&) = delete;
     COleClientItem& operator=(const COleClientItem&) = delete;
 
-    // None before it joins and after the document's end.
+    // None before the item is added to a document, and after the document was deleted.
     COleDocument* document() const noexcept { return document_; }
     ItemKind kind() const noexcept { return kind_; }
-    // Of an embedded object; a link's class is in `linkSource`.
+    // The class of an embedded object. The class of a link is in `linkSource`.
     const CLSID& classId() const noexcept { return classId_; }
     DWORD itemNumber() const noexcept { return number_; }
     bool hasMoniker() const noexcept { return hasMoniker_; }
     DrawAspect drawAspect() const noexcept { return aspect_; }
     const ItemPicture& picture() const noexcept { return picture_; }
 
-    // --- Operations that answer false leave the reason here.
+    // The status of the last operation that returned a bool: after false, the reason.
     HRESULT lastStatus() const noexcept { return lastStatus_; }
 
-    // The item becomes a still picture.
+    // Turns the item into a still picture.
     void createStatic(ItemPicture picture);
-    // The item becomes an object or a link.
+    // Turns the item into an embedded object or a link.
     bool create(const ItemCreation& wanted);
 
     // --- The object's program.
     bool isRunning() const noexcept { return running_ != nullptr; }
-    // Runs the object and has it do something.
+    // Starts the object's program and executes a verb, such as editing the object.
     bool activate(LONG verb = firstVerb);
     static constexpr LONG firstVerb = 0;
-    // Ends the object and keeps its changes; false, with the object as it was, when they can't be kept.
+    // Saves the object's changes and closes the object. If they can't be saved, returns false and leaves the
+    // object running.
     bool close();
     // Whether the item has changes that the document's file lacks. A still picture never has any.
     bool isModified() const;
-    // OLE_E_NOTRUNNING when the object's program doesn't run.
+    // Returns OLE_E_NOTRUNNING if the object's program isn't running.
     HRESULT isUpToDate() const;
-    // Another class takes the contents over; the object stays as it is when that one can't read them.
+    // Changes the object's class. Fails if the new class can't read the contents; the object then keeps its
+    // class.
     bool convertTo(const CLSID& classId);
-    // The object or link is given up for the picture that it shows.
+    // Replaces the object or link by the picture that it shows.
     void convertToPicture();
 
     // --- Links.
-    // None when the item is no link.
+    // None if the item is not a link.
     const LinkSource* linkSource() const noexcept { return kind_ == ItemKind::link ? &link_ : nullptr; }
     void setLinkUpdate(LinkUpdate update) noexcept;
     void setLinkSource(TextView path);
-    // Takes the source's present picture. OLE_E_CLASSDIFF when the source has become one of another class.
+    // Gets the source's current picture. Fails with OLE_E_CLASSDIFF if the source's class has changed.
     bool updateLink();
-    // Runs the source, whatever its class is now.
+    // Starts the source's program, even if the source's class has changed.
     bool bindLinkSource();
 
     // --- The item's own place in its document's storage.
@@ -84,22 +87,22 @@ class COleClientItem : public CObject {
     void loadItem();
     void reopenStorage();
     void handsOffStorage() noexcept;
-    // After a save: the storage that was written becomes the item's own, or is forgotten.
+    // Called after a save. If it succeeded, the written storage becomes the item's own.
     void commitItem(bool success) noexcept;
-    // Removes the item's storage from the document's.
+    // Deletes the item's storage in the document's storage.
     void destroyStorage() noexcept;
 
-    // The item's number and aspect, then what loadItem or saveItem moves.
+    // Reads or writes the item's number and aspect, and then calls loadItem or saveItem.
     void Serialize(CArchive& archive) override;
 
-    // The object calls this when it changes; `OnChange` then tells derived items.
+    // The object calls this when it changes. Derived items are then notified through `OnChange`.
     void objectChanged(ItemChange change, DWORD detail);
     virtual void OnChange(ItemChange change, DWORD detail);
-    // True when the item has dealt with the failure, so that its user isn't told.
+    // Returns true if the item has handled the failure, so that the user isn't told.
     virtual bool takeFailure(HRESULT) { return false; }
 
 protected:
-    // Takes over what a file says of the item.
+    // Sets the values that were read from a file.
     void setPlace(DWORD number, bool hasMoniker, DrawAspect aspect) noexcept;
 
 private:
@@ -112,7 +115,7 @@ private:
     }
     HRESULT run(bool classMayDiffer);
     HRESULT createEmbedded(const ItemCreation& wanted);
-    // S_FALSE when the object's picture hasn't changed.
+    // Returns S_FALSE if the object's picture hasn't changed.
     HRESULT refreshPicture();
     bool runsInStorage() const noexcept { return running_ && kind_ == ItemKind::embedded; }
 
@@ -124,7 +127,7 @@ private:
 
     COleDocument* document_ = nullptr;
     CountedPtr<IStorage> storage_;  // none for a picture that was never saved, and after `handsOffStorage`
-    CountedPtr<IStorage> writtenStorage_;  // the storage that a save writes to, until that is committed
+    CountedPtr<IStorage> writtenStorage_;  // the storage to which a save writes, until it is committed
     std::unique_ptr<RunningObject> running_;
     ItemKind kind_ = ItemKind::none;
     CLSID classId_;

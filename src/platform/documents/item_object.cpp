@@ -1,4 +1,4 @@
-// An item's dealings with the program behind its object or link.
+// Running the programs of items' objects and links.
 #include <algorithm>
 
 #include "platform/com/class_registry.h"
@@ -71,7 +71,7 @@ bool COleClientItem::create(const ItemCreation& wanted) {
             return answer(exception.status);
         }
     }
-    // A source that `bindLinkSource` has run is taken, even one of another class.
+    // Keeps a source that `bindLinkSource` has started, even if its class has changed.
     const bool isBound = running_ && kind_ == ItemKind::link && link_.moniker.displayName == wanted.path;
     if (!isBound) {
         createStatic({.aspect = aspect_});
@@ -187,7 +187,7 @@ bool COleClientItem::updateLink() {
     if (kind_ != ItemKind::link) return answer(OLE_E_NOTRUNNING);
     if (!answer(run(false))) return false;
     const HRESULT result = refreshPicture();
-    // The object may have ended itself meanwhile.
+    // Stops the object unless somebody works with it. The object may also have closed itself meanwhile.
     if (running_ && !running_->isActive) running_.reset();
     if (result == S_OK) {
         changed_ = true;
@@ -201,7 +201,7 @@ bool COleClientItem::bindLinkSource() {
 }
 
 void COleClientItem::objectChanged(ItemChange change, DWORD detail) {
-    if (!running_) return;  // the object is only being connected
+    if (!running_) return;  // the object is still being connected
     if (change == ItemChange::closed) {
         close();
         running_.reset();

@@ -17,9 +17,10 @@ enum class StoredFormat : DWORD { windowsMetafile = 3, bitmap = 8, enhancedMetaf
 
 constexpr DWORD standardFormat = 0xFFFFFFFF;
 constexpr DWORD standardFormatToo = 0xFFFFFFFE;
-// Stands in a field that other readers pass over. Documents may hold the bitmap as a photograph then.
+// Marks a bitmap that came from a JPEG, so that exported documents may store it as a JPEG. It is in a field
+// that other programs ignore.
 constexpr DWORD wasJpeg = 0x4745504A;
-constexpr int maximumPictures = 16;  // an object has one for each aspect at most
+constexpr int maximumPictures = 16;  // an object has at most one for each aspect
 
 CString pictureStreamName(int index) {
     CString name(u"\002OlePres000");
@@ -31,7 +32,7 @@ CString pictureStreamName(int index) {
 ItemPicture parsePicture(std::span<const BYTE> stream) {
     FieldReader fields(stream);
     const DWORD marker = fields.value<DWORD>();
-    // Other markers name a private format, which nobody here can draw.
+    // Ignores private formats, which have other markers and can't be drawn here.
     if (marker != standardFormat && marker != standardFormatToo) return {};
     const auto format = static_cast<StoredFormat>(fields.value<DWORD>());
     const DWORD deviceSize = fields.value<DWORD>();
@@ -78,7 +79,7 @@ SIZE bitmapExtent(const GlobalBlock& bitmap) {
     const std::optional<PackedBitmapLayout> layout = readPackedBitmap(packed);
     if (!layout) return {};
     BITMAPINFOHEADER header;
-    // The oldest header is shorter, and says nothing about dots.
+    // Skips the oldest header, which is shorter and contains no resolution.
     if (layout->headerSize >= sizeof header) std::memcpy(&header, packed.data(), sizeof header);
     const auto side = [](LONG dots, LONG perMetre) {
         return mulDiv(dots, hundredthsPerMetre, perMetre > 0 ? perMetre : usual);
@@ -86,7 +87,7 @@ SIZE bitmapExtent(const GlobalBlock& bitmap) {
     return {side(layout->width, header.biXPelsPerMeter), side(layout->height, header.biYPelsPerMeter)};
 }
 
-// Where the picture for the aspect stands, or the first free place.
+// Returns the index of the picture for the aspect, or the first free index.
 int findPicture(IStorage& storage, DrawAspect aspect, ItemPicture& picture) {
     int index = 0;
     for (; index < maximumPictures; ++index) {

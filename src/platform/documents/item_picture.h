@@ -1,4 +1,5 @@
-// What an embedded or linked object shows, as its storage keeps it for programs that can't run the object.
+// The picture of an embedded or linked object. The object's storage contains it for programs that can't run
+// the object.
 #pragma once
 
 #include "platform/drawing/metafile.h"
@@ -8,22 +9,22 @@ namespace varnock {
 
 enum class DrawAspect : DWORD { content = 1, thumbnail = 2, icon = 4, print = 8 };
 
-// A metafile of the enhanced form or a packed bitmap; neither for an object that shows nothing.
+// An enhanced metafile or a packed bitmap, or neither if the object shows nothing.
 struct ItemPicture {
     DrawAspect aspect = DrawAspect::content;
     SIZE extent{};  // in 0.01 mm
     MetafilePtr metafile{};
     GlobalBlockPtr bitmap{};  // never changed
-    JpegSourcePtr jpeg{};     // of the bitmap
+    JpegSourcePtr jpeg{};     // set if the bitmap came from a JPEG
 
     explicit operator bool() const noexcept { return metafile || bitmap; }
-    // Stretched over a rectangle in the context's logical units.
+    // Draws the picture, stretched to a rectangle in the context's logical units.
     bool draw(DeviceContext& context, const RECT& target) const;
 };
 
-// The stored picture for the aspect; an empty one when there is none that can be used.
+// Returns the stored picture for the aspect, or an empty picture if there is no usable one.
 ItemPicture readItemPicture(IStorage& storage, DrawAspect aspect);
-// Still pictures of other programs are kept as picture files.
+// Reads a still picture of another program, which is stored as a picture file.
 ItemPicture readStillPicture(IStorage& storage, DrawAspect aspect);
 HRESULT writeItemPicture(IStorage& storage, const ItemPicture& picture);
 

@@ -24,7 +24,7 @@ CLSID readId(FieldReader& fields) {
     return id;
 }
 
-// Text up to its end or its first zero.
+// Returns the text up to its end or its first zero.
 CString wideText(std::span<const BYTE> bytes) {
     CString text;
     for (std::size_t i = 0; i + 1 < bytes.size(); i += 2) {
@@ -52,7 +52,7 @@ CString readFileName(FieldReader& fields) {
     return wideText(wide.bytes(textSize));
 }
 
-// Narrow text, which the same text in wide characters may follow.
+// Reads a text in narrow characters, or its copy in wide characters if one follows.
 CString readItemText(FieldReader& fields) {
     const std::span<const BYTE> bytes = fields.bytes(fields.value<DWORD>());
     const auto narrowEnd = std::ranges::find(bytes, 0);
@@ -80,7 +80,7 @@ Moniker readMoniker(FieldReader& fields, int depth) {
             moniker.displayName += part.displayName;
             const bool known = part.kind != Moniker::Kind::other;
             moniker.parts.push_back(std::move(part));
-            if (!known) break;  // its length is known to its maker only
+            if (!known) break;  // only the program that wrote this part knows its length
         }
     } else {
         moniker.kind = Moniker::Kind::other;
@@ -109,7 +109,7 @@ bool readLinkSource(IStorage& storage, LinkSource& source) {
         const std::span<const BYTE> stored = fields.bytes(fields.value<DWORD>());
         name.assign(stored.begin(), stored.end());
     }
-    // The full name counts when it is there.
+    // Prefers the full name to the one relative to the document's folder.
     const std::vector<BYTE>& counting = source.names[2].empty() ? source.names[1] : source.names[2];
     FieldReader name(counting);
     source.moniker = counting.empty() ? Moniker() : readMoniker(name, 0);

@@ -1,4 +1,4 @@
-// Where a linked object comes from, as the object's storage keeps it. Nothing is opened or asked.
+// The source of a linked object, as stored in the object's storage. The source itself isn't opened.
 #pragma once
 
 #include <array>
@@ -10,24 +10,25 @@ namespace varnock {
 
 enum class LinkUpdate : DWORD { always = 1, onCall = 3 };
 
-// The name of a link's source: a file, an address, a part of what stands before it, or a chain of such names.
+// The name of a link's source: a file, an address, a part of the preceding name, or a chain of such names.
 struct Moniker {
     enum class Kind { none, file, url, composite, item, other };
 
     Kind kind = Kind::none;
     CString displayName;
-    std::vector<Moniker> parts;  // of a composite, in order
+    std::vector<Moniker> parts;  // the parts of a composite, in order
 };
 
 struct LinkSource {
     LinkUpdate update = LinkUpdate::onCall;
     Moniker moniker;
-    CLSID classId;  // the source's at its last use, or none
-    // As they are stored: the object's own name, then the source's from the document's folder and in full.
+    CLSID classId;  // the source's class at its last use, or none
+    // The stored forms of three names: the object's own name, the source's name relative to the document's
+    // folder, and the source's full name.
     std::array<std::vector<BYTE>, 3> names;
 };
 
-// False when the storage holds no link.
+// Returns false if the storage contains no link.
 bool readLinkSource(IStorage& storage, LinkSource& source);
 HRESULT writeLinkSource(IStorage& storage, const LinkSource& source);
 LinkSource linkToFile(TextView path);
@@ -36,7 +37,7 @@ struct SourceFile {
     CString path;
     CString part;  // with its delimiter, as in "!Sheet1!R1C1"
 };
-// False for a source that is no file.
+// Returns false if the source is not a file.
 bool findSourceFile(const Moniker& moniker, SourceFile& source);
 
 }  // namespace varnock

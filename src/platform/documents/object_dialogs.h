@@ -1,4 +1,4 @@
-// The dialogs about embedded and linked objects. A host shows them.
+// The dialogs for embedded and linked objects, which a host shows.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// The links of a document, as a dialog lists and updates them. All else is done through the items.
+// The links of a document, for a dialog that lists and updates them. The dialog changes anything else through
+// the items.
 class COleUILinkInfo {
 public:
     explicit COleUILinkInfo(const COleDocument& document) noexcept : document_(document) {}
@@ -21,21 +22,21 @@ private:
     const COleDocument& document_;
 };
 
-// What a user converts an object to.
+// The form to which a user converts an object.
 struct ItemConversion {
     bool toPicture = false;
-    CLSID classId{};  // unless it becomes a picture
+    CLSID classId{};  // the new class, unless the object becomes a picture
 };
 
 class ObjectDialogs {
 public:
     virtual ~ObjectDialogs() = default;
     virtual void editLinks(const COleUILinkInfo& links) = 0;
-    // None when the user cancelled.
+    // None if the user cancelled.
     virtual std::optional<ItemConversion> askConversion(const COleClientItem& item) = 0;
 };
 
-// Answers the former ones. Without dialogs the commands that need them do nothing.
+// Returns the previous dialogs. If there are none, the commands that need them do nothing.
 std::shared_ptr<ObjectDialogs> setObjectDialogs(std::shared_ptr<ObjectDialogs> dialogs);
 std::shared_ptr<ObjectDialogs> objectDialogs();
 

@@ -1,4 +1,4 @@
-// An object whose program runs, and the object's way back to the item that shows it.
+// An object whose program is running, and the site through which the object notifies its item.
 #pragma once
 
 #include "platform/com/interface_object.h"
@@ -13,7 +13,7 @@ public:
         : object_(std::move(object)), site_(new Site(item)) {
         object_->Advise(site_.get());
     }
-    // What the object didn't save is lost.
+    // Closes the object. Unsaved changes are lost.
     ~RunningObject() {
         site_->item = nullptr;
         object_->Advise(nullptr);
@@ -22,10 +22,10 @@ public:
     RunningObject(const RunningObject&) = delete;
     RunningObject& operator=(const RunningObject&) = delete;
 
-    // Shared, since an object may end itself during a call.
+    // Returns a reference of its own, because the object may close itself during a call.
     CountedPtr<IServedObject> operator->() const noexcept { return object_; }
 
-    // Somebody works with the object, which runs until it is closed.
+    // Whether somebody is working with the object, which then runs until it is closed.
     bool isActive = false;
 
 private:

@@ -43,7 +43,8 @@ SIZE extentOfPackedBitmap(std::span<const BYTE> packed, const PackedBitmapLayout
     BITMAPINFOHEADER header;
     if (layout.headerSize >= sizeof header) std::memcpy(&header, packed.data(), sizeof header);
     const auto length = [](LONG pixels, LONG pixelsPerMetre) {
-        // Less than 72 dots an inch are not believed, and count as the screen's 96.
+        // Ignores resolutions below 72 dots per inch, which are implausible, and uses the screen's 96
+        // instead.
         constexpr LONG coarsest = 2834, screens = 3780, hundredthsOfMillimetres = 100000;
         return mulDiv(pixels, hundredthsOfMillimetres, pixelsPerMetre < coarsest ? screens : pixelsPerMetre);
     };

@@ -1,4 +1,4 @@
-// What stands behind the picture objects that hosts make (platform/com/stock_objects.h).
+// The contents of the picture objects that hosts create (platform/com/stock_objects.h).
 #pragma once
 
 #include "platform/com/unknown.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// An empty one for any other object.
+// Returns an empty picture for any other object.
 ItemPicture pictureOfObject(IUnknown* object);
 
 }  // namespace varnock

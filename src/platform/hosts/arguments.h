@@ -1,11 +1,11 @@
-// How the classes of hosts take their arguments, so that a wrong one doesn't compile.
+// The argument types of the host classes, which reject wrong arguments at compile time.
 #pragma once
 
 #include "platform/hosts/value.h"
 
 namespace varnock::host {
 
-// Nothing but a bool: a text or a number would silently count as true.
+// Accepts only a bool, because a text or a number would otherwise silently become true.
 class Flag {
 public:
     template <std::same_as<bool> Bool>
@@ -16,7 +16,7 @@ private:
     VARIANT_BOOL value_;
 };
 
-// An object of `Class`, or of any other that has its interface.
+// Accepts an object of `Class`, or of any other class with the same interface.
 template <class Class>
 class Given {
 public:
@@ -31,7 +31,7 @@ private:
     CountedPtr<Interface> object_;
 };
 
-// A field of the report, or its name as formulas write it: "{Orders.Region}".
+// Accepts a field of the report, or its name as formulas write it: "{Orders.Region}".
 class GivenField {
 public:
     GivenField(const Object& field);
@@ -49,7 +49,7 @@ private:
 
 namespace varnock::calling {
 
-// A text on its way into a slot; without data, it counts as left out.
+// Converts a text for a slot. A text whose `data()` is null counts as an omitted argument.
 class SentText {
 public:
     explicit SentText(std::string_view text);

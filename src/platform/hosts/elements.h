@@ -1,4 +1,4 @@
-// Walks a collection of the library.
+// Iterators over the library's collections.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,8 @@ public:
     bool operator==(EndOfElements) const noexcept { return place_ == count_; }
 
 protected:
-    // Where it takes all elements at first, a loop may add some to the collection, and delete them.
+    // With `takesAll`, reads all elements first, so that a loop can add elements to the collection and delete
+    // them.
     Enumerator(IUnknown* enumerator, bool takesAll);
     void advance();
     const host::Value& current() const noexcept { return taken_[place_]; }
@@ -24,11 +25,12 @@ protected:
 private:
     void take(bool all);
 
-    // No container: those of a host that is built with `_GLIBCXX_DEBUG` are others than the library's.
+    // Not a standard container, because containers have another layout in hosts that are built with
+    // `_GLIBCXX_DEBUG`.
     std::shared_ptr<host::Value[]> taken_;
     std::size_t count_ = 0;
     std::size_t place_ = 0;
-    CountedPtr<IEnumVARIANT> others_;  // none past the last
+    CountedPtr<IEnumVARIANT> others_;  // null after the last element
 };
 
 }  // namespace calling

@@ -1,4 +1,4 @@
-// How a host learns that a call has failed.
+// The exception that tells a host that a call has failed.
 #pragma once
 
 #include <stdexcept>
@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace host {
 
-// A call that failed, with what the library said about it.
+// A failed call, with the library's message.
 class Error : public std::runtime_error {
 public:
     explicit Error(HRESULT failure);
@@ -21,8 +21,8 @@ public:
 
 }  // namespace host
 
-// For the answer of every slot that a host calls: throws what a handler of events has thrown meanwhile, or
-// host::Error for a failure.
+// Checks the result of every slot that a host calls. Rethrows an exception that an event handler threw during
+// the call; otherwise throws host::Error if the call failed.
 void throwIfFailed(HRESULT result);
 
 }  // namespace varnock

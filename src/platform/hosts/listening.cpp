@@ -11,7 +11,7 @@ namespace {
 
 thread_local std::exception_ptr thrownByHandler;
 
-// False when the object has no such member.
+// Calls a member by its name. Returns false if the object has no such member or the call fails.
 bool invokeByName(IDispatch& object, const char16_t* name, WORD kind, VARIANT* answer) {
     DISPID id = 0;
     DISPPARAMS none;
@@ -19,7 +19,7 @@ bool invokeByName(IDispatch& object, const char16_t* name, WORD kind, VARIANT* a
            succeeded(object.Invoke(id, {}, 0, kind, &none, answer, nullptr, nullptr));
 }
 
-// The report is the object itself, or one of its parents.
+// Cancels the job of the report, which is the object itself or one of its parents.
 void cancelJobOf(IUnknown* object) {
     CountedPtr<IDispatch> asked = queryInterface<IDispatch>(object);
     while (asked && !invokeByName(*asked, u"CancelPrinting", DISPATCH_METHOD, nullptr)) {
@@ -38,13 +38,14 @@ void throwIfFailed(HRESULT result) {
 
 namespace calling {
 
-// After a handler has thrown, its thread calls none until the exception has come out of the host's call.
+// Calls the host's handler for an event. After a handler has thrown, no handler is called on its thread until
+// the host's call has rethrown the exception.
 class EventSink final : public InterfaceObject<IDispatch> {
 public:
     EventSink(IUnknown* source, DISPID event, std::unique_ptr<EventHandler> handler)
         : source_(source), event_(event), handler_(std::move(handler)) {}
 
-    // An event that is on its way may still call the sink.
+    // Stops calling the handler, as an event that is being fired may still call the sink.
     void close() noexcept { source_ = nullptr; }
 
     HRESULT GetTypeInfoCount(ULONG* count) override {
@@ -61,7 +62,7 @@ public:
     HRESULT Invoke(DISPID event, const IID&, LCID, WORD, DISPPARAMS* given, VARIANT*, EXCEPINFO*,
                    ULONG*) override {
         if (event != event_ || !source_ || thrownByHandler) return S_OK;
-        // The handler may stop listening.
+        // Keeps the source alive, because the handler may stop listening.
         const CountedPtr<IUnknown> source(source_);
         try {
             handler_->handle(given->arguments + given->count - 1);
@@ -73,7 +74,7 @@ public:
     }
 
 private:
-    // Not counted, since only an object that still exists fires events. None when nobody listens any more.
+    // Not a counted reference, because only an existing object fires events. Null after `close`.
     IUnknown* source_;
     const DISPID event_;
     const std::unique_ptr<EventHandler> handler_;

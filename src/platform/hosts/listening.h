@@ -1,4 +1,4 @@
-// Events of the library's objects, as functions of the host hear them.
+// Events of the library's objects, which functions of the host handle.
 #pragma once
 
 #include "platform/hosts/value.h"
@@ -10,7 +10,7 @@ namespace calling {
 class EventHandler {
 public:
     virtual ~EventHandler() = default;
-    // The other arguments stand before `first`, in reverse order.
+    // `first` points to the first argument. The other arguments are in front of it, in reverse order.
     virtual void handle(const VARIANT* first) = 0;
 
 protected:
@@ -18,7 +18,7 @@ protected:
     static void write(const VARIANT& reference, const host::Value& value);
 };
 
-// Functions that don't care for an event's arguments need not take them.
+// Whether the function can handle an event with these parameters. It may also have no parameters at all.
 template <class Function, class... Parameters>
 concept Hears = std::invocable<Function&, Parameters...> || std::invocable<Function&>;
 
@@ -28,7 +28,8 @@ public:
     explicit FunctionHandler(Function function) : function_(std::move(function)) {}
 
 private:
-    // What the function writes to a reference goes back to the library.
+    // An argument of the function. If the function takes it by reference, its new value is passed back to the
+    // library.
     template <class Parameter>
     struct Argument {
         explicit Argument(const VARIANT& argument)
@@ -65,11 +66,11 @@ class EventSink;
 
 namespace host {
 
-// The handler of an event is called for as long as this lives. What it throws ends the job that runs, and
-// comes out of the host's call that ran it.
+// Calls the handler of an event for as long as this object exists. An exception from the handler cancels the
+// running job, and the host's call that started the job rethrows it.
 class [[nodiscard("the handler hears nothing once this is gone")]] Listening {
 public:
-    // Takes over the handler.
+    // Takes ownership of the handler.
     Listening(const Object& source, const IID& events, DISPID event, calling::EventHandler* handler);
     Listening(Listening && other) noexcept;
     Listening& operator=(Listening other) noexcept;

@@ -1,5 +1,5 @@
-// The root of the classes by which C++ hosts hold the library's objects. The others are made of the
-// *.interfaces files.
+// The root of the classes with which C++ hosts use the library's objects. The other classes are generated
+// from the *.interfaces files.
 #pragma once
 
 #include "platform/com/dispatch.h"
@@ -13,13 +13,13 @@ public:
     using Interface = IDispatch;
 
     Object(std::nullptr_t) noexcept {}
-    // What a host got through a raw interface.
+    // For an object that a host got through a raw interface.
     explicit Object(IUnknown* object);
 
     explicit operator bool() const noexcept { return static_cast<bool>(object_); }
 
-    // The same object as another class, such as FieldObject, or as a CountedPtr of a raw interface. Throws
-    // Error when it is no such object.
+    // Returns the same object as another class, such as FieldObject, or as a CountedPtr of a raw interface.
+    // Throws Error if the object doesn't have the interface.
     template <class Wanted>
     auto as() const {
         if constexpr (std::is_base_of_v<Object, Wanted>) {
@@ -34,9 +34,9 @@ public:
     }
 
 protected:
-    // Throws Error for an empty one.
+    // Returns the object. Throws Error if there is none.
     IUnknown* existing() const;
-    // Where a slot puts the object that it answers.
+    // Returns the address to which a slot writes the object that it returns.
     template <class Class>
     static typename Class::Interface** answerOf(Class& object) noexcept {
         return reinterpret_cast<typename Class::Interface**>(static_cast<Object&>(object).object_.out());
@@ -45,7 +45,7 @@ protected:
 private:
     void query(const IID& id, void* out) const;
 
-    // The interface that the derived class names as `Interface`.
+    // Points to the interface that the derived class names as `Interface`.
     CountedPtr<IUnknown> object_;
 };
 

@@ -14,10 +14,11 @@ namespace varnock {
 
 namespace {
 
-// Letters of another encoding would be lost, and different names become one.
+// Converts a UTF-8 text. Rejects other encodings, because lost letters could make different names equal.
 CString wideText(std::string_view text) {
     if (!isUtf8(text)) throw host::Error(E_INVALIDARG, "A text is not UTF-8. Convert it first.");
-    // What checks the end of a file's name would see another one than the file gets.
+    // Rejects zero characters, because a check of a file name's extension would see text that the system cuts
+    // off.
     if (text.find('\0') != text.npos) throw host::Error(E_INVALIDARG, "A text has a zero character in it.");
     return fromUtf8(text);
 }
@@ -109,7 +110,7 @@ Value Value::element(std::size_t place) const {
     const void* const element = static_cast<const char*>(array.data) + place * array.elementSize;
     if (array.type == VT_VARIANT) return *static_cast<const VARIANT*>(element);
     VARIANT shared{};
-    // Decimals fill a whole variant.
+    // Overwrites the whole variant for a decimal, which fills it.
     std::memcpy(array.type == VT_DECIMAL ? static_cast<void*>(&shared) : &shared.ui8, element,
                 array.elementSize);
     shared.vt = array.type;
@@ -117,7 +118,7 @@ Value Value::element(std::size_t place) const {
 }
 
 Variant Value::ofList(std::span<const Value> elements) {
-    // Rows of one length are an array of two dimensions.
+    // Makes an array of two dimensions if all elements are rows of the same length.
     const auto lengthOf = [](const Value& row) {
         const VARIANT& value = row.variant();
         const bool isList =

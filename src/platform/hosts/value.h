@@ -1,4 +1,4 @@
-// What a host hands in where the library takes a variant or a date, and what it gets for one.
+// The type of variants and dates in the host classes, for arguments and results.
 #pragma once
 
 #include <concepts>
@@ -21,12 +21,13 @@ template <class T>
 concept Number = std::is_arithmetic_v<T> && !std::same_as<T, bool> && !Character<T>;
 template <class T>
 concept Enumeration = std::is_enum_v<T> && std::convertible_to<T, LONG>;
-// The types of <chrono> are known by their members, for the header takes long to compile.
+// Recognizes the types of <chrono> by their members, because that header takes long to compile.
 template <class T>
 concept CalendarDay = requires(const T& date) {
     date.year(), date.month(), date.day(), date.ok();
 };
-// Of the system's clock, or local. Other clocks, such as that of files, count from other days.
+// A time of the system's clock, or a local time. Other clocks, such as the clock of files, count from other
+// days.
 template <class T>
 concept PointOfTime = requires(const T& time) {
     time.time_since_epoch();
@@ -37,7 +38,7 @@ template <class T>
 concept Duration = requires(const T& time) {
     time.count(), T::period::den;
 };
-// Whole ones, rounded down.
+// Returns whole seconds, rounded down.
 template <Duration T>
 constexpr std::int64_t secondsOf(const T& time) {
     const auto ticks = time.count() * std::intmax_t{T::period::num};
@@ -53,7 +54,7 @@ concept List = !Text<T> && requires(T & list, const typename T::value_type& one)
 
 namespace host {
 
-// For an optional argument in front of one that is given.
+// Stands for an omitted optional argument in front of a given one.
 inline constexpr struct Omitted {
 } omitted;
 
@@ -87,11 +88,12 @@ public:
     template <calling::List T>
     Value(const T& list) : value_(ofList(std::vector<Value>(list.begin(), list.end()))) {}
 
-    // Left out, or a null of the database.
+    // Whether the value was omitted, or is a null from the database.
     bool empty() const noexcept { return value_.vt <= VT_NULL || isMissing(value_); }
 
-    // As a text, number, flag, enumeration, date, time or object; an array as a std::vector of these, and one
-    // of bytes also as a std::string. Throws Error when it is nothing of the kind.
+    // Converts the value to a text, number, bool, enumeration, date, time or object, or an array to a
+    // std::vector of these. An array of bytes can also become a std::string. Throws Error if the value can't
+    // be converted.
     template <class Wanted>
     Wanted as() const {
         if constexpr (std::same_as<Wanted, Value>) {
@@ -115,7 +117,7 @@ public:
         } else if constexpr (calling::PointOfTime<Wanted>) {
             using Period = typename Wanted::period;
             std::int64_t ticks = 0;
-            // Nanoseconds end in 2262.
+            // Fails for times that don't fit, as nanoseconds end in 2262.
             if (__builtin_mul_overflow(seconds(), std::int64_t{Period::den}, &ticks))
                 throw Error(DISP_E_OVERFLOW);
             return Wanted(typename Wanted::duration(ticks / Period::num - (ticks % Period::num < 0)));
@@ -136,7 +138,7 @@ public:
     DATE date() const { return changed(VT_DATE).date; }
 
 private:
-    // From 30 December 1899, on which times without a date stand, until 1970.
+    // From 30 December 1899, the date of times without a date, until 1970.
     static constexpr std::int64_t secondsOfEmptyDate = 25569 * std::int64_t{86400};
 
     struct Day {
@@ -146,7 +148,7 @@ private:
 
     static Variant ofText(std::string_view text);
     static Variant ofDay(const Day& day);
-    // Since the beginning of 1970.
+    // `seconds` are counted from the beginning of 1970.
     static Variant ofSeconds(std::int64_t seconds);
     static Variant ofList(std::span<const Value> elements);
 
@@ -161,7 +163,8 @@ private:
     Variant value_;
 };
 
-// For the members that take several values as one, such as the fields of a link. A std::vector is one, too.
+// Combines several values for members that take them as one, such as the fields of a link. A std::vector has
+// the same effect.
 template <std::convertible_to<Value>... Element>
 Value arrayOf(const Element&... elements) {
     return std::vector<Value>{Value(elements)...};
