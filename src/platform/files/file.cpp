@@ -24,7 +24,7 @@ int openFlags(DWORD mode) {
         case CFile::modeReadWrite:
             flags |= O_RDWR;
             break;
-        // Emptying a file takes the right to write it, even when it is only read later.
+        // Also opens for writing if the file is to be emptied, which needs the right to write.
         default:
             flags |= mode & CFile::modeCreate ? O_RDWR : O_RDONLY;
     }
@@ -32,7 +32,8 @@ int openFlags(DWORD mode) {
     return flags;
 }
 
-// File exceptions have no cause for memory that ran out.
+// Returns the cause of a failed system call. Throws a CMemoryException if memory is exhausted, because file
+// exceptions have no cause for it.
 CFileException::Cause causeOfFailure(int error, TextView path) {
     if (error == ENOMEM) throw CMemoryException();
     return CFileException::causeFromErrno(error, path);
@@ -143,7 +144,7 @@ void CFile::setLength(std::uint32_t length) {
 }
 
 void CFile::flush() {
-    // Pipes and devices have nothing to wait for.
+    // Ignores the errors of pipes and devices, which have nothing to flush.
     if (::fsync(checkedDescriptor()) != 0 && errno != EINVAL && errno != EROFS) fail();
 }
 

@@ -1,5 +1,5 @@
-// The class library's files. Every operation throws CFileException on failure, and so does a forked child's
-// that works on a file of its parent: both would move one position, and read each other's bytes.
+// The class library's files. Every operation throws CFileException on failure. In a forked child process, all
+// operations on files of its parent fail, because both processes would share one file position.
 #pragma once
 
 #include "platform/objects/exceptions.h"
@@ -11,7 +11,7 @@ namespace varnock {
 class CFile : public CObject {
     VARNOCK_RUNTIME_CLASS(CFile)
 
-    // Open modes, added together. Share modes hold among all opens through this class.
+    // Open modes, to be combined. Share modes apply only among files that this library opens.
     static constexpr DWORD modeRead = 0x0;
     static constexpr DWORD modeWrite = 0x1;
     static constexpr DWORD modeReadWrite = 0x2;
@@ -29,15 +29,15 @@ class CFile : public CObject {
     CFile(const CFile&) = delete;
     CFile& operator=(const CFile&) = delete;
 
-    // Answers the cause of a failure, Cause::none when the file is open.
+    // Returns Cause::none if the file is open, otherwise the cause of the failure.
     CFileException::Cause open(TextView path, DWORD mode);
-    // Takes over a descriptor that is already open, with the share mode that `mode` names; after a failure it
-    // is closed.
+    // Takes over an open descriptor and applies the share mode in `mode`. Closes the descriptor after a
+    // failure.
     CFileException::Cause adopt(int descriptor, TextView path, DWORD mode);
     bool isOpen() const noexcept { return descriptor_ >= 0; }
     const CString& path() const noexcept { return path_; }
 
-    // The number of bytes read; fewer than asked only at the end.
+    // Returns the number of bytes read, which is less than `count` only at the end of the file.
     virtual std::uint32_t read(void* buffer, std::uint32_t count);
     virtual void write(const void* buffer, std::uint32_t count);
     virtual std::uint32_t seek(std::int64_t offset, Origin origin);
@@ -47,7 +47,7 @@ class CFile : public CObject {
     // Returns once the data is on the disk.
     virtual void flush();
     virtual void close();
-    // Closes without reporting errors.
+    // Closes the file without reporting errors.
     virtual void abort() noexcept;
 
 private:

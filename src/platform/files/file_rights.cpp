@@ -13,12 +13,12 @@ namespace {
 
 constexpr const char* accessList = "system.posix_acl_access";
 
-// True for a file without the attribute, and for a file system without any.
+// Whether the error only means that the file lacks the attribute, or its file system has no attributes.
 bool meansNone(int error) {
     return error == ENODATA || error == ENOTSUP;
 }
 
-// False when the attribute is there but can't be read.
+// Reads an attribute; `value` is empty if it doesn't exist. Returns false if it exists but can't be read.
 bool readAttribute(const std::string& path, const char* name, std::vector<char>& value) {
     while (true) {
         const ssize_t size = ::getxattr(path.c_str(), name, nullptr, 0);
@@ -26,7 +26,8 @@ bool readAttribute(const std::string& path, const char* name, std::vector<char>&
         if (size < 0) return meansNone(errno);
         const ssize_t read = ::getxattr(path.c_str(), name, value.data(), value.size());
         if (read == size) return true;
-        // Else somebody has changed it between the two calls.
+        // Gives up on real errors. Otherwise the attribute has changed between the two calls, and is read
+        // again.
         if (read < 0 && errno != ERANGE && !meansNone(errno)) return false;
     }
 }
@@ -63,20 +64,21 @@ std::optional<FileRights> FileRights::of(const std::string& path) {
 int FileRights::giveTo(int descriptor) const {
     struct stat status;
     if (::fstat(descriptor, &status) != 0) return errno;
-    // The new file may have inherited an access list from its folder.
+    // Removes the access list that the new file may have inherited from its folder.
     if (::fremovexattr(descriptor, accessList) != 0 && !meansNone(errno)) return errno;
     unsigned mode = mode_;
     bool keepsList = true;
-    // Only root can give a file away, and then must: the old owner would be shut out.
+    // Restores the old owner, who would otherwise lose access when root saves the file. Only root can do
+    // this.
     const bool belongsToAll =
         (status.st_uid == owner_ && status.st_gid == group_) || ::fchown(descriptor, owner_, group_) == 0;
     if (!belongsToAll && status.st_gid != group_ &&
         ::fchown(descriptor, static_cast<uid_t>(-1), group_) != 0) {
-        // Another group must not get what the old file's group was granted.
+        // Gives the new group only the rights of all others, as it must not get the rights of the old group.
         mode = (mode & ~070u) | (mode & 07) << 3;
         keepsList = false;
     }
-    // A changed owner has cleared some of the bits.
+    // Sets the mode after the owner, because a change of owner clears some of its bits.
     if (::fchmod(descriptor, mode) != 0) return errno;
     for (const auto& [name, value] : attributes_) {
         if (name != accessList) {

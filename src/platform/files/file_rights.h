@@ -1,4 +1,4 @@
-// Who may use a file: its mode, owner and group, and its extended attributes with the access list among them.
+// The access rights of a file: its mode, owner, group and extended attributes, which include the access list.
 #pragma once
 
 #include <optional>
@@ -9,11 +9,11 @@ namespace varnock {
 
 class FileRights {
 public:
-    // Of a native path; none when they can't be read.
+    // Reads the rights of the file at a native path. None if they can't be read.
     static std::optional<FileRights> of(const std::string& path);
 
-    // For another file, which then may be used by the same people and by nobody else. An errno value when its
-    // mode or its access list can't be set; what else can't be kept is left out.
+    // Applies the rights to another file, so that the same people can use it and nobody else. Returns 0, or
+    // an errno value if the mode or the access list can't be set. Ignores other rights that can't be set.
     int giveTo(int descriptor) const;
 
 private:

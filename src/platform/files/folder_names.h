@@ -1,4 +1,4 @@
-// What stands in a folder.
+// The names of the files and folders in a folder.
 #pragma once
 
 #include <string>
@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// Names without their folder, in no order; after an `error`, those read before it. The standard library's
-// iterator would end the process when memory runs out.
+// Returns unsorted names without the folder's path. After an `error`, returns the names read before it.
+// Replaces the standard library's iterator, which would end the process if memory runs out.
 std::vector<std::string> namesInFolder(const std::string& folder, std::error_code& error);
 
 }  // namespace varnock

@@ -36,7 +36,7 @@ void MemoryFile::write(const void* buffer, std::uint32_t count) {
 
 std::uint32_t MemoryFile::seek(std::int64_t offset, Origin origin) {
     const std::int64_t base = origin == Origin::begin ? 0 : origin == Origin::current ? position_ : length();
-    // Both bounds are tested before the sum, which may not overflow.
+    // Checks both bounds before adding, because the sum could overflow.
     if (offset < -base || offset >= 0xFFFFFFFF - base) throw CFileException(CFileException::Cause::badSeek);
     position_ = static_cast<std::uint32_t>(base + offset);
     return position_;

@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-// Reads and writes bytes that a derived class keeps.
+// Reads and writes bytes that a derived class stores.
 class MemoryFile : public CFile {
 public:
     std::uint32_t read(void* buffer, std::uint32_t count) override;
@@ -24,9 +24,10 @@ public:
 
 protected:
     explicit MemoryFile(bool canGrow) : canGrow_(canGrow) {}
-    // The content at its new length, the added bytes zero; throws CMemoryException or std::bad_alloc.
+    // Changes the content's length, sets added bytes to zero and returns the content. Throws CMemoryException
+    // or std::bad_alloc.
     virtual std::span<BYTE> resized(std::uint32_t length) = 0;
-    // Goes on at the beginning of other content.
+    // Replaces the content and moves to its beginning.
     void restart(std::span<BYTE> content, bool canGrow) noexcept;
 
 private:
@@ -40,10 +41,10 @@ private:
 class CMemFile : public MemoryFile {
     VARNOCK_RUNTIME_CLASS(CMemFile)
 
-    // With a growth step of 0 the file can't grow; otherwise it grows as it must.
+    // The file can't grow if `growBy` is 0. With any other value, it grows as needed.
     explicit CMemFile(std::uint32_t growBy = 1024) : MemoryFile(growBy != 0) {}
 
-    // Lays the caller's content under the file, and takes it out again.
+    // `attach` replaces the file's content. `detach` returns the content and leaves the file empty.
     void attach(std::vector<BYTE> content, std::uint32_t growBy);
     std::vector<BYTE> detach();
 
@@ -53,14 +54,14 @@ private:
     std::vector<BYTE> bytes_;
 };
 
-// A file over a movable memory block.
+// A file whose content is a GlobalBlock.
 class CSharedFile : public MemoryFile {
     VARNOCK_RUNTIME_CLASS(CSharedFile)
 
     CSharedFile() : MemoryFile(true) {}
 
     void attach(GlobalBlockPtr block, bool canGrow);
-    // None when nothing was written or attached.
+    // Returns the block and leaves the file empty. None if nothing was written or attached.
     GlobalBlockPtr detach();
 
 private:

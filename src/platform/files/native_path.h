@@ -1,4 +1,4 @@
-// From the library's own paths ("\\server\share\file") to those of Linux, and back.
+// Conversion between the library's own paths ("\\server\share\file") and Linux paths.
 #pragma once
 
 #include <string>
@@ -7,19 +7,20 @@
 
 namespace varnock {
 
-// UTF-8 with "/" between the parts; "\" is accepted as a separator too. "\\server\share\file" is the file
-// where the share is mounted here.
+// Returns the Linux path in UTF-8, with "/" as separator; `path` may have "\" instead. "\\server\share\file"
+// becomes the local path of the file if the share is mounted, or belongs to this computer.
 std::string nativePath(TextView path);
-// The text of a path that the operating system gave; bytes that are no UTF-8 are replaced.
+// Returns the text of a path from the operating system. Bytes that aren't valid UTF-8 are replaced.
 CString textFromNative(std::string_view path);
-// A relative path is completed with the folder in which it begins now; any other path stays as it is.
+// Returns the absolute path for a relative one, based on the thread's current folder. Returns other paths
+// unchanged.
 CString wholePath(TextView path);
-// The file that the path leads to, so that a link to it stays when the file is replaced. That file may be
-// missing.
+// Returns the path of the file that a link leads to, so that replacing the file leaves the link in place. The
+// file may be missing.
 std::string behindLinks(const std::string& path);
 
-// Where the relative paths of the calling thread begin; empty for the folder of the process, which belongs to
-// the host and its other threads. Answers the former one.
+// Sets the folder in which relative paths of the calling thread begin, and returns the previous one. Empty
+// means the current folder of the process, which belongs to the host and its other threads.
 std::string exchangeThreadFolder(std::string folder);
 
 }  // namespace varnock

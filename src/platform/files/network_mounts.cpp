@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// Blanks and backslashes stand in the table as "\040" and "\134".
+// Replaces escaped characters: the table has spaces as "\040" and backslashes as "\134".
 std::string unescaped(const std::string& field) {
     std::string result;
     for (std::size_t i = 0; i < field.size(); ++i) {
@@ -25,7 +25,7 @@ std::string unescaped(const std::string& field) {
     return result;
 }
 
-// Empty for a file system that is not another computer's.
+// Returns the network name of a mounted folder, "//server/share". Empty for a local file system.
 std::string shareOf(const std::string& type, std::string source, const std::string& root) {
     if (type == "cifs" || type == "smb3") {
         std::replace(source.begin(), source.end(), '\\', '/');
@@ -37,7 +37,7 @@ std::string shareOf(const std::string& type, std::string source, const std::stri
         return {};
     }
     while (source.ends_with('/')) source.pop_back();
-    // `root` is the mounted part of the share; some sources name it already.
+    // Appends the mounted part of the share, `root`, unless the source already contains it.
     return source.ends_with(root) || root == "/" ? source : source + root;
 }
 
@@ -70,7 +70,7 @@ NetworkMounts NetworkMounts::present() {
 std::string NetworkMounts::networkName(const std::string& path) const {
     const Mount* holder = nullptr;
     for (const Mount& mount : mounts_) {
-        // Of two mounts on one folder the later one is seen.
+        // Prefers the later of two mounts on the same folder, because it hides the earlier one.
         if (liesIn(path, mount.folder) && (!holder || mount.folder.size() >= holder->folder.size())) {
             holder = &mount;
         }
@@ -80,7 +80,7 @@ std::string NetworkMounts::networkName(const std::string& path) const {
 }
 
 std::string NetworkMounts::mountedPath(const std::string& name) const {
-    // In most names of computers and shares case doesn't matter, but in some it does.
+    // Tries an exact match first, because case matters in a few names of computers and shares.
     for (const bool matchCase : {true, false}) {
         for (const Mount& mount : mounts_) {
             if (!mount.share.empty() && liesIn(name, mount.share, matchCase)) {

@@ -1,4 +1,4 @@
-// Shared folders of other computers: where they are mounted here, and how everybody else calls them.
+// Mounted shares of other computers: conversion between their local paths and their network names.
 #pragma once
 
 #include <iosfwd>
@@ -9,13 +9,13 @@ namespace varnock {
 
 class NetworkMounts {
 public:
-    // Lines of the form that /proc/self/mountinfo has.
+    // Reads lines in the format of /proc/self/mountinfo.
     explicit NetworkMounts(std::istream& table);
     static NetworkMounts present();
 
-    // "//server/share/file" for a whole path; empty for a file of this computer.
+    // Returns "//server/share/file" for an absolute path. Empty for a file of this computer.
     std::string networkName(const std::string& path) const;
-    // The path of "//server/share/file" here; empty when the share isn't mounted.
+    // Returns the local path of "//server/share/file". Empty if the share isn't mounted.
     std::string mountedPath(const std::string& name) const;
 
 private:

@@ -22,7 +22,8 @@ bool isWord(const std::string& text, std::string_view word) {
     return text.size() == word.size() && startsWithShare(text, word);
 }
 
-// Others can't find a file by printers, hidden shares, and folders that differ from user to user.
+// Whether other computers can find files through this share. They can't through printers, hidden shares, and
+// folders that differ from user to user.
 bool isShownToAll(const std::string& name, const std::string& folder) {
     return !isWord(name, "printers") && !isWord(name, "homes") && !name.ends_with('$') &&
            folder.starts_with('/') && folder.find('%') == std::string::npos;
@@ -42,11 +43,11 @@ OwnShares::OwnShares(std::istream& settings, std::string computer) : computer_(s
 OwnShares OwnShares::present() {
     std::ifstream settings("/etc/samba/smb.conf");
     OwnShares shares(settings, computerName());
-    // Users share folders of their own with a file for each, named like the share.
+    // Reads the shares that users have created themselves: each has a file with the share's name.
     const std::filesystem::path folder = "/var/lib/samba/usershares";
     std::error_code unreadable;
     for (const std::string& name : namesInFolder(folder, unreadable)) {
-        // Reading anything but a regular file could wait for ever.
+        // Skips everything but regular files, because reading it could block forever.
         if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(folder / name, unreadable)))
             continue;
         std::ifstream own(folder / name);

@@ -1,4 +1,4 @@
-// Folders of this computer that others see as shares, as its file server's settings tell.
+// Folders that this computer shares with others, as read from the settings of its file server.
 #pragma once
 
 #include <iosfwd>
@@ -9,17 +9,16 @@ namespace varnock {
 
 class OwnShares {
 public:
-    // Settings in the form of smb.conf; one share for each section with a folder.
+    // Reads settings in the format of smb.conf, with one share for each section that names a folder.
     OwnShares(std::istream& settings, std::string computer);
-    // From the settings of this computer's file server.
+    // Reads the settings of this computer's file server.
     static OwnShares present();
 
-    // The share's name and the way from there on, such as "docs/a.rpt"; empty for a file that nobody else
-    // sees.
+    // Returns the share's name and the path within it, such as "docs/a.rpt". Empty if the file isn't shared.
     std::string findShareForPath(const std::string& path) const;
-    // "//computer/docs/a.rpt", or the path itself.
+    // Returns "//computer/docs/a.rpt", or `path` itself if the file isn't shared.
     std::string makeSharePath(const std::string& path) const;
-    // The path of "//computer/docs/a.rpt"; empty for names of other computers.
+    // Returns the local path of "//computer/docs/a.rpt". Empty if `name` isn't in a share of this computer.
     std::string localPath(const std::string& name) const;
 
 private:

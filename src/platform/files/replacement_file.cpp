@@ -54,8 +54,8 @@ bool isOrdinary(const std::string& path) {
     return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
-// The descriptor of this process that a name such as /dev/stdout stands for, or -1. It is written to
-// directly: what is behind it can't always be opened again, and may hold bytes that must stay.
+// Returns this process's own descriptor for a name such as /dev/stdout, or -1. Such targets are written to
+// directly, because they can't always be opened again and may contain bytes that must stay.
 int ownDescriptorAt(const std::string& path) {
     namespace fs = std::filesystem;
     std::error_code error;
@@ -71,7 +71,7 @@ int ownDescriptorAt(const std::string& path) {
     return -1;
 }
 
-// Whoever reads a pipe may hang, so a cancel of the job ends the wait.
+// Waits until `to` accepts bytes. Stops if the job is cancelled, because the reader of a pipe may hang.
 int waitForRoom(int to) {
     constexpr int betweenLooks = 100;
     pollfd room{to, POLLOUT, 0};
@@ -96,7 +96,7 @@ int writeAll(int to, const void* bytes, std::size_t count) {
     return 0;
 }
 
-// From the beginning of `from` to the present position of `to`.
+// Copies from the beginning of `from` to the current position of `to`.
 int copyBytes(int from, int to, std::size_t pieceSize = 1 << 20) {
     std::vector<char> buffer(pieceSize);
     for (off_t offset = 0;;) {
@@ -109,7 +109,8 @@ int copyBytes(int from, int to, std::size_t pieceSize = 1 << 20) {
     }
 }
 
-// Writing to a pipe without a reader gives an error, and no signal that ends the host.
+// A scope in which writing to a pipe without a reader returns an error, instead of a signal that ends the
+// host.
 class BrokenPipesAreErrors {
 public:
     BrokenPipesAreErrors() noexcept {
@@ -131,15 +132,15 @@ private:
     sigset_t former_;
 };
 
-// A larger piece could wait for the reader of a pipe that has some room.
+// Writes small pieces, because a larger one could block if the pipe has only little room.
 int copyIntoStream(int from, int to) {
     const BrokenPipesAreErrors blocked;
     return copyBytes(from, to, PIPE_BUF);
 }
 
-// A device, or a pipe that somebody reads.
+// Writes to a device or a pipe. Fails if nobody reads the pipe.
 int writeToDevice(int from, const std::string& path) {
-    // Without O_NONBLOCK a pipe that nobody reads would hold the host for ever.
+    // Uses O_NONBLOCK, because opening a pipe that nobody reads would otherwise block the host forever.
     const Descriptor device(
         ownDescriptor(::open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC)));
     if (device < 0) return errno;
@@ -158,16 +159,16 @@ int makeEqual(int from, int to) {
     return ::ftruncate(to, sizeOf(from)) == 0 && ::fsync(to) == 0 ? 0 : errno;
 }
 
-// The target stays the same file, and gets its old bytes back after a failure; only the end of the process in
-// the midst of it leaves it half written.
+// Overwrites the target's bytes, so that it stays the same file, and restores the old bytes after a failure.
+// The target is left half written only if the process ends during this call.
 int overwrite(int from, int target) {
-    // Whoever has the file open would go on reading in the midst of the new bytes.
+    // Keeps out readers, who would otherwise get a mixture of old and new bytes.
     const WithoutReaders alone(target);
     if (alone.error()) return alone.error();
     ReplacementFile old;
     if (const int error = old.createTemporary()) return error;
     if (const int error = copyBytes(target, old.descriptor())) return error;
-    // The room for a longer file is taken first, while the target is whole.
+    // Reserves the space for a longer file first, while the target is still complete.
     const off_t oldSize = sizeOf(target);
     const off_t growth = sizeOf(from) - oldSize;
     int error = growth > 0 ? ::posix_fallocate(target, oldSize, growth) : 0;
@@ -203,7 +204,7 @@ void ReplacementFile::discard() noexcept {
 
 int ReplacementFile::createIn(const std::string& folder, unsigned permissions) {
     discard();
-    // Without a name until it is complete: a process that is killed leaves nothing behind.
+    // Creates the file without a name, so that nothing is left behind if the process is killed.
     descriptor_ = ownDescriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, permissions));
     if (descriptor_ >= 0 && ::access(openDescriptorPath(descriptor_).c_str(), F_OK) == 0) return 0;
     return createNamed(folder, permissions);
@@ -248,7 +249,7 @@ int ReplacementFile::aimAt(const std::string& target) {
         return (::fcntl(stream_, F_GETFL) & O_ACCMODE) == O_RDONLY ? EACCES : 0;
     }
     if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
-    // A link to another process's pipe leads to no path, so it is kept.
+    // Keeps a link to another process's pipe, because it doesn't lead to a path.
     target_ = exists && !S_ISREG(status.st_mode) ? target : behindLinks(target);
     olderRights_ = FileRights::of(target_);
     return 0;
@@ -260,7 +261,7 @@ int ReplacementFile::create(const std::string& target) {
     struct stat status;
     const bool exists = ::stat(target_.c_str(), &status) == 0;
     if (exists && !S_ISREG(status.st_mode)) return createUnnamed();
-    // A file that replaces another gets its permissions at the end; until then nobody else may open it.
+    // Nobody else may open a file that replaces another one, until it gets its permissions at the end.
     const int failure = createIn(folderOf(target_), exists ? 0600 : 0666);
     isBeside_ = !failure;
     return failure && exists ? createUnnamed() : failure;
@@ -295,8 +296,8 @@ int ReplacementFile::takeName() {
     return 0;
 }
 
-// For hosts that may make files but no links, as some security modules have it: a file without a name can't
-// get one then.
+// Puts a copy in the target's place. Needed where a security module lets the host create files but not links,
+// because a file without a name can't get one then.
 int ReplacementFile::putCopy() const {
     ReplacementFile copy;
     copy.target_ = target_;
@@ -322,7 +323,7 @@ int ReplacementFile::replaceTarget(Safety safety, int former) {
         const bool isRemoved = !exists && former >= 0;
         auto rights = FileRights::of(isRemoved ? openDescriptorPath(former) : target_);
         if (!rights) rights = olderRights_;
-        // What can't be kept, such as another owner, must not hinder the saving.
+        // Ignores errors, because rights that can't be kept, such as another owner, must not prevent saving.
         if (rights) rights->giveTo(descriptor_);
         const bool isSynced = exists || safety == Safety::ofContent;
         if (isSynced && ::fsync(descriptor_) != 0) return errno;

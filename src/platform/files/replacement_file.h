@@ -1,8 +1,8 @@
-// The one way to put a new file in an old one's place: in one step, so that whoever looks there finds the
-// whole old or the whole new file, also after a crash. What can't be replaced gets the finished bytes
-// instead: devices and pipes, and files whose folder is closed or that are mounted one by one, unless
-// somebody is reading them. A name such as /dev/stdout is the open stream that the process has, whatever is
-// behind it.
+// Replacement of a file by a new one in a single step, so that other programs always find the complete old or
+// the complete new file, even after a crash. All code that replaces files uses this class. Targets that can't
+// be replaced are overwritten with the finished bytes: devices, pipes, individually mounted files and files
+// in write-protected folders. This fails while somebody reads the file. A name such as /dev/stdout means the
+// open stream of the process, whatever is behind it.
 #pragma once
 
 #include <optional>
@@ -18,35 +18,37 @@ public:
     ReplacementFile() = default;
     ReplacementFile(ReplacementFile&& other) noexcept { *this = std::move(other); }
     ReplacementFile& operator=(ReplacementFile&& other) noexcept;
-    // A file that hasn't taken the target's place is removed.
+    // Deletes the file if it hasn't replaced the target.
     ~ReplacementFile();
 
-    // An empty file for reading and writing, where possible in the target's folder, which may be on another
-    // disk than the temporary folder. The target is a native path, and a link to it stays one. An older file
-    // there must be writable, though replacing it takes only the folder's permission. 0 or an errno value.
+    // Creates an empty file for reading and writing, if possible in the target's folder, because the
+    // temporary folder may be on another disk. The target is a native path; if it is a link, it stays a link.
+    // An existing target must be writable, though replacing it requires only the folder's permission. Returns
+    // 0 or an errno value.
     int create(const std::string& target);
-    // Takes a finished file in the target's folder, to be renamed to the target.
+    // Takes over a finished file in the target's folder, which `replaceTarget` renames to the target.
     int adopt(std::string name, const std::string& target);
-    // A file that never gets a name.
+    // Creates a file that never gets a name.
     int createTemporary();
 
     int descriptor() const noexcept { return descriptor_; }
-    // The caller closes the file, which gets no name.
+    // Returns the descriptor, which the caller must close. The file never gets a name.
     int takeDescriptor() noexcept { return std::exchange(descriptor_, -1); }
     const std::string& target() const noexcept { return target_; }
 
-    // All of the bytes, at the file's position; 0 or an errno value.
+    // Writes all bytes at the file's current position. Returns 0 or an errno value.
     int write(const void* bytes, std::size_t count) const;
 
-    // When the new file must be on the disk before `replaceTarget` returns: if it replaces an older file, or
-    // always. Outputs can be made again, as long as no older file was lost.
+    // When the new file must be on the disk before `replaceTarget` returns: only if it replaces an older
+    // file, or always. Output can be produced again, as long as no older file is lost.
     enum class Safety { ofOlderFile, ofContent };
-    // Puts the file in the target's place, with the target's permissions, owner and extended
-    // attributes. `former` is the target as the caller has opened it for writing; when somebody has removed
-    // it since, its rights still count. 0 or an errno value, the target being untouched then, unless it is a
-    // device or a pipe.
+    // Puts the file in the target's place, with the target's permissions, owner and extended attributes.
+    // `former` is the target's descriptor if the caller has opened it for writing; its rights are used if
+    // somebody has deleted the target since. Returns 0 or an errno value. After an error the target is
+    // unchanged, unless it is a device or a pipe.
     int replaceTarget(Safety safety = Safety::ofOlderFile, int former = -1);
-    // After `replaceTarget`: false when the target is another file, with the same bytes.
+    // Whether `replaceTarget` put this file in the target's place, instead of copying its bytes into the
+    // target.
     bool isInPlace() const noexcept { return isInPlace_; }
 
 private:
@@ -61,9 +63,9 @@ private:
 
     int descriptor_ = -1;
     std::string target_;
-    int stream_ = -1;                        // the descriptor that the target's name stands for
-    std::string name_;                       // the temporary name, when the file has one
-    std::optional<FileRights> olderRights_;  // should somebody remove the target meanwhile
+    int stream_ = -1;                        // the open stream that the target's name means, or -1
+    std::string name_;                       // the temporary name, if the file has one
+    std::optional<FileRights> olderRights_;  // used if the target is deleted meanwhile
     bool isBeside_ = false;
     bool isInPlace_ = false;
 };

@@ -12,9 +12,10 @@ namespace varnock {
 
 namespace {
 
-// One byte each for "somebody reads, writes, denies reading, denies writing". Share modes hold them as shared
-// locks, since a descriptor opened for reading can take no others; who finds another's contrary byte gives
-// way. Only `WithoutReaders` locks one exclusively, so that no reader comes in meanwhile.
+// The bytes that are locked while a file is read or written, or while this is denied to others. Share modes
+// use shared locks, because a descriptor opened for reading can't have exclusive ones, and then check whether
+// others have locked the opposite byte. Only `WithoutReaders` locks a byte exclusively, so that no new reader
+// can open the file.
 enum LockByte : off_t { reading, writing, denyingReads, denyingWrites, lockBytes };
 constexpr off_t firstLockByte = 0x7FFF'FFFF'FFFF'FF00;
 
@@ -26,7 +27,8 @@ int setLock(int descriptor, off_t byte, off_t count, short type) {
     lock.l_len = count;
     if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0) return 0;
     if (errno != EACCES) return errno;
-    // Some file servers say so of a lock that others hold, and security modules of any lock.
+    // Asks who holds the lock, because some file servers return EACCES if others hold it, and security
+    // modules return it for any lock.
     return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK ? EAGAIN : EACCES;
 }
 
@@ -56,7 +58,8 @@ bool hold(int descriptor, const ShareMode& mode) {
             dropShareMode(descriptor);
             return false;
         }
-        // Without locks, which a file system may lack or a security module forbid, nobody is refused.
+        // Allows the access if locks don't work, as file systems may lack them and security modules may
+        // forbid them.
         if (error != 0) return true;
     }
     for (const auto& rule : rules) {
@@ -68,7 +71,7 @@ bool hold(int descriptor, const ShareMode& mode) {
     return true;
 }
 
-// Others are given up to a second to end what they do: an errno value of the last attempt.
+// Repeats the attempt for up to a second while others use the file. Returns the last attempt's errno value.
 template <class Attempt>
 int takeTurn(Attempt attempt) {
     constexpr int attempts = 50;
@@ -80,7 +83,7 @@ int takeTurn(Attempt attempt) {
     }
 }
 
-// A file that was replaced between its opening and its locking is no longer the one that the path names.
+// Whether the path still leads to the opened file, which may have been replaced before it was locked.
 bool isStillNamed(int descriptor, const std::string& path) {
     struct stat opened, named;
     return fstat(descriptor, &opened) == 0 && stat(path.c_str(), &named) == 0 &&
@@ -101,8 +104,8 @@ ShareMode ShareMode::fromOpenMode(DWORD mode) noexcept {
 }
 
 int holdShareMode(int descriptor, const ShareMode& mode) {
-    // Two openers that come at the same moment may each see the other and both give way; a second try at
-    // another moment lets one of them in.
+    // Tries again after a pause, because two callers that open the file at the same moment may see each
+    // other's locks and both give up. Their pauses differ, so one of them succeeds.
     for (int attempt = 0;; ++attempt) {
         if (hold(descriptor, mode)) return 0;
         if (attempt == 2) return EAGAIN;
@@ -118,7 +121,7 @@ int openLeased(const std::string& path, int flags, unsigned permissions) {
     for (;;) {
         const int descriptor = ownDescriptor(::open(path.c_str(), flags | O_CLOEXEC, permissions));
         if (descriptor >= 0) return descriptor;
-        // A host's signals may interrupt the wait for a leased file.
+        // Tries again if a signal of the host has interrupted the wait for a leased file.
         if (errno == EINTR) continue;
         if (errno != EWOULDBLOCK || !(flags & O_NONBLOCK)) return descriptor;
         flags &= ~O_NONBLOCK;
@@ -127,7 +130,7 @@ int openLeased(const std::string& path, int flags, unsigned permissions) {
 
 OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode, unsigned permissions) {
     constexpr int patience = 100;
-    // Else a pipe that nobody writes to would hold the host for ever.
+    // Uses O_NONBLOCK, because a pipe that nobody writes to would otherwise block the host forever.
     if ((flags & O_ACCMODE) == O_RDONLY) flags |= O_NONBLOCK;
     for (int attempt = 0; attempt < patience; ++attempt) {
         const int descriptor = openLeased(path, flags & ~O_TRUNC, permissions);
@@ -151,7 +154,7 @@ OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode)
     return opened;
 }
 
-// Every reader holds a shared lock on the byte for reading, which leaves no room for an exclusive one.
+// Locks the byte for reading exclusively, which fails while other readers have a shared lock on it.
 WithoutReaders::WithoutReaders(int descriptor) : descriptor_(descriptor) {
     const int error = takeTurn([&] { return setLock(descriptor, reading, 1, F_WRLCK); });
     if (error == EAGAIN) error_ = error;

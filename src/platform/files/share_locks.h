@@ -1,5 +1,5 @@
-// Share modes among all files and compound files that we open, in this process and in others. They are
-// advisory locks far behind a file's end: other programs don't see them, and they end with the descriptor.
+// Share modes of all files and compound files that this library opens, in any process. They are advisory
+// locks far beyond a file's end: other programs don't see them, and closing the descriptor releases them.
 #pragma once
 
 #include <string>
@@ -8,49 +8,50 @@
 
 namespace varnock {
 
-// What an opener does with the file and what it denies to all others meanwhile.
+// What a caller does with an open file, and what it denies to all others meanwhile.
 struct ShareMode {
     bool reads = true;
     bool writes = false;
     bool deniesReading = false;
     bool deniesWriting = false;
 
-    // The lowest bits of open modes: read 0, write 1, read-write 2; exclusive 0x10, deny-write 0x20,
-    // deny-read 0x30, deny-none 0x40. Without share bits nothing is denied.
+    // Converts the lowest bits of open modes: read 0, write 1, read-write 2; exclusive 0x10, deny-write 0x20,
+    // deny-read 0x30, deny-none 0x40. Without share bits, nothing is denied.
     static ShareMode fromOpenMode(DWORD mode) noexcept;
 };
 
-// open(2) for a descriptor that programs started later don't get. O_NONBLOCK keeps a pipe from waiting for
-// its other end, but would also refuse a file that a file server has leased to one of its clients: that one
-// is waited for, since the server gives way.
+// Calls open(2) for a descriptor that child programs don't inherit. With O_NONBLOCK, doesn't wait for the
+// other end of a pipe, but still waits for a file that a file server has leased to a client, because the
+// server then ends the lease.
 int openLeased(const std::string& path, int flags, unsigned permissions = 0);
 
 struct OpenedFile {
     int descriptor = -1;  // the caller closes it
-    int error = 0;        // an errno value; EAGAIN when another opener's share mode forbids this one
+    int error = 0;        // an errno value; EAGAIN if another share mode forbids the access
 };
 
-// Opens a file with flags of open(2) and holds the share mode for as long as the descriptor lives. O_TRUNC
+// Opens a file with flags of open(2) and applies the share mode until the descriptor is closed. O_TRUNC
 // empties the file only after the share mode was granted. The path is a native one.
 OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode, unsigned permissions = 0666);
-// As `openShared`, but waits up to a second for others who forbid it, since those who write one file take
-// turns.
+// Works like `openShared`, but waits up to a second while another share mode forbids the access, so that
+// several writers of a file take turns.
 OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode);
 
-// Holds the share mode on a descriptor that is open already: 0 or EAGAIN.
+// Applies the share mode to an open descriptor. Returns 0, or EAGAIN if another share mode forbids it.
 int holdShareMode(int descriptor, const ShareMode& mode);
 void dropShareMode(int descriptor) noexcept;
 
-// Keeps all other readers from a file that is open for writing with a share mode, while its bytes change.
+// A scope in which nobody else can read a file, because its bytes change. The file must be open for writing,
+// with a share mode.
 class WithoutReaders {
 public:
-    // Waits for them as `openInTurn` does.
+    // Waits up to a second for other readers to finish.
     explicit WithoutReaders(int descriptor);
     ~WithoutReaders();
     WithoutReaders(const WithoutReaders&) = delete;
     WithoutReaders& operator=(const WithoutReaders&) = delete;
 
-    // 0, or EAGAIN when somebody still reads the file.
+    // 0, or EAGAIN if somebody still reads the file.
     int error() const noexcept { return error_; }
 
 private:

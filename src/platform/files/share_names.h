@@ -1,4 +1,4 @@
-// Shares have the same name in small letters and in capitals, whatever the C locale takes for these.
+// Comparison of share names, which ignores the case of the letters A to Z, whatever the C locale is.
 #pragma once
 
 #include <algorithm>

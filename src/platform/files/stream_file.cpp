@@ -4,7 +4,8 @@ namespace varnock {
 
 namespace {
 
-// File exceptions have no cause for memory that ran out.
+// Returns the cause of a failed result. Throws a CMemoryException if memory is exhausted, because file
+// exceptions have no cause for it.
 CFileException::Cause causeOfResult(HRESULT result) {
     if (result == STG_E_INSUFFICIENTMEMORY || result == E_OUTOFMEMORY) throw CMemoryException();
     return failed(result) ? CFileException::causeFromResult(result) : CFileException::Cause::none;
@@ -80,7 +81,7 @@ void COleStreamFile::flush() {
 }
 
 void COleStreamFile::close() {
-    // Releasing the stream alone couldn't tell whether the data arrived.
+    // Commits first, because releasing the stream wouldn't report whether the data was written.
     if (stream_) {
         const CountedPtr<IStream> closing = std::move(stream_);
         check(closing->Commit(commitDefault));

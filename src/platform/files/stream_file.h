@@ -1,4 +1,4 @@
-// Files over streams of compound files.
+// Files whose content is a stream of a compound file.
 #pragma once
 
 #include "platform/files/file.h"
