@@ -1,4 +1,4 @@
-// Little-endian fields one after the other, as small structures of documents are stored.
+// A reader and a writer of consecutive little-endian fields, as in small structures of documents.
 #pragma once
 
 #include <span>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// After the first field that isn't there, `ok` is false and everything reads as 0.
+// Reads fields one after another. After a field beyond the end, `ok` is false and all reads return 0.
 class FieldReader {
 public:
     explicit FieldReader(std::span<const BYTE> bytes) noexcept : left_(bytes) {}

@@ -1,4 +1,4 @@
-// Numbers as files hold them, whatever the machine's own order of bytes.
+// Conversion of numbers between the machine's byte order and those of files.
 #pragma once
 
 #include <bit>

@@ -1,4 +1,4 @@
-// The use count of objects that CountedPtr holds: class Tree : public Counted<Tree> { ... };
+// A base class with the reference count that CountedPtr uses: class Tree : public Counted<Tree> { ... };
 #pragma once
 
 #include <atomic>
@@ -18,7 +18,7 @@ public:
 
 protected:
     Counted() = default;
-    // The count belongs to an object, not to its value.
+    // Copying an object doesn't copy its count.
     Counted(const Counted&) noexcept {}
     Counted& operator=(const Counted&) noexcept { return *this; }
     ~Counted() = default;

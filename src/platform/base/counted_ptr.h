@@ -1,5 +1,5 @@
-// The one pointer for everything that counts its uses: engine records (`addRef`, `release`) and
-// automation interfaces (`AddRef`, `Release`).
+// The smart pointer for all reference-counted objects: engine objects (`addRef`, `release`) and automation
+// interfaces (`AddRef`, `Release`).
 #pragma once
 
 #include <concepts>
@@ -13,7 +13,7 @@ class CountedPtr {
 public:
     CountedPtr() noexcept = default;
     CountedPtr(std::nullptr_t) noexcept {}
-    // Shares the object: its count rises by one.
+    // Adds a reference to the object.
     CountedPtr(T* object) noexcept : object_(object) { retain(); }
     CountedPtr(const CountedPtr& other) noexcept : object_(other.object_) { retain(); }
     CountedPtr(CountedPtr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
@@ -31,15 +31,15 @@ public:
         return *this;
     }
 
-    // Takes over a reference that the caller already holds.
+    // Takes over the caller's reference instead of adding one.
     static CountedPtr adopt(T* object) noexcept {
         CountedPtr result;
         result.object_ = object;
         return result;
     }
-    // Hands the reference to the caller.
+    // Passes the reference to the caller, who must release it.
     T* detach() noexcept { return std::exchange(object_, nullptr); }
-    // For functions that answer a referenced object through an out argument.
+    // Clears the pointer and returns its address, for functions that return an object through an argument.
     T** out() noexcept {
         reset();
         return &object_;

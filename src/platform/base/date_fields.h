@@ -1,4 +1,4 @@
-// A date and a time of day as the calendar writes them, and as automation dates count them.
+// Conversion between automation dates and calendar fields: year, month, day, hour, minute and second.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@ struct DateFields {
     int year = 0;
     int month = 0;      // 1 to 12
     int day = 0;        // 1 to 31
-    int dayOfWeek = 0;  // 0: Sunday; an answer only, never read
+    int dayOfWeek = 0;  // 0 is Sunday; ignored in arguments
     int hour = 0;
     int minute = 0;
     int second = 0;
@@ -22,12 +22,12 @@ struct DateFields {
 // The date of a value that has only a time of day.
 inline constexpr DateFields dayZero{.year = 1899, .month = 12, .day = 30};
 
-// Whether there is such a day and time in the Gregorian calendar, which goes back to the year 1 here.
+// Whether the day and time exist in the Gregorian calendar, which is applied from the year 1 on.
 bool isRealMoment(const DateFields& moment) noexcept;
 
-// Automation dates cover the years 100 to 9999.
+// Whether the date is in the years 100 to 9999, which automation dates cover.
 bool isAutomationDate(DATE date) noexcept;
-// Rounded to the nearest second; none outside the years 100 to 9999.
+// Rounds to the nearest second. None if the date is outside the years 100 to 9999.
 std::optional<DateFields> fieldsFromDate(DATE date) noexcept;
 std::optional<DATE> dateFromFields(const DateFields& fields) noexcept;
 

@@ -1,4 +1,4 @@
-// Sums and differences that are right to the last decimal.
+// Exact sums and differences of decimal numbers.
 #pragma once
 
 #include <algorithm>
@@ -6,14 +6,15 @@
 
 namespace varnock {
 
-// Reports keep numbers times 100. Amounts with two decimals are whole then, and add up exactly; one with more
-// is only near what a double can hold, so that 1.101 + 2.202 - 3.303 would leave something. Such decimals add
-// up as whole millionths of their own, which makes the sum of numbers with up to eight decimals the very
-// number that stands for it. What is no such number is added as it is.
+// A sum of numbers. Reports store numbers times 100, so amounts with two decimals are whole numbers and add
+// up exactly. Numbers with more decimals mostly have no exact double, and 1.101 + 2.202 - 3.303 would leave a
+// small rest. Their decimals are therefore added up separately, as whole millionths, so the sum of numbers
+// with up to eight decimals is the double closest to the exact result. Numbers with still more decimals are
+// added unchanged.
 struct DecimalSum {
-    // Of whole numbers, and of those that are no decimals.
+    // The sum of whole parts, and of numbers with too many decimals.
     double number = 0;
-    // Of all further decimals.
+    // The sum of the separate decimals.
     double millionths = 0;
     // What additions to `number` have rounded away.
     double lost = 0;
@@ -30,27 +31,27 @@ struct DecimalSum {
     double value() const noexcept {
         if (!std::isfinite(number)) return number;
         const double all = number + lost;
-        // A quotient of whole numbers is the double that stands for the decimal.
+        // Divides whole numbers, because their quotient is the double closest to the exact decimal.
         const bool isExact = std::abs(all) < 1e9 && isWhole(all);
         return isExact ? (all * 1e6 + millionths) / 1e6 : number + (lost + millionths / 1e6);
     }
 
-    // False for some that are very large.
+    // Whether the number is whole. May return false for very large whole numbers.
     static bool isWhole(double value) noexcept { return nearestWhole(value) == value; }
 
-    // Takes off a decimal number what lies beside the nearest whole one, and answers it in millionths; else
-    // 0.
+    // Removes the decimals of `value`, leaving the nearest whole number, and returns them in millionths.
+    // Returns 0 and leaves `value` unchanged if it has too many decimals.
     static double takeDecimals(double& value) noexcept {
         const double size = std::abs(value);
         if (!(size < 1e15)) return 0;
-        // Long numbers have fewer decimals among their 15 digits.
+        // Uses a smaller scale for long numbers, which have fewer decimals among their 15 digits.
         double scale = 1e6;
         while (size * scale >= 1e15) scale /= 10;
         const double whole = nearestWhole(value);
         const double decimals = (value - whole) * scale;
         const double nearest = nearestWhole(decimals);
-        // A calculation, such as quantity times price, may have moved the last two bits. In long numbers
-        // these would reach as far as the third of an amount, which is no decimal.
+        // Accepts an error in the last two bits, which a calculation such as quantity times price may cause.
+        // The limit of 0.2 rejects a third of a large amount, which would otherwise pass as a decimal.
         if (std::abs(decimals - nearest) > std::min(size * scale * 0x1p-51, 0.2)) return 0;
         value = whole;
         return scale == 1e6 ? nearest : nearest * (1e6 / scale);
@@ -62,7 +63,7 @@ private:
         lost += std::abs(number) >= std::abs(value) ? number - sum + value : value - sum + number;
         number = sum;
     }
-    // Of numbers below 2^51: beside the one that is added, no fraction has room.
+    // Rounds a number below 2^51: the sum with this large constant has no room for a fraction.
     static double nearestWhole(double value) noexcept { return value + 0x1.8p52 - 0x1.8p52; }
 };
 

@@ -19,16 +19,16 @@ constexpr auto powersOfTen = [] {
     return powers;
 }();
 
-// From here on, doubles lie more than 100 apart.
+// Doubles from here on are more than 100 apart, so several whole numbers times 100 share one double.
 constexpr double firstShared = 0x1p59;
 
 constexpr unsigned __int128 decimalLimit = static_cast<unsigned __int128>(1) << 96;
 
-// The first 15 digits, found without any text; none where what follows them is about a half, and for numbers
-// of unusual size.
+// Rounds to 15 digits without converting the number to text. None if the remaining digits are too close to a
+// half to decide, or if the number is very small or very large.
 std::optional<double> roundByArithmetic(double value) noexcept {
     constexpr double log10Of2 = 0.30102999566398120;
-    // All that are exact as doubles.
+    // All powers of ten that are exact as doubles.
     static constexpr auto powers = [] {
         std::array<double, 23> made{1};
         for (std::size_t i = 1; i < made.size(); ++i) made[i] = made[i - 1] * 10;
@@ -138,8 +138,7 @@ std::optional<ExactNumber> ExactNumber::fromDigits(const DigitRun& run) noexcept
         return ExactNumber(magnitude, 0, run.negative);
     }
     int scale = -run.exponent;
-    // Digits that the scale or the 96 bits can't hold are dropped in one division, since each division
-    // rounds.
+    // Drops all digits beyond the scale or the 96 bits in one division, because each division rounds.
     int drop = std::max(scale - maxScale, 0);
     while (drop < scale && divided(magnitude, drop) >= decimalLimit) ++drop;
     magnitude = divided(magnitude, drop);
@@ -153,7 +152,7 @@ std::optional<std::int64_t> ExactNumber::signedAtScale(int scale) const noexcept
     if (scale_ >= scale) {
         magnitude = divided(magnitude, scale_ - scale);
     } else {
-        // 96 bits and at most four more places fit `Magnitude`.
+        // Can't overflow: 96 bits and at most four more decimal places fit `Magnitude`.
         magnitude *= powersOfTen[scale - scale_];
     }
     const Magnitude limit = static_cast<Magnitude>(std::numeric_limits<std::int64_t>::max()) + negative_;

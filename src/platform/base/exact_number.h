@@ -1,4 +1,4 @@
-// Decimal numbers without binary rounding: what currency, decimals and texts of digits have in common.
+// Decimal numbers without binary rounding, to convert between currency, decimals and texts of digits.
 #pragma once
 
 #include <optional>
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// The significant digits of a number and where they stand: 0.00125 is 125 at exponent -5.
+// The significant digits of a number and their exponent: 0.00125 is 125 with exponent -5.
 struct DigitRun {
     static constexpr int capacity = 36;
 
@@ -16,17 +16,17 @@ struct DigitRun {
     int exponent = 0;
     char digits[capacity];
 
-    // Skips leading zeros; digits beyond the capacity only move the exponent.
+    // Appends a digit. Ignores leading zeros; digits beyond the capacity only increase the exponent.
     void append(int digit) noexcept;
-    // Keeps so many digits; halves are rounded up.
+    // Rounds to `kept` digits, and halves away from zero.
     void round(int kept) noexcept;
-    // Infinity for what is too large.
+    // Returns infinity if the number is too large for a double.
     double toDouble() const noexcept;
-    // The value rounded to `precision` digits, without zeros at its end.
+    // Returns the value rounded to `precision` digits, without trailing zeros.
     static DigitRun fromDouble(double value, int precision) noexcept;
 };
 
-// ±magnitude / 10^scale; the magnitude has 96 bits at most, the scale is 0 to 28.
+// A decimal number: ±magnitude / 10^scale. The magnitude has at most 96 bits, the scale is 0 to 28.
 class ExactNumber {
 public:
     ExactNumber() noexcept = default;
@@ -35,19 +35,20 @@ public:
           negative_(value < 0) {}
     explicit ExactNumber(std::uint64_t value) noexcept : magnitude_(value) {}
     explicit ExactNumber(CY value) noexcept : ExactNumber(value.int64) { scale_ = 4; }
-    // None for a scale above 28.
+    // None if the scale is above 28.
     static std::optional<ExactNumber> fromDecimal(const DECIMAL& value) noexcept;
-    // None when the number is too large.
+    // None if the number is too large.
     static std::optional<ExactNumber> fromDigits(const DigitRun& run) noexcept;
 
-    // Rounded to whole numbers and to ten-thousandths, halves to even; none when too large for the result.
+    // These round to whole numbers, or to ten-thousandths for currency, and halves to even. None if the
+    // result's type can't represent the number.
     std::optional<std::int64_t> toInteger() const noexcept;
     std::optional<std::uint64_t> toUnsigned() const noexcept;
     std::optional<CY> toCurrency() const noexcept;
     DECIMAL toDecimal() const noexcept;
     double toDouble() const noexcept { return digits().toDouble(); }
     bool isZero() const noexcept { return magnitude_ == 0; }
-    // Without the zeros at its end.
+    // Returns the digits without trailing zeros.
     DigitRun digits() const noexcept;
 
 private:
@@ -63,29 +64,31 @@ private:
     bool negative_ = false;
 };
 
-// As far as a double is exact for every decimal number that it was made from: reports show no more digits,
-// and numbers that are the same then count as equal. Halves are rounded up.
+// The number of digits of any decimal number that a double preserves. Reports show no more digits, and treat
+// numbers as equal if these digits are equal.
 constexpr int exactDigits = 15;
-// The first whole number that is longer.
+// The first whole number with more digits.
 constexpr double exactLimit = 1e15;
+// Rounds to `exactDigits` digits, and halves away from zero.
 double roundToExactDigits(double value) noexcept;
-// What reports compare in place of a number: its first 15 digits, or all that stand before its point where
-// these are more, as in keys. So 0.1 + 0.2 is 0.3. Reports keep numbers times 100, as the first of the two
-// takes and gives them. The second one has them as they are; to round them there could give another last
-// digit.
+// Return what reports compare instead of a number: the number rounded to 15 digits, or to a whole number if
+// that has more than 15 digits, as in keys. So 0.1 + 0.2 equals 0.3. `comparedHundredfold` takes and returns
+// the number times 100, as reports store it, and `comparedNumber` the number itself. Both give the same
+// digits; `roundToExactDigits` could give `comparedNumber` another last digit.
 double comparedHundredfold(double number) noexcept;
 double comparedNumber(double number) noexcept;
 
-// The hundredfold of a whole number from a database. A double tells them apart up to 5.7 * 10^15: from there
-// on, `standsForSeveral` is true for all but those that end in zeros behind 15 digits.
+// Returns a whole number from a database times 100. Up to 5.7 * 10^15, each number has a double of its own.
+// From there on, several numbers share one, and `standsForSeveral` is true for the result unless the number
+// has only zeros after its first 15 digits.
 double hundredfoldOf(std::int64_t number) noexcept;
 bool standsForSeveral(double hundredfold) noexcept;
 
-// Times a power of ten, by moving the point in the shortest decimal: 0.57 is 57, which a multiplication would
-// miss.
+// Multiplies by 10^`places` by moving the point in the shortest decimal text of the value, so that 0.57
+// becomes exactly 57, which a multiplication would miss.
 double withPointMoved(double value, int places) noexcept;
 
-// To the nearest whole number, halves to even, whatever rounding mode the host has set.
+// Rounds to the nearest whole number, and halves to even, whatever rounding mode the host has set.
 double roundHalfToEven(double value) noexcept;
 
 }  // namespace varnock

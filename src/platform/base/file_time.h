@@ -1,4 +1,4 @@
-// File times: 100 ns since the beginning of 1601, as compound files and property sets hold them.
+// File times in units of 100 ns since the beginning of 1601, as compound files and property sets store them.
 #pragma once
 
 #include <chrono>
@@ -18,7 +18,7 @@ inline FileTime fileTimeNow() noexcept {
     return std::chrono::duration_cast<Ticks>(now).count() + fileTimeOf1970;
 }
 
-// Whole seconds since 1970.
+// Returns whole seconds since 1970.
 constexpr std::int64_t unixTimeOf(FileTime time) noexcept {
     return static_cast<std::int64_t>(time / fileTimesPerSecond) -
            static_cast<std::int64_t>(fileTimeOf1970 / fileTimesPerSecond);

@@ -1,4 +1,4 @@
-// A function that a host or test puts in place of the library's own.
+// A function that hosts or tests can set to replace a part of the library, such as a dialog.
 #pragma once
 
 #include <functional>
@@ -8,17 +8,17 @@
 
 namespace varnock {
 
-// Calls run without the lock, so that the function may set another one or lead back here. It may therefore
-// still run on other threads when it has just been replaced.
+// The function is called without the lock, so it may replace the hook or call the library again. It may
+// therefore still run on other threads just after it was replaced.
 template <class Function>
 class Hook {
 public:
-    // None while nobody has set one.
+    // None if no function is set.
     std::shared_ptr<const std::function<Function>> get() const {
         const std::lock_guard hold(lock_);
         return function_;
     }
-    // Answers the former one; an empty function removes it.
+    // Sets the function, or removes it if `function` is empty. Returns the previous function.
     std::function<Function> exchange(std::function<Function> function) {
         auto other =
             function ? std::make_shared<const std::function<Function>>(std::move(function)) : nullptr;

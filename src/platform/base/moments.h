@@ -1,4 +1,4 @@
-// What weighted averages, variances and correlations add up: products of numbers.
+// Sums of products, from which weighted averages, variances and correlations are computed.
 #pragma once
 
 #include <cstdint>
@@ -13,10 +13,10 @@ using WideNumber = __int128;
 
 inline constexpr std::int64_t million = 1'000'000;
 
-// Decimals that `DecimalSum` knows are multiplied and added up as whole millionths, with all their digits:
-// what is 0 on paper, such as the covariance of columns that have nothing to do with each other, is 0 here.
-// Whoever uses it adds up other numbers, and those from 9e12 on, as they are. It has room for all that a
-// report can have.
+// An exact sum of products. Decimals that `DecimalSum` recognizes are multiplied as whole millionths, with
+// all their digits, so a result that is 0 on paper, such as the covariance of unrelated columns, is exactly
+// 0. Callers add up other numbers, and numbers from 9e12 on, separately as doubles. The sum can't overflow,
+// however many records a report has.
 struct ProductSum {
     WideNumber high = 0;  // times 2^64
     WideNumber low = 0;
@@ -32,7 +32,8 @@ struct ProductSum {
     }
     double value() const noexcept;
 
-    // False for what is no decimal.
+    // Converts the value to whole millionths. Returns false if the value is too large or has too many
+    // decimals.
     static bool findMillionths(double value, std::int64_t& millionths) noexcept {
         if (!(std::abs(value) < 9e12)) return false;
         const double decimals = DecimalSum::isWhole(value) ? 0 : DecimalSum::takeDecimals(value);
@@ -53,7 +54,7 @@ public:
             others_.add(value * weight);
     }
     void add(const WeightedSum& more) noexcept;
-    // None where the weights cancel out.
+    // None if the weights add up to 0.
     std::optional<double> average() const noexcept;
 
 private:
@@ -62,10 +63,12 @@ private:
     DecimalSum others_;
 };
 
-// Of pairs of numbers. Squares and products are those of the distances to the means.
+// The count, means, squares and products of pairs of numbers. Squares and products are sums that use the
+// distances to the means.
 struct Moments {
     double count = 0;
-    // Means lie beside the first pair, so that small differences between large numbers have room.
+    // The means are stored relative to `firstX` and `firstY`, so that small differences between large numbers
+    // aren't rounded away.
     double firstX = 0;
     double firstY = 0;
     double meanX = 0;
@@ -77,7 +80,7 @@ struct Moments {
     void include(const Moments& more) noexcept;
 };
 
-// Takes in pair after pair.
+// Computes the moments of pairs that are added one by one.
 class MomentsSum {
 public:
     void add(double x, double y = 0) noexcept {
@@ -86,7 +89,8 @@ public:
         const bool isDecimalX = ProductSum::findMillionths(x, wholeX);
         const bool isDecimalY = y == 0 || ProductSum::findMillionths(y, wholeY);
         if (!isDecimalX || !isDecimalY) {
-            // A decimal is the same number beside one that is none.
+            // Rounds a decimal to its millionths, so that its value doesn't depend on whether its partner is
+            // a decimal.
             addOther(isDecimalX ? fromMillionths(wholeX) : x, isDecimalY ? fromMillionths(wholeY) : y);
             return;
         }
@@ -102,12 +106,13 @@ public:
     Moments result() const noexcept;
 
 private:
-    // Whole numbers stay as they are, however large.
+    // Converts the whole part separately, so that whole numbers stay exact, however large they are.
     static double fromMillionths(std::int64_t millionths) noexcept {
         return static_cast<double>(millionths / million) + static_cast<double>(millionths % million) / 1e6;
     }
     void addOther(double x, double y) noexcept;
-    // The whole number next to the mean, and what the sum has beyond it, both in millionths.
+    // Returns the whole number next to the mean, and the part of `sum` that exceeds `count_` times this
+    // number, both in millionths.
     std::pair<std::int64_t, std::int64_t> meanOf(WideNumber sum) const noexcept {
         const auto next = static_cast<std::int64_t>(sum / count_) / million * million;
         return {next, static_cast<std::int64_t>(sum - WideNumber{next} * count_)};

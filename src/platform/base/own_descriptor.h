@@ -1,4 +1,4 @@
-// Descriptors that are the library's alone.
+// File descriptors that a host can't mistake for its standard streams.
 #pragma once
 
 #include <fcntl.h>
@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// Takes what open(2) or its like has answered, and keeps it off the numbers of the standard streams. A host
-// that has closed those may still write to them, and its words would go into the file.
+// Moves a newly opened descriptor off the numbers of the standard streams. A host that has closed these
+// streams may still write to them, and its output would end up in the file.
 inline int ownDescriptor(int opened) noexcept {
     if (opened < 0 || opened > STDERR_FILENO) return opened;
     const int own = ::fcntl(opened, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
@@ -19,7 +19,7 @@ inline int ownDescriptor(int opened) noexcept {
     return own;
 }
 
-// Closes it in the end; -1 stands for none.
+// Owns a file descriptor and closes it on destruction. -1 means none.
 class Descriptor {
 public:
     explicit Descriptor(int number) noexcept : number_(number) {}

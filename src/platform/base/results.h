@@ -33,7 +33,7 @@ inline constexpr HRESULT REGDB_E_CLASSNOTREG = makeResult(0x80040154);
 inline constexpr HRESULT CONNECT_E_NOCONNECTION = makeResult(0x80040200);
 inline constexpr HRESULT CONNECT_E_ADVISELIMIT = makeResult(0x80040201);
 inline constexpr HRESULT CONNECT_E_CANNOTCONNECT = makeResult(0x80040202);
-// Two answers that hosts know for missing type information.
+// Two results that hosts expect if type information is missing.
 inline constexpr HRESULT TYPE_E_ELEMENTNOTFOUND = makeResult(0x8002802B);
 inline constexpr HRESULT TYPE_E_CANTLOADLIBRARY = makeResult(0x80029C4A);
 

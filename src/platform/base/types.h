@@ -1,4 +1,4 @@
-// The fixed-width words that files, modules and automation hosts see.
+// The fixed-width types that files, modules and automation hosts use.
 #pragma once
 
 #include <compare>
@@ -17,7 +17,7 @@ using HRESULT = std::int32_t;
 using LCID = std::uint32_t;
 using LANGID = std::uint16_t;
 using COLORREF = std::uint32_t;
-// Message arguments, item data and notification hints carry pointers.
+// The type of message arguments, item data and notification hints, which may contain pointers.
 using WordParam = std::uintptr_t;
 
 struct GUID {
@@ -41,7 +41,8 @@ struct CY {
     std::int64_t int64;
 };
 
-// (high, low) / 10^scale, scale 0 to 28. It fills a whole `VARIANT`, whose type then stands in `reserved`.
+// The number (high, low) / 10^scale, with a scale of 0 to 28. Fills a whole `VARIANT`, whose type is then in
+// `reserved`.
 struct DECIMAL {
     static constexpr BYTE negative = 0x80;
 

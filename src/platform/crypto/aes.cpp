@@ -44,7 +44,8 @@ void CfbStream::decrypt(void* bytes, std::size_t count) {
     auto* next = static_cast<BYTE*>(bytes);
     auto* const end = next + count;
     while (next != end) {
-        // Each whole block's key stream comes from the cipher text before it, so many are made in one go.
+        // Decrypts many whole blocks at once, because each block's key stream depends only on the cipher text
+        // before it.
         constexpr std::size_t batch = 256;
         const std::size_t blocks = std::min<std::size_t>((end - next) / block_.size(), batch);
         if (blocks && used_ == block_.size()) {

@@ -11,7 +11,7 @@ struct aes128_ctx;  // of nettle
 
 namespace varnock {
 
-// A key, an initial vector, or what the cipher turns into another such block.
+// A key, an initial vector or a block of data.
 using CipherBlock = std::array<BYTE, 16>;
 
 class AesCipher {
@@ -25,7 +25,8 @@ private:
     std::unique_ptr<aes128_ctx> context_;
 };
 
-// Works in place; each call goes on where the last one stopped. The cipher must outlive the stream.
+// Encrypts or decrypts bytes in place. Each call continues where the previous one stopped. The cipher must
+// outlive the stream.
 class CfbStream {
 public:
     CfbStream(const AesCipher& cipher, const CipherBlock& initialVector);
@@ -37,7 +38,8 @@ private:
     void nextKeyStream();
 
     const AesCipher& cipher_;
-    // The key stream; its used bytes are replaced by the cipher text that the next block is made from.
+    // The current block of the key stream. Its used bytes are replaced by cipher text, from which the next
+    // block is made.
     CipherBlock block_;
     std::size_t used_ = sizeof(CipherBlock);
 };

@@ -10,7 +10,7 @@ namespace varnock {
 GlobalBlockPtr GlobalBlock::allocate(std::size_t size) noexcept {
     GlobalBlockPtr block(new (std::nothrow) GlobalBlock);
     if (!block) return {};
-    // calloc leaves large blocks untouched until they are used.
+    // Uses `calloc`, which doesn't touch the pages of large blocks until they are used.
     block->bytes_ = static_cast<BYTE*>(std::calloc(std::max<std::size_t>(size, 1), 1));
     if (!block->bytes_) return {};
     block->size_ = block->capacity_ = size;
@@ -25,7 +25,7 @@ GlobalBlockPtr GlobalBlock::copyOf(std::span<const BYTE> bytes) noexcept {
 
 bool GlobalBlock::resize(std::size_t size) noexcept {
     if (size > capacity_) {
-        // A file that is written to a block grows it in small steps: half as much again keeps that linear.
+        // Grows the capacity by half, so that a file written to the block in small steps takes linear time.
         const std::size_t capacity = std::max(size, capacity_ + capacity_ / 2);
         void* bytes = std::realloc(bytes_, capacity);
         if (!bytes) return false;

@@ -1,4 +1,4 @@
-// Blocks of bytes in which pictures and other data travel between subsystems, modules and hosts.
+// Blocks of bytes that pass pictures and other data between subsystems, modules and hosts.
 #pragma once
 
 #include <cstddef>
@@ -8,12 +8,12 @@
 
 namespace varnock {
 
-// A block's size is exactly what was asked for. Its bytes stay where they are until it is resized.
+// A block of exactly the requested size. Its bytes don't move until it is resized.
 class GlobalBlock final : public HandleObject {
 public:
     static constexpr HandleKind kind = HandleKind::memoryBlock;
 
-    // Filled with zeros; none when memory is exhausted.
+    // Returns a block of zeros, or none if memory is exhausted.
     static CountedPtr<GlobalBlock> allocate(std::size_t size) noexcept;
     static CountedPtr<GlobalBlock> copyOf(std::span<const BYTE> bytes) noexcept;
 
@@ -23,8 +23,8 @@ public:
     std::span<BYTE> bytes() noexcept { return {bytes_, size_}; }
     std::span<const BYTE> bytes() const noexcept { return {bytes_, size_}; }
 
-    // Keeps the bytes as far as they fit and fills the rest with zeros. False, with the block as it was, when
-    // memory is exhausted.
+    // Keeps the bytes that fit and sets added bytes to zero. If memory is exhausted, returns false and leaves
+    // the block unchanged.
     bool resize(std::size_t size) noexcept;
 
 private:

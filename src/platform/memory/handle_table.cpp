@@ -8,7 +8,8 @@ namespace varnock {
 
 namespace {
 
-// A handle is a slot's index, counted from 1, and above it the number of the slot's present use.
+// A handle consists of a slot's index, counted from 1, and above it the number of the slot's current use, so
+// that an old handle doesn't match a new object.
 constexpr std::uint32_t slotBits = 20;
 constexpr std::uint32_t slotMask = (1u << slotBits) - 1;
 constexpr std::uint32_t useMask = (1u << (31 - slotBits)) - 1;
@@ -23,7 +24,7 @@ struct Slot {
 struct HandleTable::State {
     mutable std::shared_mutex lock;
     std::vector<Slot> slots;
-    // Free slots wait in a queue: the longest unused one goes first.
+    // A queue of free slots: the slot that has been free for longest is reused first.
     std::vector<std::uint32_t> free;
     std::size_t firstFree = 0;
 
@@ -35,7 +36,7 @@ struct HandleTable::State {
     }
 };
 
-// The table outlives every static object, since those may still close their handles.
+// The table is never destroyed, because static objects may still close their handles.
 HandleTable::HandleTable() : state_(*new State) {}
 HandleTable::~HandleTable() = default;
 
@@ -59,7 +60,9 @@ Handle HandleTable::open(CountedPtr<HandleObject> object) {
         }
     } else if (state_.slots.size() < slotMask) {
         index = static_cast<std::uint32_t>(state_.slots.size());
-        // Destructors close handles, so that must not need memory: the queue is at most half empty in front.
+        // Reserves memory for the queue now, because destructors close handles and must not need memory. The
+        // queue may be twice as long as the list of slots, as it removes used entries at its front only when
+        // they are half of it.
         const std::size_t longestQueue = 2 * (state_.slots.size() + 1);
         if (state_.free.capacity() < longestQueue) state_.free.reserve(2 * longestQueue);
         state_.slots.emplace_back();
@@ -72,7 +75,7 @@ Handle HandleTable::open(CountedPtr<HandleObject> object) {
 }
 
 bool HandleTable::close(Handle handle) {
-    CountedPtr<HandleObject> last;  // destroyed outside the lock: its end may close further handles
+    CountedPtr<HandleObject> last;  // released after the lock, because its destructor may close other handles
     const std::lock_guard guard(state_.lock);
     Slot* slot = state_.slot(handle);
     if (!slot) return false;

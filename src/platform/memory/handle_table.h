@@ -1,4 +1,5 @@
-// Numbers that stand for objects where they cross to hosts and modules; inside, objects pass as objects.
+// Handles: the numbers that hosts and modules use for objects. Inside the library, functions take the objects
+// themselves.
 #pragma once
 
 #include <atomic>
@@ -8,12 +9,12 @@
 
 namespace varnock {
 
-// Non-zero and positive, so that it travels in automation values and module words. 0 stands for none.
+// Positive, so that it fits into automation values and arguments of modules. 0 means none.
 using Handle = LONG;
 
 enum class HandleKind : BYTE { memoryBlock = 1, deviceContext, window, font, bitmap, icon, metafile, module };
 
-// The base of what can get a handle: a counted object that knows its kind.
+// The base class of objects that can have a handle: reference-counted objects that know their kind.
 class HandleObject {
 public:
     HandleObject(const HandleObject&) = delete;
@@ -34,25 +35,26 @@ private:
     const HandleKind kind_;
 };
 
-// One table for the process. A handle that was given back is not answered again for a long time, so a stale
-// one finds nothing instead of a stranger. Safe for all threads.
+// The table of all handles in the process. Closed handles aren't reused for a long time, so a stale handle
+// finds no object instead of a wrong one. Thread-safe.
 class HandleTable {
 public:
     static HandleTable& instance();
 
-    // The table keeps a reference until the handle is closed. 0 for no object or a full table.
+    // Returns a new handle, or 0 if there is no object or the table is full. The table keeps a reference to
+    // the object until the handle is closed.
     Handle open(CountedPtr<HandleObject> object);
-    // False for a number that is no open handle.
+    // Returns false if the number is not an open handle.
     bool close(Handle handle);
-    // The object when the handle is open and of the wanted kind, else none.
+    // Returns the handle's object, or none if the handle isn't open or the object is of another kind.
     CountedPtr<HandleObject> find(Handle handle, HandleKind kind) const;
 
-    // T names its kind as T::kind.
+    // Returns the handle's object if its kind is `T::kind`, otherwise none.
     template <class T>
     CountedPtr<T> find(Handle handle) const {
         return CountedPtr<T>(static_cast<T*>(find(handle, T::kind).get()));
     }
-    // Closes the handle and hands over its object.
+    // Closes the handle and returns its object.
     template <class T>
     CountedPtr<T> take(Handle handle) {
         CountedPtr<T> object = find<T>(handle);
@@ -66,7 +68,7 @@ private:
     State& state_;
 };
 
-// A handle for the length of a call.
+// A handle that is closed at the end of its scope, for the duration of a call.
 class ScopedHandle {
 public:
     explicit ScopedHandle(CountedPtr<HandleObject> object)

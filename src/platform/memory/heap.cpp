@@ -32,7 +32,7 @@ struct HeapModule {
     Free* free = nullptr;
 };
 
-// Nothing here may allocate on the replaceable heap.
+// Must not call `heapAllocate`, because the heap is still being chosen.
 HeapModule loadHeapModule(const std::filesystem::path& folder) {
     if (!folder.is_absolute()) return {};
     void* module = ::dlopen((folder / "qvheapalloc.so").c_str(), RTLD_NOW | RTLD_LOCAL);
@@ -56,7 +56,7 @@ HeapModule findHeapModule() {
     return loadHeapModule(registry::commonFilesFolder());
 }
 
-// Allocations come here until the first one has chosen the heap.
+// Chooses the heap at the first allocation. All allocations call this function until then.
 void* startThenAllocate(std::size_t size) {
     constinit static std::recursive_mutex lock;
     static bool isStarting = false;
@@ -65,7 +65,8 @@ void* startThenAllocate(std::size_t size) {
     const std::lock_guard hold(lock);
     if (Allocate* chosen = allocateEntry; chosen != &startThenAllocate) return chosen(size);
     if (isStarting) {
-        // Loading the module has led back here. This block is on the process heap, so all must be.
+        // Loading the module has called this function again. This block is on the process heap, so all blocks
+        // must be.
         isHeapInUse = true;
         return std::malloc(size);
     }

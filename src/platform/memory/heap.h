@@ -5,9 +5,9 @@
 
 namespace varnock {
 
-// An administrator may put a heap module, "qvheapalloc.dll", beside the host program or into the product's
-// "CommonFiles" folder. It then serves these functions, and nothing else; the choice is made at the first
-// allocation and holds for the life of the process.
+// An administrator can replace the heap: these functions use the heap module "qvheapalloc.so" if it is in the
+// folder of the host program or in the product's "CommonFiles" folder. The heap is chosen at the first
+// allocation and doesn't change while the process runs.
 
 // Throws std::bad_alloc when memory is exhausted.
 void* heapAllocate(std::size_t size);

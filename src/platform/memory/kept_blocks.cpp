@@ -12,35 +12,37 @@ namespace varnock {
 
 namespace {
 
-// Sizes of kept blocks are powers of two. Of each size, `mostKeptBytes` are kept at most.
+// Sizes of kept blocks are powers of two. At most `mostKeptBytes` are kept for each size.
 constexpr std::size_t smallestSize = 16 << 10;
-#ifdef VARNOCK_SANITIZED  // the sanitizer must see who goes beyond a block's end, or uses one that has ended
+#ifdef VARNOCK_SANITIZED  // lets the sanitizer detect access beyond a block's end or after its release
 constexpr std::size_t largestSize = 0;
 #else
 constexpr std::size_t largestSize = 1 << 20;
 #endif
 constexpr std::size_t mostKeptBytes = 2 << 20;
 
-// Without a lock: in a child of `fork`, one that another thread held would stay locked.
+// Uses no lock, because a lock held by another thread would stay locked in a child of `fork`.
 constinit std::atomic<void*> keptBlocks[2 * mostKeptBytes / smallestSize];
 
 constexpr std::size_t roundedSize(std::size_t size) noexcept {
     return size < smallestSize || size > largestSize ? size : std::bit_ceil(size);
 }
 
-// In pages of this size, the processor finds more of a great block without looking into the kernel's tables.
+// Pages of this size spare the processor many lookups in the kernel's page tables for a large block.
 constexpr std::size_t hugePage = 2 << 20;
 
 void* newBlock(std::size_t size) {
     void* block = ::operator new(size);
-    // Blocks don't begin at such a page: that would leave gaps between them, which nobody could use.
+    // Uses huge pages only where they fit inside the block, because aligning blocks to them would leave
+    // unusable gaps between blocks.
     void* pages = block;
     if (std::align(hugePage, hugePage, pages, size))
         ::madvise(pages, size / hugePage * hugePage, MADV_HUGEPAGE);
     return block;
 }
 
-// Each size has half as many places as the next smaller one; sizes that aren't kept have none.
+// Returns the places for kept blocks of this size. Each size has half as many places as the next smaller one;
+// sizes that aren't kept have none.
 std::span<std::atomic<void*>> placesFor(std::size_t roundedSize) noexcept {
     if (roundedSize < smallestSize || roundedSize > largestSize) return {};
     const std::size_t count = mostKeptBytes / roundedSize;

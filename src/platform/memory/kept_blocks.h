@@ -1,5 +1,6 @@
-// Memory of the large tables and buffers that every report needs anew. The C library gives it back to the
-// kernel when a report's threads end, and then the next report waits for the kernel to clear other pages.
+// Large memory blocks that one report after another reuses for its tables and buffers. The C library would
+// return their memory to the kernel when a report's threads end, and the next report would wait for the
+// kernel to clear new pages.
 #pragma once
 
 #include <cstddef>
@@ -8,8 +9,8 @@
 
 namespace varnock {
 
-// As operator new and delete, but a process keeps some blocks of each size for the next who asks, on
-// whichever thread. `size` is that of the call which took the block.
+// Work like operator new and delete, but the process keeps some released blocks of each size for later calls
+// on any thread. `returnKeptBlock` needs the `size` with which the block was taken.
 void* takeKeptBlock(std::size_t size);
 void returnKeptBlock(void* block, std::size_t size) noexcept;
 
@@ -23,7 +24,7 @@ struct KeptBlocks {
 
     T* allocate(std::size_t count) { return static_cast<T*>(takeKeptBlock(count * sizeof(T))); }
     void deallocate(T* block, std::size_t count) noexcept { returnKeptBlock(block, count * sizeof(T)); }
-    // Buffers are written before they are read, so numbers and bytes aren't cleared first.
+    // Doesn't clear numbers and bytes, because buffers are written before they are read.
     template <class Element>
     void construct(Element* place) {
         ::new (static_cast<void*>(place)) Element;
@@ -34,7 +35,8 @@ struct KeptBlocks {
 template <class T>
 using KeptVector = std::vector<T, KeptBlocks<T>>;
 
-// A buffer of fixed size. A vector would make and end it byte by byte where nothing is optimized.
+// A buffer of fixed size. In builds without optimization it is faster than a vector, which would construct
+// and destroy each byte.
 class KeptBytes {
 public:
     KeptBytes() = default;

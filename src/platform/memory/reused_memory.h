@@ -1,5 +1,5 @@
-// For objects that come and go by the hundred, as those of a page do: the memory of the last ones serves the
-// next ones of the same class.
+// Memory reuse for classes with many short-lived objects, such as the objects on a page: new objects get the
+// memory of deleted objects of the same class.
 #pragma once
 
 #include <cstddef>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// A base class of `Object`. Each thread keeps the memory of `most` objects at most.
+// A base class of `Object`. Each thread keeps the memory of at most `most` deleted objects.
 template <class Object, std::size_t most>
 class ReusedMemory {
 public:
@@ -31,7 +31,8 @@ private:
     struct Free {
         Free* next;
     };
-    // Some objects end after their thread's variables, so these two have no destructor.
+    // These two variables have no destructor, because some objects are deleted after their thread's
+    // variables.
     inline static constinit thread_local Free* first_ = nullptr;
     inline static constinit thread_local std::size_t room_ = 0;
 
@@ -43,7 +44,7 @@ private:
         }
     };
     static void* allocate(std::size_t size) {
-#ifndef VARNOCK_SANITIZED  // the sanitizers must see who uses an object that has ended
+#ifndef VARNOCK_SANITIZED  // lets the sanitizers detect the use of deleted objects
         thread_local const Thread thread;
         static_cast<void>(thread);
 #endif
@@ -51,7 +52,7 @@ private:
     }
 };
 
-// The same for what stands alone in a container of its owner, or is shared.
+// An allocator that reuses memory in the same way, for single objects in containers and for shared objects.
 template <class Object, std::size_t most>
 class ReusedAllocator {
 public:

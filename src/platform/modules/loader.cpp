@@ -32,7 +32,7 @@ InstanceFolder& instanceFolder() {
 }
 
 CString ownFolder() {
-    // Every part of the library stands in one folder, so the platform's own file tells it.
+    // Looks for the file that contains this function, because all files of the library are in one folder.
     Dl_info place;
     void* library = nullptr;
     char folder[PATH_MAX];
@@ -40,14 +40,16 @@ CString ownFolder() {
         ::dlinfo(library, RTLD_DI_ORIGIN, folder) != 0) {
         return {};
     }
-    // The file's name alone may be relative to a folder that the host has left since.
+    // Combines the folder with the file's name, because the file's path may be relative to a folder that the
+    // host has left since.
     const auto name = std::filesystem::path(place.dli_fname).filename();
     std::error_code error;
     const auto file = std::filesystem::canonical(folder / name, error);
     return error ? CString() : textFromNative(file.parent_path().native() + '/');
 }
 
-// Whether the file stands where nothing may be run, or a security module lets the host map no such code.
+// Whether the system doesn't let the host run code from this file, because of its file system or a security
+// module.
 bool isForbiddenCode(const std::string& path) {
     const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) return false;
@@ -64,7 +66,8 @@ bool tellsOfShortMemory(std::string_view reason, const std::string& path) {
                reason.find(::dgettext("libc", text)) != std::string_view::npos;
     };
     if (tells("out of memory") || tells("Cannot allocate memory")) return true;
-    // The system's loader names no cause when it can't map a file. Where it may, that is memory.
+    // The system's loader gives no reason if it can't map a file. If the file may be run, the reason is a
+    // lack of memory.
     return (tells("failed to map segment from shared object") || tells("cannot map zero-fill pages")) &&
            !isForbiddenCode(path);
 }

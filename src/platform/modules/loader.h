@@ -1,4 +1,4 @@
-// Files of code loaded while the program runs.
+// Modules: shared libraries that are loaded while the program runs.
 #pragma once
 
 #include <utility>
@@ -7,14 +7,15 @@
 
 namespace varnock {
 
-// Where the file of a module really stands: "name.dll" is "name.so" here, and folders end in "/".
+// Returns the path of a module's file on Linux: "\" becomes "/", and "name.dll" becomes "name.so".
 CString moduleFilePath(TextView path);
 
 class LoadedModule {
 public:
     LoadedModule() = default;
-    // Loads by full path only, never through the system's search; check the result with `if (module)`. Throws
-    // a CFileException while too many files are open, which says nothing about the module.
+    // Loads a module by its full path, never through the system's search. Check with `if (module)` whether
+    // this worked. Throws a CFileException if too many files are open, and std::bad_alloc if memory is
+    // exhausted, because neither says anything about the module.
     explicit LoadedModule(TextView path);
     LoadedModule(LoadedModule&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
     LoadedModule& operator=(LoadedModule&& other) noexcept {
@@ -27,7 +28,7 @@ public:
     void free() noexcept;
 
     void* symbol(const char* name) const noexcept;
-    // The entry point `name`, or none: `module.entry<DWORD()>("GetVersion")`.
+    // Returns the function `name`, or null: `module.entry<DWORD()>("GetVersion")`.
     template <class Function>
     Function* entry(const char* name) const noexcept {
         return reinterpret_cast<Function*>(symbol(name));
@@ -37,12 +38,13 @@ private:
     void* handle_ = nullptr;
 };
 
-// The program that runs in this process, whoever's it is.
+// Returns the path of the program that runs in this process.
 CString hostProgramPath();
 
-// The folder of the library itself, with a closing "/".
+// Returns the folder of the library itself, with a "/" at its end.
 CString currentInstanceFolder();
-// For tests, which keep modules elsewhere; empty brings the library's own folder back.
+// Replaces the folder for tests, whose modules are elsewhere. An empty text restores the library's own
+// folder.
 void setCurrentInstanceFolder(TextView folder);
 
 }  // namespace varnock

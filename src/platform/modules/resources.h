@@ -1,17 +1,17 @@
-// The texts and dialog templates that a resource module holds, by number.
+// The numbered texts and dialog templates of a resource module.
 #pragma once
 
 #include "platform/text/string.h"
 
 namespace varnock {
 
-// Resource modules are made of these plain tables. Each table is in the order of its ids.
+// Resource modules consist of these plain tables. Each table is sorted by its ids.
 struct ResourceText {
     DWORD id;
     const char16_t* text;
 };
 
-// Kind and style are a `ControlKind` and the bits of `style` in platform/ui/wire.h.
+// `kind` is a `ControlKind`, and `style` consists of bits of namespace `style`, both in platform/ui/wire.h.
 struct DialogItem {
     DWORD kind;
     DWORD id;
@@ -20,7 +20,7 @@ struct DialogItem {
     DWORD style;
 };
 
-// Places are in dialog units. A template without a font has no face and size 0.
+// Places are in dialog units. `fontFace` is null and `fontSize` is 0 if the template has no font.
 struct DialogTemplate {
     DWORD id;
     const char16_t* caption;
@@ -31,19 +31,19 @@ struct DialogTemplate {
     const DialogItem* items;
 };
 
-// A module exports one under the name "VarnockResources".
+// The tables of a module, which exports them under the name "VarnockResources".
 struct ResourceTable {
     DWORD textCount;
     const ResourceText* texts;
     DWORD dialogCount;
     const DialogTemplate* dialogs;
 
-    // None for an unknown id.
+    // None if the id is unknown.
     const char16_t* findText(DWORD id) const noexcept;
     const DialogTemplate* findDialog(DWORD id) const noexcept;
 };
 
-// The table of the language in use, or none. It must outlive its use.
+// The table of the current language, or none. It must stay valid while it is set.
 const ResourceTable* currentResources() noexcept;
 void setCurrentResources(const ResourceTable* table) noexcept;
 

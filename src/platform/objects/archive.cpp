@@ -25,12 +25,14 @@ constexpr WORD doubleWordLength = 0xFFFF;
 
 constexpr DWORD longestClassName = 255;
 constexpr std::uint32_t smallestBuffer = 128;
-// Texts up to this length get their room at once; the room of others grows as their characters arrive.
+// Memory for texts up to this length is allocated at once. For longer ones, it grows as their characters are
+// read, because the length in a damaged file may be wrong.
 constexpr DWORD trustedLength = 0x8000;
 
 class Level {
 public:
-    // Objects that refer to each other are read one inside the other, so even good files may go deep.
+    // Fails if the stack is nearly full. Objects that refer to each other are read recursively, so the depth
+    // can be large even in sound files.
     explicit Level(int& depth) : depth_(depth) {
         if (!hasStackRoom()) throw CArchiveException(CArchiveException::Cause::generic);
         ++depth_;
@@ -64,7 +66,7 @@ CArchive::~CArchive() {
     try {
         flush();
     } catch (...) {
-        // Whoever wants to know of a failure calls `close`.
+        // Ignores the error; callers that want to know about it call `close` first.
     }
 }
 
@@ -105,7 +107,7 @@ void CArchive::write(const void* buffer, std::uint32_t count) {
 
 void CArchive::flush() {
     if (isLoading()) {
-        // Whoever reads the file next goes on where the archive stands.
+        // Moves the file to the archive's position, so that the next reader of the file continues there.
         if (next_ < end_) file_.seek(-static_cast<std::int64_t>(end_ - next_), CFile::Origin::current);
         next_ = end_ = 0;
     } else if (next_ > 0) {
@@ -215,7 +217,7 @@ CObject* CArchive::ReadObject(const CRuntimeClass* wanted) {
     if (wanted && !record->isDerivedFrom(*wanted)) throw CArchiveException(Cause::badClass);
 
     const Level level(depth_);
-    // The object has its number before its contents are read, since these may refer to it.
+    // Numbers the object before its contents are read, because they may refer to it.
     std::unique_ptr<CObject> created(record->create());
     CObject* object = created.get();
     const DWORD number = loaded_.addObject(std::move(created));
@@ -246,7 +248,7 @@ void CArchive::skipToFirstOf(const CRuntimeClass& wanted) {
         const auto found = std::search(begin, end, sought.begin(), sought.end());
         next_ = static_cast<std::uint32_t>(found - buffer_.begin());
         if (found != end) return;
-        // The class may begin in the last bytes that were searched, so these are kept.
+        // Keeps the last bytes that were searched, because the class may begin in them.
         const auto kept =
             std::min<std::ptrdiff_t>(end - begin, static_cast<std::ptrdiff_t>(sought.size()) - 1);
         std::copy(end - kept, end, buffer_.begin());

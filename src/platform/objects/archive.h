@@ -15,15 +15,15 @@ namespace varnock {
 
 class COleDocument;
 
-// Little-endian scalars, counted strings, and objects that name their class the first time it occurs.
-// Every operation throws CArchiveException or the file's exception.
+// Reads or writes little-endian numbers, strings with their length, and objects, which name their class the
+// first time it occurs. Every operation throws CArchiveException or the file's exception.
 class CArchive {
 public:
     enum class Mode { load, store };
 
-    // The file outlives the archive.
+    // The file must outlive the archive.
     CArchive(CFile& file, Mode mode, std::uint32_t bufferSize = 4096);
-    // Writes what is left, or gives up silently: `close` tells whether it arrived.
+    // Writes the remaining bytes, ignoring errors. Call `close` first to be told of them.
     virtual ~CArchive();
     CArchive(const CArchive&) = delete;
     CArchive& operator=(const CArchive&) = delete;
@@ -47,40 +47,42 @@ public:
     void writeValue(T value) { write(&value, sizeof value); }
     CString readString();
     void writeString(TextView text);
-    // The number of elements of a list of the class library's own.
+    // Reads the number of elements of one of the class library's own lists.
     DWORD readCount();
     void writeCount(DWORD count);
 
-    // The next object, or none. An object of another class than the wanted one raises badClass. An object
-    // that occurs again is answered again.
+    // Returns the next object, or none. Throws badClass if the object isn't of the wanted class. An object
+    // that occurs again is read only once, and returned again.
     CObject* ReadObject(const CRuntimeClass* wanted);
     void WriteObject(const CObject* object);
-    // Passes over what nobody can read, up to the first object of `wanted`, a class that hasn't occurred
-    // before; raises endOfFile when there is none.
+    // Skips unreadable data up to the first object of `wanted`, a class that hasn't occurred before. Throws
+    // endOfFile if there is none.
     void skipToFirstOf(const CRuntimeClass& wanted);
 
-    // Who deletes the objects that were read: the archive does, until it is told that an object has an owner
-    // now. False when the object has one already, or several counted uses where one owner was asked for.
+    // Tells the archive that an object has an owner. Until then, the archive deletes the objects that it has
+    // read. Returns false if the object already has another owner, or if it is still being read and `owner`
+    // is `one`.
     bool giveObject(const CObject* object, ObjectOwner owner) { return loaded_.give(object, owner); }
 
-    // When objects refer to each other, one may be read inside another that it should own. `action` therefore
-    // waits until all objects are there: first the actions of `take` run, in which objects take what they
-    // own, then those of `goOn`. An action is dropped when the object that is being read now is gone by then.
+    // Runs `action` after all objects are read, because an object may be read inside another one that it
+    // should own. Actions of `take`, in which objects take over what they own, run before those of `goOn`.
+    // The action is dropped if the object that is now being read has been deleted by then.
     enum class Step { take, goOn };
     void whenRead(Step step, std::function<void()> action);
-    // At the end of the outermost object; its own reader may call it earlier.
+    // Runs the waiting actions. Called at the end of the outermost object, whose own reader may call it
+    // earlier.
     void runWaiting();
-    // A number for `objectAt`, which answers none when the object is gone by then.
+    // Returns a number for `objectAt`, which returns none if the object has been deleted by then.
     DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }
     CObject* objectAt(DWORD number) const noexcept { return loaded_.objectAt(number); }
-    // The objects that nobody took. Others may point to them: keep them for as long as those.
+    // Returns the objects without an owner. Other objects may point to them, so keep them as long as those.
     virtual std::vector<std::unique_ptr<CObject>> takeOrphans() { return loaded_.takeOrphans(); }
 
     void flush();
     void close();
 
 private:
-    // None for the mark of a wide text, whose length follows.
+    // Reads a text's length. None if it reads the mark of a wide text, whose length follows.
     std::optional<DWORD> readTextLength();
     CString readWideText(DWORD length);
     CString readNarrowText(DWORD length);

@@ -10,7 +10,7 @@ namespace varnock {
 class CException {
 public:
     virtual ~CException() = default;
-    // The text shown to a user; empty when the exception has none.
+    // The text shown to a user; empty if the exception has none.
     virtual CString message() const { return {}; }
 };
 
@@ -36,18 +36,18 @@ public:
         lockViolation,
         diskFull,
         endOfFile,
-        // Beyond the class library's own causes: these come from storages.
+        // Additional causes from storages, which the class library lacks.
         fileExists = 32,
         noMoreFiles = 33,
-        // Opened before a `fork`.
+        // The file was opened before a `fork`.
         ofParentProcess = 40,
     };
 
     explicit CFileException(Cause cause, int systemError = -1, CString fileName = {})
         : cause(cause), systemError(systemError), fileName(std::move(fileName)) {}
-    // The cause that an `errno` value of an operation on the path stands for.
+    // Returns the cause for the `errno` value of an operation on the path.
     static Cause causeFromErrno(int systemError, TextView path = {});
-    // The cause that a failed storage operation stands for.
+    // Returns the cause for the result of a storage operation.
     static Cause causeFromResult(HRESULT result);
 
     Cause cause;

@@ -12,7 +12,8 @@ thread_local LoadedObjects* newestTable = nullptr;
 
 std::atomic<int> LoadedObjects::tables{0};
 
-// Joins the thread's list with the first object: most archives of a file hold none.
+// Adds this table to the thread's list. Called for the first object, because most archives of a file have
+// none.
 void LoadedObjects::join() {
     if (joined_) return;
     joined_ = true;

@@ -1,5 +1,5 @@
-// What an archive has read so far, by number. Files refer to earlier objects by these numbers, so an object
-// that was deleted in the meantime must be forgotten.
+// The numbered classes and objects that an archive has read so far. Files refer to earlier objects by number,
+// so deleted objects must be removed from the table.
 #pragma once
 
 #include <atomic>
@@ -14,7 +14,7 @@ namespace varnock {
 enum class ObjectOwner : BYTE {
     archive,
     one,      // one object or variable deletes it
-    counted,  // it counts its uses and goes with the last one
+    counted,  // reference-counted: deleted with its last use
 };
 
 class LoadedObjects {
@@ -26,20 +26,22 @@ public:
     LoadedObjects& operator=(const LoadedObjects&) = delete;
 
     void addClass(const CRuntimeClass& record);
-    // Before `finish` nobody can become the object's only owner, so that nothing it contains takes it.
+    // Adds an object that is about to be read. Until `finish` is called, it can't get a single owner, so that
+    // none of the objects inside it takes it over.
     DWORD addObject(std::unique_ptr<CObject> object);
     void finish(DWORD number) noexcept { entries_[number - 1].finished = true; }
 
-    // None when the number stands for something else or for an object that is gone.
+    // Returns the class or object with this number. None if the number means something else or the object was
+    // deleted.
     const CRuntimeClass* classAt(DWORD number) const noexcept;
     CObject* objectAt(DWORD number) const noexcept;
-    // 0 for an object that isn't here.
+    // Returns 0 if the object isn't in this table.
     DWORD numberOf(const CObject* object);
 
     bool give(const CObject* object, ObjectOwner owner);
     std::vector<std::unique_ptr<CObject>> takeOrphans();
 
-    // Every object of the class library's tells when its memory is freed; it costs one comparison while no
+    // Called when the memory of any object of the class library is freed. Costs one comparison while no
     // archive is being read.
     static void noteFreed(void* block) noexcept {
         if (tables.load(std::memory_order_relaxed) != 0) forget(block);
@@ -61,9 +63,10 @@ private:
     static std::atomic<int> tables;
 
     std::vector<Entry> entries_;
-    // By the start of its memory block, which is not always the address of its CObject part.
+    // The index of each object's entry, by the start of its memory block, which is not always the address of
+    // its CObject part.
     std::unordered_map<const void*, std::size_t> byBlock_;
-    // The tables of this thread, the newest first.
+    // The next older table of this thread.
     LoadedObjects* older_ = nullptr;
     bool joined_ = false;
 };

@@ -16,7 +16,8 @@ struct StoredClasses {
 };
 
 StoredClasses& storedClasses() {
-    // Registrations of other libraries end after this one's static objects, so it is never destroyed.
+    // Never destroyed, because other libraries remove their classes after this library's static objects are
+    // gone.
     static auto* classes = new StoredClasses;
     return *classes;
 }

@@ -1,4 +1,4 @@
-// The root of the class library's object tree.
+// The root class of the class library.
 #pragma once
 
 #include "platform/objects/runtime_class.h"
@@ -13,7 +13,7 @@ public:
 
     virtual const CRuntimeClass& GetRuntimeClass() const noexcept { return runtimeClass; }
     virtual ~CObject() = default;
-    // Moves the object's state through an archive in the archive's direction; throws CException.
+    // Reads or writes the object's state, depending on the archive's mode. Throws CException.
     virtual void Serialize(CArchive& archive);
 
     bool isKindOf(const CRuntimeClass& wanted) const noexcept {
@@ -31,7 +31,7 @@ protected:
     CObject& operator=(const CObject&) = default;
 };
 
-// The object as a T when its class record says that it is one, else none.
+// Returns the object as a `T`, or none if its class record says that it isn't one.
 template <class T>
 T* objectCast(CObject* object) noexcept {
     return object && object->isKindOf(T::runtimeClass) ? static_cast<T*>(object) : nullptr;

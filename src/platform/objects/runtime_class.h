@@ -1,4 +1,4 @@
-// Run-time class records: objects stored in files are created through them by class name.
+// Run-time class records, with which objects stored in files are created by class name.
 #pragma once
 
 #include <cstddef>
@@ -11,7 +11,8 @@ namespace varnock {
 class CObject;
 
 struct CRuntimeClass {
-    // The schema of classes without a factory; those that files store have one, and schema 0.
+    // The schema of classes that files can't store, and whose `create` is null. Classes that files store have
+    // schema 0.
     static constexpr WORD notStored = 0xFFFF;
 
     const char* name;
@@ -22,11 +23,11 @@ struct CRuntimeClass {
 
     bool isDerivedFrom(const CRuntimeClass& other) const noexcept;
 
-    // Only stored classes are found; none for an unknown name.
+    // Returns the class that files store under this name, or none.
     static const CRuntimeClass* find(std::string_view name) noexcept;
 };
 
-// Enters a stored class under its name for as long as the library is loaded.
+// Registers a stored class under its name while its library is loaded.
 class StoredClassRegistration {
 public:
     explicit StoredClassRegistration(const CRuntimeClass& stored);
@@ -38,7 +39,7 @@ private:
     const CRuntimeClass& stored_;
 };
 
-// In the class: VARNOCK_RUNTIME_CLASS(Self). In its source file one of the two lines that follow here.
+// Write VARNOCK_RUNTIME_CLASS(Self) in the class, and one of the two macros below in its source file.
 #define VARNOCK_RUNTIME_CLASS(Self)                                             \
 public:                                                                         \
     static const ::varnock::CRuntimeClass runtimeClass;                         \
@@ -46,12 +47,12 @@ public:                                                                         
         return runtimeClass;                                                    \
     }
 
-// A class that is never created by name.
+// For a class that is never created by name.
 #define VARNOCK_CLASS_RECORD(Self, Base)               \
     const ::varnock::CRuntimeClass Self::runtimeClass{ \
         #Self, sizeof(Self), ::varnock::CRuntimeClass::notStored, nullptr, &Base::runtimeClass};
 
-// A class that files name; it needs a default constructor.
+// For a class that files store; it needs a default constructor.
 #define VARNOCK_STORED_CLASS_RECORD(Self, Base)                                                         \
     const ::varnock::CRuntimeClass Self::runtimeClass{                                                  \
         #Self, sizeof(Self), 0, []() -> ::varnock::CObject* { return new Self; }, &Base::runtimeClass}; \
