@@ -27,9 +27,9 @@ bool AlertList::remove(RDReportAlert* alert) {
     if (!alert || found == alerts_.end()) return false;
     const CountedPtr<RDReportAlert> removed = std::move(*found);
     alerts_.erase(found);
-    // Whoever still has the alert may outlive the report.
+    // Clears the pointer to this list, because other owners of the alert may outlive the report.
     removed->setList(nullptr);
-    // Formulas that name the alert look for it again.
+    // Makes the formulas that use the alert look it up again.
     removed->notifyDependants(hint::alertNameChanged);
     return true;
 }
@@ -80,7 +80,7 @@ void AlertList::sort() {
     for (std::size_t i = 1; i < alerts_.size(); ++i) {
         const WORD level = levels[i];
         if (levels[i - 1] >= level) continue;
-        // An alert that moves up goes in front of the others of its level, too.
+        // An alert that moves up is also placed in front of the alerts of its own level.
         const auto place =
             std::ranges::find_if(levels, [&](WORD other) { return other <= level; }) - levels.begin();
         const auto end = static_cast<std::ptrdiff_t>(i);
@@ -92,7 +92,7 @@ void AlertList::sort() {
 
 void AlertList::alertChanged() {
     sort();
-    // Views of the whole report list the alerts of its subreports, too.
+    // Notifies through the main report, because its views also list the alerts of subreports.
     ReportInterface* const main = report_.getMainReport();
     (main ? *main : report_).announceChange(static_cast<DWORD>(ReportChange::alerts), nullptr);
 }

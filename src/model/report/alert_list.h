@@ -1,4 +1,4 @@
-// The alerts of a report, in the order in which they are asked.
+// The alerts of a report, in the order in which their conditions are checked.
 #pragma once
 
 #include <vector>
@@ -24,23 +24,23 @@ public:
 
     ReportInterface& report() const noexcept { return report_; }
     const std::vector<CountedPtr<RDReportAlert>>& all() const noexcept { return alerts_; }
-    // False when another alert has the name.
+    // Returns false if another alert has the name.
     bool add(RDReportAlert* alert);
     bool remove(RDReportAlert* alert);
     void clear();
     ErrorNumber load(TslvStream& stream, WORD count);
 
     RDReportAlert* find(const CString& name) const;
-    // The one whose condition or message the formula is.
+    // Returns the alert whose condition or message is this formula, or null.
     RDReportAlert* find(const RDFormulaFieldDefinitionBase& formula) const;
     LONG count(bool withSubreports) const;
-    // None past the end. `index` is lowered by the length of each list that was passed.
+    // Returns null past the end. Lowers `index` by the length of each list that was skipped.
     RDReportAlert* at(WORD& index, bool withSubreports) const;
     bool anyEnabled() const;
 
-    // The innermost groups' first, also in subreports.
+    // Puts the alerts of the innermost groups first, also in subreports.
     void sort();
-    // An alert has another level or formula: the order follows, and hosts hear of it.
+    // Called when an alert's level or formula has changed: sorts the list again and notifies hosts.
     void alertChanged();
 
 private:

@@ -1,4 +1,4 @@
-// Pictures inside large values of the database, which may have other things around them.
+// Finds a picture among the large values of a database field.
 #include "fields/definitions/field_definition.h"
 #include "foundation/drawing/global_memory.h"
 #include "model/report/report_definition.h"
@@ -10,7 +10,7 @@ namespace {
 
 constexpr int mostParts = 100;
 
-// By its first bytes alone: nothing is decoded.
+// Whether the block begins like a picture. Nothing is decoded.
 bool isPictureBlob(const GlobalBlock& block) {
     using namespace std::string_view_literals;
     const std::string_view bytes(reinterpret_cast<const char*>(block.bytes().data()), block.bytes().size());

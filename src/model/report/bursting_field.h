@@ -5,7 +5,8 @@
 
 namespace varnock {
 
-// When its field is deleted, it tells its dependants that it is of no use any more (`hint::deleted`).
+// Sends its dependants `hint::deleted` as soon as its field is deleted, because it is useless without the
+// field.
 class RDBurstingField : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDBurstingField)
 
@@ -13,7 +14,7 @@ class RDBurstingField : public CZObjectWithDependencies {
 
     RDFieldDefinition* getField() const noexcept { return field_.get(); }
     void setField(RDFieldDefinition* field) { field_.set(field); }
-    // How exactly values are compared: the length of dates with times, 0 for others.
+    // Returns 8, the size of a date with its time, if the field has such values, otherwise 0.
     LONG getPrecision() const { return field_ && field_->valueType() == ValueType::dateTime ? 8 : 0; }
 
     bool isEqual(const CZObject& other) const override;

@@ -1,4 +1,4 @@
-// How a report treats its database: the part of its settings that record processing reads.
+// The report's settings for its database, which record processing uses.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -11,7 +11,7 @@ class TslvStream;
 
 struct ReportDatabaseSettings {
     bool useIndexForSpeed = true;
-    LONG convertDateTimeType = 2;  // 0 to text, 1 to a date, 2 as it is
+    LONG convertDateTimeType = 2;  // 0 converts to text, 1 to a date, 2 not at all
     bool convertNullFieldToDefault = false;
     bool morePrintEngineErrorMessages = true;
     bool caseSensitiveSQLData = false;
@@ -26,11 +26,11 @@ struct ReportDatabaseSettings {
     // Saved, but not used.
     WORD reserved[4] = {0, 0, 1, 0};
 
-    // What the user's database options say.
+    // Takes the values from the user's database options.
     void loadDefaults();
     void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const;
-    // Older reports have none; the settings then stay.
+    // Keeps the current settings if an older report has none.
     ErrorNumber load(TslvStream& stream);
 };
 

@@ -1,4 +1,4 @@
-// How the details of label and multi-column reports stand on a page.
+// How label and multi-column reports arrange their details on a page.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -14,8 +14,8 @@ enum class ColumnDirection : LONG { acrossThenDown = 0, downThenAcross = 1 };
 struct DetailColumnLayout {
     CString text1;
     CString text2;
-    LONG detailWidth = 0;   // twips; 0 for the page's width
-    LONG detailHeight = 0;  // of a label
+    LONG detailWidth = 0;   // in twips; 0 for the page's width
+    LONG detailHeight = 0;  // of a label, in twips
     LONG horizontalGap = 0;
     LONG verticalGap = 0;
     ColumnDirection direction = ColumnDirection::downThenAcross;

@@ -1,4 +1,5 @@
-// Whether a formula can use a field beside others: its value must stay the same as long as theirs do.
+// Decides whether a formula may use a field together with other fields: the field's value must stay the same
+// for as long as theirs do.
 #include <set>
 
 #include "fields/definitions/group_name_field.h"
@@ -19,13 +20,13 @@ bool isKnownBefore(const RDFieldDefinition& field) {
 
 using FieldList = std::vector<RDFieldDefinition*>;
 
-// One call of `isEvaluableWith`. All fields that it leads to must pass, so none is examined twice, however
-// formulas use each other.
+// The state of one call of `isEvaluableWith`. It examines no field twice, however formulas use each other:
+// one failure decides the result anyway.
 class EvaluationQuestion {
 public:
     explicit EvaluationQuestion(const RDReportDefinition& report) : report_(report) {}
 
-    // `user`: the formula that uses `others`, if any.
+    // `user` is the formula that uses `others`, or null.
     bool holds(const RDFieldDefinition& field, const FieldList& others, const void* user) {
         if (!asked_.emplace(&field, user).second || isKnownBefore(field)) return true;
         if (field.getKind() == FieldKind::specialVariable) return false;

@@ -1,4 +1,4 @@
-// The objects of a report that have a key for an outside component, and what it wrote about them.
+// The objects of a report that are exchanged with an outside component, and the component's texts about them.
 #pragma once
 
 #include <unordered_map>
@@ -12,12 +12,12 @@ class RDReportObject;
 
 class ExchangeRegistry {
 public:
-    // From their loading to their end.
+    // Contains the objects with an exchange key, from loading until they are deleted.
     const std::vector<RDReportObject*>& objects() const noexcept { return objects_; }
     void add(RDReportObject& object) { objects_.push_back(&object); }
     void remove(RDReportObject& object) { std::erase(objects_, &object); }
 
-    // The texts don't go into the file. Empty for an unknown key.
+    // Returns the component's text for the key, or an empty text. The texts aren't saved.
     CString findText(const CString& key) const {
         const auto found = texts_.find(key);
         return found == texts_.end() ? CString() : found->second;

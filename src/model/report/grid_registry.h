@@ -1,4 +1,4 @@
-// The grids, charts and maps that stand in a report. They enter and leave by themselves.
+// The grids, charts and maps of a report. They add and remove themselves.
 #pragma once
 
 #include <vector>
@@ -23,8 +23,8 @@ public:
     void add(RDAnalysisObject& object);
     void remove(RDAnalysisObject& object);
 
-    // Cross-tabs and OLAP grids are numbered, each kind for itself. Gives the grid a number that no other of
-    // its kind has; notSupported when all are taken.
+    // Gives the grid a number that no other grid of its kind has: cross-tabs and OLAP grids are numbered
+    // separately. Fails with notSupported if all numbers are taken.
     ErrorNumber assignId(RDGridObject& grid) const;
     RDGridObject* findCrossTab(BYTE id) const;
     RDGridObject* findOlapGrid(BYTE id) const;

@@ -1,4 +1,4 @@
-// The identities by which hosts know the parts of a report.
+// The GUIDs by which hosts identify the parts of a report.
 #pragma once
 
 #include "platform/base/types.h"

@@ -1,5 +1,5 @@
-// The fields by which a report sorts its records or its groups, or splits its saved data; the first counts
-// most. A key whose field is deleted leaves the list.
+// The fields by which a report sorts its records or its groups, or splits its saved data, the most important
+// one first. A key is removed when its field is deleted.
 #pragma once
 
 #include <memory>
@@ -26,7 +26,7 @@ public:
     // None past the end.
     Key* at(WORD index) const { return index < keys_.size() ? keys_[index].get() : nullptr; }
     void add(std::unique_ptr<Key> key);
-    // At the end of the list, or in the place of another one. A refused key stays the caller's.
+    // Appends the key, or replaces the key at `index`. If this returns false, the caller still owns `key`.
     bool set(WORD index, std::unique_ptr<Key>&& key);
     bool remove(WORD index);
     void moveToEnd(WORD index);

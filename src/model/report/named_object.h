@@ -1,4 +1,5 @@
-// Areas, sections and report objects: hosts call them by their names, as members of the report.
+// The base class of areas, sections and report objects, which hosts can reach by name, as members of the
+// report.
 #pragma once
 
 #include <memory>
@@ -10,7 +11,7 @@ namespace varnock {
 class RDNamedObjectWithProxy : public CZNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDNamedObjectWithProxy)
 
-    // Refuses the name of a member that the report has for hosts, unless it stands for this object.
+    // Refuses a name that hosts already know as another member of the report.
     bool setName(TextView name) override;
 
 private:
@@ -19,8 +20,8 @@ private:
     mutable std::size_t lastPlace_ = 0;
 };
 
-// The index of an object in the list that it stands in, -1 when it isn't there. When it isn't at its last
-// index, all objects note theirs, so that each is found at once in a long list.
+// Returns the index of the object in the list, or -1. If the object isn't at its last known index, all
+// objects of the list store their index, which keeps searches in long lists fast.
 template <class List>
 LONG findPlace(const List& list, const RDNamedObjectWithProxy& object) {
     const auto isThere = [&] {

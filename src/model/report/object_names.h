@@ -1,4 +1,4 @@
-// The names that areas, sections and objects have in formatted output, of which none is given twice.
+// The names of areas, sections and objects in formatted output. Each is unique.
 #pragma once
 
 #include <vector>
@@ -11,19 +11,20 @@ class ObjectNames {
 public:
     // Stored with the report.
     struct Settings {
-        // Names say what a part shows, not only its kind.
+        // Whether names say what a part shows, not only its kind.
         bool descriptive = false;
-        // Kept for the module that exports XML.
+        // This member and the next two are only passed on to the module that exports XML.
         WORD second = 0;
         LONG third = 0;
         CString text;
     };
     Settings settings;
 
-    // `sanitize`: with those characters only that names in XML may have.
+    // Appends a number to `base` if that name is taken. With `sanitize`, first cuts `base` at a colon and
+    // drops characters that XML names can't have.
     CString makeUnique(TextView base, bool sanitize) const;
     bool isFree(TextView name) const;
-    // False when it was there.
+    // Returns false if the name exists already.
     bool add(const CString& name);
     void clear() { names_.clear(); }
 

@@ -1,4 +1,4 @@
-// Where the objects of a report lie, and how large its sections are. Each change is announced once.
+// Places the objects of a report and sizes its sections. Each change is announced once.
 #include "fields/definitions/field_collector.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/observed_ptr.h"
@@ -23,7 +23,7 @@ bool usesField(const RDReportObject& object, RDFieldDefinition& field) {
 
 }  // namespace
 
-// --- Coming and going
+// --- Adding and deleting
 
 void RDReportDefinition::takeObject(std::unique_ptr<RDReportObject> object, RDSection& section,
                                     const RECT& rect, WORD index) {
@@ -51,7 +51,8 @@ void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure
     if (!object.getSection()) return;
     object.disconnectGuidelines(true);
     object.disconnectGuidelines(false);
-    // Whoever hears of the deletion may delete the object or its whole subreport first, or move it.
+    // Watches the object, because a host that is notified may delete it or its whole subreport first, or move
+    // it.
     const ObservedPtr<RDReportObject> ending(&object);
     {
         RDObjectChangeData record(object, fromStructure);
@@ -62,7 +63,8 @@ void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure
     object.getSection()->deleteObject(object);
 }
 
-// The newest first, and the charts and maps before the cross-tabs that they may show.
+// Deletes all charts, maps and cross-tabs that use the field: the newest first, and charts and maps before
+// the cross-tabs that they may show.
 void RDReportDefinition::removeFieldFromPlaces(RDFieldDefinition& field) {
     const auto& charts = grids_.analysisObjects();
     const auto& crossTabs = grids_.crossTabs();
@@ -99,7 +101,8 @@ ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, R
         if (bottom > section.getHeight()) section.growTo(bottom);
     }
 
-    // In columns, an object is cut to the column; what can't be cut and doesn't fit stays where it is.
+    // In reports with columns, cuts objects to the column and shifts grids into it. An object that still
+    // doesn't fit isn't moved.
     RECT placed = rect;
     const bool inColumns = reportKind != ReportKind::columnar;
     const LONG width = inColumns ? section.getWidth() : 0;

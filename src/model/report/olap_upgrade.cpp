@@ -1,4 +1,4 @@
-// Reports over cubes whose levels had other names in older versions: their cubes must be read again, once.
+// Rereads the cubes of reports from older versions once, because those versions named the levels differently.
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_box.h"
 #include "foundation/text/text_compare.h"
@@ -24,7 +24,7 @@ ErrorNumber rereadCubes(const std::vector<RDGridObject*>& grids) {
     for (RDGridObject* grid : grids) {
         const ErrorNumber error = grid->readCubeDefinition();
         if (!error) continue;
-        // After missing dimensions or a removed slice, the other grids are read all the same.
+        // Continues with the other grids if only dimensions are missing or a slice was removed.
         bool known = false;
         for (CZErrorInfoPtr info = ensureCurrentError(error); info; info = info->cause()) {
             anyMissing = anyMissing || info->hasCode(dimensionsMissing);

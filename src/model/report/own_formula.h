@@ -1,4 +1,4 @@
-// A formula outside the lists of the field manager, in use as long as it lives.
+// A formula that isn't in the field manager's lists. It counts as used for as long as it exists.
 #pragma once
 
 #include <memory>

@@ -1,4 +1,5 @@
-// A report that becomes a subreport has no pages of its own: what stood on them goes into the report's areas.
+// Moves the contents of the page header and footer to the report header and footer when a report becomes a
+// subreport, which has no pages of its own.
 #include <algorithm>
 
 #include "foundation/errors/error_chain.h"
@@ -11,14 +12,14 @@ namespace {
 
 ErrorNumber moveContent(RDReportDefinition& report, RDSection& from, RDSection& to) {
     report.setSectionHeight(to, from.getHeight(), false);
-    // From the first on, so that they are drawn in the same order.
+    // Begins with the first object, so that all are drawn in the same order as before.
     while (!from.objects().empty()) {
         RDReportObject& object = *from.objects().front();
         const POINT place = object.getPosition();
         if (ErrorNumber error = report.placeObjectAt(object, to, place.x, place.y, ObjectPosition::none, 1)) {
             return error;
         }
-        // A move that was refused would be tried for ever.
+        // Fails if the object wasn't moved, because the loop would never end.
         if (object.getSection() != &to) return setError(errors::notSupported);
     }
     const std::vector<RDDrawingObject*> ending = from.endingDrawingObjects();

@@ -1,4 +1,4 @@
-// Brings a report and its subreports in line with databases that changed under them.
+// Adapts a report and its subreports to changes of their databases.
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_parameters.h"
@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// A series of changes to the report, which ends with this object; an error of the end goes to the document.
+// A scope for a series of changes to the report. Errors at its end are reported to the document.
 class StructureChange {
 public:
     explicit StructureChange(RDReportDefinition& report) : report_(report) {
@@ -43,7 +43,7 @@ ErrorNumber RDReportDefinition::syncParameterValues() {
 ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters,
                                                     bool refresh, VerifyReason reason) {
     if (!document_ || !database_ || database_->getTableCount() == 0) return errors::none;
-    // Who hears that a subreport's columns go must not delete the subreport.
+    // Keeps hosts from deleting the subreport when they are notified that its columns are deleted.
     std::optional<RDReportDocument::Operation> ofSubreport;
     if (document_->isSubreport()) ofSubreport.emplace(*document_);
     StructureChange change(*this);
@@ -58,7 +58,8 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
         if (error == errors::userCancelled) return parameters->syncWithParameterFields();
         if (error) return error;
     }
-    // A report that isn't run has no values; tables and columns are verified without them.
+    // A document that doesn't run its report has no values, so its tables and columns are verified without
+    // them.
     std::unique_ptr<ReportParameterValues> values;
     if (parameters) {
         if (ErrorNumber error = parameters->collectValues(*document_, values)) return error;
@@ -66,7 +67,7 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
 
     bool changed = false;
     ErrorNumber error = database_->verify(verify, values.get(), reason, changed);
-    // The end of the change compiles formulas, and their errors must not stand for this one.
+    // Saves this error, because `change.end()` compiles formulas, whose errors could replace it.
     const CZErrorInfoPtr failure = error ? ensureCurrentError(error) : nullptr;
     if (!error) databaseNeedsVerify = false;
     const bool cancelled = error == errors::userCancelled;
@@ -77,11 +78,13 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
     }
     change.end();
     if (!error && changed) {
-        // A run reads anew what has changed, and the former records stay until it has.
+        // Keeps the saved data before a run: the run rereads what has changed, and needs the former records
+        // until then.
         if (reason == VerifyReason::request) document_->discardAllSavedData();
         setModified();
     }
-    // A host that verifies finds the report as it was. A run would show other records, so it ends.
+    // Ignores a cancel if a host has requested the verification, because the report is unchanged. A run
+    // fails, because it would show other records.
     if (error && (!cancelled || reason != VerifyReason::request)) return setCurrentError(failure);
     const VerifyReason childReason =
         reason == VerifyReason::request ? VerifyReason::request : VerifyReason::mainReportRun;

@@ -1,5 +1,4 @@
-// Names of areas, sections and objects: those by which hosts know them, and those in formatted output, of
-// which none is given twice.
+// The names of areas, sections and objects: those that hosts use, and the unique ones in formatted output.
 #include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
 #include "model/text/field_heading.h"
@@ -10,7 +9,8 @@ namespace {
 
 constexpr LONG reportWord = 25213;
 
-// Pictures, charts and lines have no text to find them by in the output.
+// Whether the object is always named in the output, because it has no text to be found by: pictures, charts
+// and lines.
 bool isAlwaysNamed(const RDReportObject& object) {
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
     return object.isDrawingObject() || object.isAnalysisObject() || object.isOleObject() ||
@@ -20,7 +20,7 @@ bool isAlwaysNamed(const RDReportObject& object) {
 }  // namespace
 
 void RDReportDefinition::assignDefaultNames() {
-    // A subreport names its parts like its main report.
+    // Takes over the main report's settings, so that a subreport names its parts in the same way.
     if (const RDReportDefinition* main = getMainReport();
         main && main->names_.settings.descriptive != names_.settings.descriptive) {
         clearNames();
@@ -79,7 +79,7 @@ bool RDReportDefinition::renameObject(RDReportObject& object, const CString& new
 }
 
 void RDReportDefinition::registerSectionNames() {
-    // Asking for a name makes one where there is none.
+    // Calls `getName`, which creates missing names.
     for (RDSection* section : sections_) {
         section->area()->getName();
         section->getName();

@@ -17,7 +17,8 @@ constexpr RecordKind alertRecord{.tag = 336, .version = 0x0701, .stopTag = 2};
 
 constexpr LONG noGroup = -1;
 
-// The innermost group whose totals or name the formula uses; 0 for totals of the whole report.
+// Returns the level of the innermost group whose totals or name the formula uses; 0 for totals of the whole
+// report.
 LONG groupLevelOf(RDFormulaFieldDefinition* formula) {
     LONG level = noGroup;
     if (!formula) return level;
@@ -67,7 +68,7 @@ void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::groupNumberChanged || hint1 == hint::groupOptionsChanged) {
         if (auto* formula = objectCast<RDFormulaFieldDefinition>(sender)) formula->discardCompiledCode();
     } else if (hint1 == hint::usedFormulaChanged) {
-        // Compiled with a new text, which may ask for the totals of another group.
+        // The formula was compiled with a new text, so the alert may belong to another group now.
         if (sender != condition_.get() && sender != message_.get()) return;
     } else if (sender != condition_.get() ||
                (hint1 != hint::textChanged && hint1 != hint::parameterOptionsChanged)) {
@@ -97,7 +98,7 @@ void RDReportAlert::fields(RecordFields& record) {
     formulaIndex(record, condition_, hasCondition);
     formulaIndex(record, message_, hasMessage);
     record.whileBytesRemain();
-    // Nobody needs the level that was stored.
+    // The stored level is ignored, because `level` computes it.
     WORD presentLevel = record.loading() ? 0 : level();
     record.int16(presentLevel);
     record.spare32();

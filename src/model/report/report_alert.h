@@ -1,4 +1,5 @@
-// A condition that the report watches while it reads records, and what it says when the condition holds.
+// An alert: a condition that is checked while the report reads its records, and a message for when it is
+// true.
 #pragma once
 
 #include "fields/definitions/formula_field.h"
@@ -17,12 +18,12 @@ class RDReportAlert : public ReportAlert {
 
     explicit RDReportAlert(AlertList* list = nullptr) : list_(list) {}
 
-    // Whoever lists a fired alert keeps it alive, also when the report doesn't have it any more.
+    // Counts references, because a list of triggered alerts may keep an alert that the report has deleted.
     void addRef() override { ++count_; }
     void release() override {
         if (--count_ == 0) delete this;
     }
-    // None for an alert that left its report.
+    // Null for an alert that was removed from its report.
     void setList(AlertList* list) noexcept { list_ = list; }
     OwnerDocument* getDocument() const override;
 
@@ -38,16 +39,17 @@ class RDReportAlert : public ReportAlert {
 
     void setConditionFormula(RDFormulaFieldDefinition* formula) { condition_.set(formula); }
     void setMessageFormula(RDFormulaFieldDefinition* formula) { message_.set(formula); }
-    // Tells the formulas that use the alert.
+    // Renames the alert and notifies the formulas that use it.
     void setName(const CString& name);
     void setDefaultMessage(const CString& text) { defaultMessage_ = text; }
     void setEnabled(bool enabled) noexcept { isEnabled_ = enabled; }
-    // What it said when it last fired.
+    // Returns the message from the last time that the alert was triggered.
     const CString& alertMessage() const noexcept { return alertMessage_; }
     void setAlertMessage(const CString& text) { alertMessage_ = text; }
     void clearAlertMessage() { alertMessage_.clear(); }
 
-    // The group level at which it is evaluated; one above the last group for every record.
+    // Returns the group level at which the alert is checked: 0 for the whole report, one above the last group
+    // for every record.
     WORD level() const;
     bool isDetailLevel() const;
     bool isGroupLevel() const { return !isDetailLevel(); }

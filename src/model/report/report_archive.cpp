@@ -1,4 +1,4 @@
-// The oldest report files, whose definition is an archive beside the database's own stream.
+// Reads the oldest report files, whose definition is an archive and whose database has a stream of its own.
 #include "fields/report/olap_cubes.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
@@ -27,7 +27,8 @@ ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database,
 
 }  // namespace
 
-// The oldest files may have one. It holds nothing, but an archive must know all its classes.
+// An empty object in some of the oldest files. The class exists only because an archive must know all its
+// classes.
 class RDPaigeManager final : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDPaigeManager)
 
@@ -89,7 +90,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     fields.object(horizontalRuler_);
     fields.completeParts();
     if (!fields.error() && !hasSoundAreas()) fields.fail(errors::invalidRecord);
-    // The sections follow from the areas; the list that comes next has no use.
+    // Skips the list of sections, which follows from the areas, and a list that isn't used.
     CZTypedPtrArray<RDSection> sections;
     fields.references(sections);
     std::vector<std::unique_ptr<CZObject>> unused;
@@ -97,7 +98,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     if (fields.error()) return fields.error();
     rebuildSectionList();
     compareStringsAsDatabase();
-    // Grids that were read with their sections are known already.
+    // Adds the grids that the file lists. `add` ignores those that were added when their sections were read.
     for (const WORD firstWithList : {withCrossTabs, withOlapGrids}) {
         CZTypedPtrArray<RDGridObject> grids;
         if (version >= firstWithList) fields.references(grids);
@@ -107,7 +108,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     }
     if (fields.error()) return fields.error();
 
-    // Listed first, since `finishReading` may move a chart to another section.
+    // Lists the objects first, because `finishReading` may move a chart to another section.
     std::vector<RDReportObject*> chartsAndMaps;
     forEachObject([&](RDReportObject& object) {
         if (object.isAnalysisObject()) chartsAndMaps.push_back(&object);

@@ -1,13 +1,13 @@
-// What the model announces to a document's views and dependants.
+// The changes of a report about which the model notifies views and dependants.
 #pragma once
 
 #include "platform/base/types.h"
 
 namespace varnock {
 
-// Hosts know the numbers.
+// Hosts receive these numbers, so they must not change.
 enum class ReportChange : DWORD {
-    // Hosts have no number for it, and aren't told.
+    // A change without a number for hosts, who aren't notified of it.
     untold = 0,
     sectionHeight = 1000,
     objectPlaced = 1001,

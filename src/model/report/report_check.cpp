@@ -1,4 +1,4 @@
-// What would make a run of the report senseless, looked for before its records are read.
+// Looks for faults that would make a run of the report meaningless, before its records are read.
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/special_variable_field.h"
@@ -25,7 +25,7 @@ constexpr ErrorNumber totalOfPrintTime{29848};
 constexpr ErrorNumber summaryOutsideGroups{29850};
 constexpr ErrorNumber conditionMismatched{31430};
 
-// Only a compiled formula knows when it is evaluated.
+// Whether it is known when the field is evaluated. For a formula, this is known only once it is compiled.
 bool hasKnownTime(const RDFieldDefinition& field) {
     return !field.isFormulaBased() || static_cast<const RDFormulaFieldDefinitionBase&>(field).hasCode();
 }
@@ -40,7 +40,8 @@ bool isPageNumber(const RDFieldDefinition& field) {
     return type == pageNumber || type == totalPageCount || type == pageNofM;
 }
 
-// Cross-tabs and charts can be totalled while printing, but page numbers have no value even then.
+// Whether the field needs page numbers. These have no value even for cross-tabs and charts that are totalled
+// while printing.
 bool dependsOnPageNumbers(RDFieldDefinition* field) {
     FieldCollector used;
     if (field) field->collectFields(used);
@@ -54,7 +55,7 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
     if (kind != AreaPairKind::group && kind != AreaPairKind::report)
         return fail(summaryOutsideGroups, summary);
     const RDFieldDefinition* field = summary.getSummarizedField();
-    // Cross-tabs and charts can total while printing.
+    // Accepts the summaries of cross-tabs and charts, which can be computed while printing.
     if (summary.useCount() == 0 || !field || summary.crossTab() || summary.valueGrid()) return errors::none;
     const RDFieldDefinition* second = summary.getSecondaryField();
     const bool isLate =
@@ -67,7 +68,7 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
                   : errors::none;
 }
 
-// Records come before it is known on which page they are, and whether other running totals take them.
+// Whether the field has its value when a record arrives. Page numbers and other running totals don't.
 bool isKnownWhenRecordsCome(const RDFieldDefinition& field) {
     return !isPageNumber(field) && field.getKind() != FieldKind::runningTotal;
 }
@@ -100,7 +101,8 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     return errors::none;
 }
 
-// A total can go with its column.
+// Checks that a group with a top or bottom N still has the total for it, which may have been deleted with its
+// column.
 ErrorNumber checkLimit(const RDReportDefinition& report, const RDGroupAreaPair& group) {
     if (!group.groupOptions().hasLimit() || report.sortByTotalOf(group)) return errors::none;
     return setError(errors::notSupported, errors::none,
@@ -180,7 +182,8 @@ ErrorNumber RDReportDefinition::checkReport() const {
         const RDFieldDefinition* field = group->groupField();
         if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())
             return fail(groupNotRecurring, *field);
-        // A formula of specified groups that is only known while printing can't sort records.
+        // Refuses a formula of specified groups that is evaluated while printing, because it can't sort
+        // records.
         const RDFieldDefinition* order = group->groupOptions().orderFormula();
         if (order && hasKnownTime(*order) && order->isEvaluatedWhilePrinting())
             return fail(groupNotRecurring, *order);

@@ -1,4 +1,4 @@
-// The database of a report, as the report needs it; the database definition implements it.
+// The interface through which a report uses its database. The database definition implements it.
 #pragma once
 
 #include <memory>
@@ -23,9 +23,10 @@ public:
     // Whether properties such as "Data File" say where the data is.
     virtual bool takesConnectionProperties() const = 0;
     virtual ErrorNumber getProperty(TextView name, CString& value) = 0;
-    // Without the password.
+    // Returns the connect text without the password.
     virtual ErrorNumber getConnectText(CString& text) = 0;
-    // Of this table alone. An empty text leaves the rest of the connection as it is.
+    // Changes the data file of this table alone. If `connectText` is empty, the rest of the connection stays
+    // as it is.
     virtual ErrorNumber setDataFile(const CString& path, const CString& connectText) = 0;
     virtual ErrorNumber getDriverText(CString& text) = 0;
 };
@@ -46,15 +47,15 @@ protected:
 class BlobReader {
 public:
     virtual ~BlobReader() = default;
-    // None at the end.
+    // Sets `part` to null at the end.
     virtual ErrorNumber readNext(GlobalBlockPtr& part) = 0;
 };
 
 // Why a report is compared with its database.
 enum class VerifyReason {
-    request,       // columns that have gone from the database go from the report
-    run,           // only tables that the settings want verified; nothing goes that the run relies on
-    mainReportRun  // all tables; nothing goes that the run relies on
+    request,       // deletes columns from the report that the database no longer has
+    run,           // verifies only tables that the settings ask for; keeps all that the run needs
+    mainReportRun  // verifies all tables; keeps all that the run needs
 };
 
 class ReportDatabase : public FieldDatabase {
@@ -63,27 +64,27 @@ public:
 
     virtual ErrorNumber save(TslvStream& stream) const = 0;
     virtual ErrorNumber load(TslvStream& stream) = 0;
-    // The description that the oldest reports have, with their settings for the database.
+    // Loads the description of the database that the oldest reports have, and their settings for it.
     virtual ErrorNumber loadFromChunkFile(CZChunkFile&, ReportDatabaseSettings&) {
         return errors::notSupported;
     }
-    // When the whole report is there.
+    // Called once the whole report is loaded.
     virtual ErrorNumber finishLoading() { return errors::none; }
 
     virtual WORD getTableCount() const { return 0; }
     // None past the end.
     virtual ReportTable* getTable(WORD) const { return nullptr; }
-    // `dataFile` is a property of the connection, never a part of its text; empty for none.
+    // `dataFile` is set as a property of the connection, never as part of its text. It may be empty.
     virtual ErrorNumber setTableLocation(ReportTable&, const CString& /*location*/,
                                          const CString& /*connectText*/, const CString& /*dataFile*/) {
         return errors::notSupported;
     }
-    // The field's values, row after row; none when they can't be read.
+    // Returns a reader for the field's values, row after row, or null if they can't be read.
     virtual std::unique_ptr<BlobReader> openBlob(RDFieldDefinition&) { return nullptr; }
-    // Forgets the values with which stored procedures were added.
+    // Drops the parameter values that were given when stored procedures were added.
     virtual void removeAllParameterSets() {}
-    // Brings the tables in line with the data source; userCancelled when the user doesn't want that. No
-    // values for a report that isn't run.
+    // Adapts the tables to the data source. Fails with userCancelled if the user refuses. The values are null
+    // for a report that isn't run.
     virtual ErrorNumber verify(bool /*silent*/, const ReportParameterValues*, VerifyReason, bool& changed) {
         changed = false;
         return errors::none;

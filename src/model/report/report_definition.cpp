@@ -22,7 +22,7 @@ VARNOCK_STORED_CLASS_RECORD(RDReportDefinition, CZObject)
 
 namespace {
 
-// The object itself, or the grid that it is an element of.
+// Returns the object if it is a grid, or else the grid that contains it, or null.
 const RDGridObject* gridAround(ReportObject& object) {
     const auto* placed = objectCast<RDReportObject>(&object);
     if (placed && !placed->isGridObject()) placed = placed->getOwningGrid();
@@ -48,7 +48,8 @@ RDReportDefinition::~RDReportDefinition() {
     burstingFields_.clear();
     alerts_.clear();
     sections_.clear();
-    // What shows a group's totals goes before these hear of the group's end.
+    // Deletes the areas first, because objects that show a group's totals must be gone before the totals hear
+    // of the group's deletion.
     for (const auto& pair : areaPairs_) pair->endAreas();
     for (const auto& pair : areaPairs_) pair->notifyDependants(hint::deleted);
     areaPairs_.clear();
@@ -104,12 +105,12 @@ ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> datab
         return errors::none;
     });
     if (error) return error;
-    // What doesn't compile in a new report doesn't keep it from being made.
+    // Ignores formulas that don't compile: they don't prevent a new report.
     if (endsChange) endChangingReportStructure(false).ignore();
     return errors::none;
 }
 
-// --- What fields and formulas ask
+// --- For fields and formulas
 
 FLFormulaInterface* RDReportDefinition::getFormulaInterface() const {
     return document_ ? document_->getFormulaInterface() : nullptr;
@@ -176,7 +177,7 @@ RDFormulaFieldDefinition* RDReportDefinition::getSpecialFormula(SpecialFormula w
     return nullptr;
 }
 
-// --- Telling others
+// --- Notifications
 
 void RDReportDefinition::setDocumentError(ErrorNumber error) {
     if (document_) document_->reportError(error);
@@ -192,12 +193,12 @@ void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZ
     if (object) object->settle().ignore();
     if (!document.isProcessing()) {
         document.rootReport().discardViewFormatInfos();
-        // Both may choose records.
+        // Drops the picture of page 1, because formulas and parameters may select other records.
         if (change == ReportChange::formulaText || change == ReportChange::parameter)
             document.dropPreviewPicture();
     }
     document.isProcessing() ? document.noteUnsavedChange() : document.setModified(true, false);
-    // Who hears of it may delete a subreport with its document.
+    // Notifies hosts last, because they may delete a subreport with its document.
     if (change != ReportChange::untold) document.notifyChange(nullptr, static_cast<DWORD>(change), record);
 }
 
@@ -212,7 +213,7 @@ void RDReportDefinition::announceDeletion(ReportChange change, CZChangeData& rec
 void RDReportDefinition::announceChange(DWORD hint, CZChangeData* change) {
     if (!document_ || document_->areNotificationsSuppressed()) return;
     const RDReportDocument::Operation operation(*document_);
-    // Hosts can't read the records of a field's use, and get others with the field.
+    // Replaces the records of a field's use, which hosts can't read, by records that contain the field.
     if (const auto* start = dynamic_cast<FieldUseStartedChange*>(change)) {
         RDFieldDefinitionChangeData record(start->field);
         document_->notifyChange(nullptr, hint, &record);

@@ -1,6 +1,6 @@
-// One report. It is its areas with their sections and objects, its selection and its settings; what has a
-// state of its own beside them is one of its parts, with a header of its own. The headings below name the
-// files of the operations under them; without one it is report_definition.cpp.
+// A report: its areas with their sections and objects, its selection and its settings. Anything else with a
+// state of its own is a part, with its own class and header. Each heading below names the file that defines
+// the functions under it; without a file name, it is report_definition.cpp.
 #pragma once
 
 #include <functional>
@@ -40,14 +40,14 @@ class RDReportDefinition : public CZObject, public ReportInterface {
 
     explicit RDReportDefinition(RDReportDocument* document = nullptr);
     ~RDReportDefinition() override;
-    // Nothing compiles or announces itself from here on: the end of a report needs no memory.
+    // Stops compiling formulas and announcing changes, so that deleting the report needs no memory.
     void close() noexcept;
-    // A new report: page areas only where asked, since subreports have none. Without a printer the default
-    // one is taken and the structure change ends here; otherwise the caller ends it.
+    // Sets up a new report. Subreports have no page areas. Without a `printer`, takes the default one and
+    // ends the structure change; otherwise the caller must end it.
     ErrorNumber initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
                            bool withPageArea, bool loadDefaults);
 
-    // --- Its parts. The pointers are set once it has been made or loaded.
+    // --- Its parts. The pointers are null until the report is created or loaded.
     RDReportDocument* document() const noexcept { return document_; }
     ReportDatabase* database() const noexcept { return database_.get(); }
     RDFieldManager* getFieldManager() const override { return fieldManager_.get(); }
@@ -56,7 +56,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     const ReportPage& page() const noexcept { return page_; }
     KeyFields<RDSortField>& recordSort() noexcept { return recordSort_; }
     const KeyFields<RDSortField>& recordSort() const noexcept { return recordSort_; }
-    // By summaries of the groups.
+    // The summaries by which groups are sorted.
     KeyFields<RDSortField>& groupSort() noexcept { return groupSort_; }
     const KeyFields<RDSortField>& groupSort() const noexcept { return groupSort_; }
     ViewerSelection& viewerSelection() noexcept { return viewerSelection_; }
@@ -74,16 +74,16 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ExchangeRegistry& exchange() noexcept { return exchange_; }
     const ExchangeRegistry& exchange() const noexcept { return exchange_; }
 
-    // --- Many changes at once (structure_change.cpp): nothing is announced meanwhile, and the end compiles
-    // all formulas.
+    // --- Many changes at once (structure_change.cpp). Nothing is announced meanwhile, and formulas are
+    // compiled only at the end.
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
-    // The end of every change: the object settles, the pages go, hosts hear of it, and the report is
-    // modified. Without an object, those settle that hear of the change as dependants. In a format event it
-    // does nothing, and a job that runs keeps its data and pages. Whoever hears of it may delete anything.
+    // Completes every change: settles the object, discards pages, marks the report as modified and notifies
+    // hosts, who may delete anything. Without `object`, the dependants settle themselves when they are
+    // notified. Does nothing for an object in a format event. A running job keeps its data and pages.
     void changed(ReportChange change, RDReportObject* object = nullptr, CZChangeData* record = nullptr);
-    // Tells the document's views, whatever goes on. Hosts can't change the report meanwhile.
+    // Only notifies the document's views, even during a job. Hosts can't change the report meanwhile.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
 
     // --- Areas, groups and sections (section_order.cpp).
@@ -98,9 +98,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDPageAreaPair* getPageAreaPair() const;
     RDReportAreaPair* getReportAreaPair() const override;
     RDDetailArea* getDetailArea() const;
-    // 0 the report, then the groups; everything above is the details.
+    // Returns the report's pair for level 0, then those of the groups, and the details for all higher levels.
     RDAreaPair* getAreaPairForLevel(LONG level) const override;
-    // -1 when it isn't there.
+    // Returns -1 if the report doesn't have the pair.
     LONG findAreaPair(const RDAreaPair& pair) const;
     LONG findSection(const RDSection& section) const;
     RDGroupAreaPair* findGroupAreaPair(const RDGroupOptions& options, bool ignoreDirection,
@@ -108,19 +108,19 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDSection* getSection(AreaPairKind kind, WORD index, WORD groupNumber, bool header) const;
     bool anyHierarchicalGroup() const;
     bool isPlainGrouping() const;
-    // In front of the details.
+    // Adds the pair in front of the details.
     void addAreaPair(std::unique_ptr<RDAreaPair> pair, bool notify);
-    // The innermost one, with a group for each value of the field.
+    // Adds an innermost group, with one group for each value of the field.
     RDGroupAreaPair& addGroup(RDFieldDefinition& field);
     void deleteGroup(RDGroupAreaPair& group);
     void reorderGroups(const std::vector<RDGroupAreaPair*>& order);
-    // By which total the group is sorted; none while no total sorts it.
+    // Returns the sort field whose total sorts the group, or null.
     const RDSortField* sortByTotalOf(const RDGroupAreaPair& group) const;
-    // Of `groupSort`. A group that is no longer sorted by a total has no top or bottom N any more.
+    // Changes `groupSort`. A group that is no longer sorted by a total loses its top or bottom N.
     void changeGroupSort(const std::function<void()>& change);
-    // At its own index in its area.
+    // Inserts the section into its area, at the section's own index.
     void addSection(std::unique_ptr<RDSection> section);
-    // Its objects go too. Without `deleteObjects`, the caller gets the section.
+    // Deletes the section with its objects. Without `deleteObjects`, returns it with its objects.
     std::unique_ptr<RDSection> deleteSection(RDSection& section, bool deleteObjects = true);
     void toggleSectionSuppress(RDSection& section);
     void toggleAreaHideForDrillDown(RDArea& area);
@@ -135,25 +135,25 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     }
     ErrorNumber placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y, WORD index,
                               WORD flags);
-    // `fromStructure`: the object is deleted because something else is, or is made anew.
+    // `fromStructure` means that the object is deleted because something else is deleted or replaced.
     void deleteObject(RDReportObject& object, bool fromStructure);
     void deleteAllSubreports();
     ErrorNumber setObjectRect(RDReportObject& object, const RECT& rect, WORD flags = 0);
-    // The section grows where it must. What doesn't fit into the column of a label is cut or stays where it
-    // is.
+    // Grows the section if necessary. In reports with columns, an object that is too wide for its column is
+    // cut or not moved.
     ErrorNumber setObjectRectInSection(RDReportObject& object, RDSection& section, const RECT& rect,
                                        WORD flags);
     void setSectionHeight(RDSection& section, LONG height, bool allowShrink);
     ErrorNumber applyFieldFormat(RDFieldObject& object, const RDFieldFormat& format);
     ErrorNumber applyObjectFormat(RDReportObject& object, const RDReportObjectFormat& format);
-    // Texts may be wider on another printer.
+    // Adapts the objects to another printer, on which texts may be wider.
     void adaptObjectsToPrinter();
     bool getObjectPosition(const RDReportObject& object, ObjectPosition& position) const;
     RDReportObject* getObjectAtPosition(const ObjectPosition& position) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
     void collectLines(std::vector<RDReportObject*>& lines) const;
     void collectBoxes(std::vector<RDReportObject*>& boxes) const;
-    // What the objects demand of their sections.
+    // Which objects in the report make special demands on their sections.
     struct SectionDemands {
         bool hasChart = false;
         bool hasMap = false;
@@ -166,7 +166,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
             for (const auto& object : section->objects()) visit(*object);
         }
     }
-    // Visits the objects until `visit` answers an error.
+    // Visits the objects until `visit` returns an error.
     template <class Visit>
     ErrorNumber walkObjects(Visit&& visit) const {
         for (RDSection* section : sections_) {
@@ -178,17 +178,17 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     }
     RDHorizontalRulerDefinition* horizontalRuler() const noexcept { return horizontalRuler_.get(); }
     RDVerticalGuideline* addVerticalGuideline(LONG position, LONG index);
-    // With all vertical guidelines.
+    // Deletes the ruler with all vertical guidelines.
     void deleteHorizontalRuler();
     ErrorNumber alignObjectsOnGuidelines();
 
     // --- Names of its sections and objects (part_names.cpp).
-    // The field heading that belongs to the object notes the new name.
+    // Renames the object, and updates the field heading that belongs to it.
     bool renameObject(RDReportObject& object, const CString& newName);
-    // Names what has no name yet. In the order of the page: names that were given as somebody happened to ask
-    // would be other ones once the report is opened from its file.
+    // Names all parts that have no name yet. Follows the order of the page, so that the names are the same
+    // when the report is opened from its file.
     void registerSectionNames();
-    // The names from here on are those in formatted output.
+    // The functions below are about the names in formatted output.
     void assignDefaultNames();
     void clearNames();
     void registerTags();
@@ -202,28 +202,31 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text,
                                  QVFormulaSyntax syntax);
     void setSQLExpressionText(RDSQLExpressionFieldDefinition& field, const CString& text);
-    // The record selection, joined with an additional one where there is one; `joined` keeps what had to be
-    // made. When both don't compile together, the answer is the error, and the formula still has both texts.
+    // Finds the record selection, joined with the additional one if there is one; `joined` owns the formulas
+    // made for this. If both don't compile together, returns the error, but still sets `formula` to the
+    // joined text.
     ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
-    // Without a viewer's condition. None before the report is made or loaded.
+    // Returns the record selection without a viewer's condition, or null before the report is created or
+    // loaded.
     RDFormulaFieldDefinition* ownRecordSelection() const noexcept { return recordSelection_.get(); }
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
 
     // --- Checks and conversions (report_check.cpp, page_area_conversion.cpp).
-    // What would make a run of the report senseless.
+    // Returns an error if a run of the report would be meaningless.
     ErrorNumber checkReport() const;
     bool usesTotalPageCountOrAlerts() const;
-    // Whether groups, sorting, selections, alerts, totals or links need the field: without it, records come
-    // out otherwise. Objects that show a field just go with it, and formulas complain themselves.
+    // Whether groups, sorting, selections, alerts, totals, links or formulas need the field, so that results
+    // would differ without it. Objects that only show the field don't count, because they are deleted with
+    // it.
     bool reliesOnField(const RDFieldDefinition& field, bool forRecordSort = true) const;
     // Whether the record selection counts records, as "the first ten" does, in an order that needs the field.
     bool countsInOrderOf(const RDFieldDefinition& field) const;
-    // For a report that becomes a subreport.
+    // Moves the contents of the page areas to the report areas, for a report that becomes a subreport.
     ErrorNumber convertPageAreaToReportArea();
 
-    // --- Upkeep of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp,
+    // --- Changes of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp,
     // blob_picture.cpp).
     ErrorNumber resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters, bool refresh,
                                     VerifyReason reason = VerifyReason::request);
@@ -237,16 +240,16 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     };
     bool getTableLocation(WORD index, TableLocation& result) const;
     ErrorNumber upgradeOldOlapReport();
-    // The first picture in a large value; none where there is none near its beginning.
+    // Returns the first picture among the field's first 100 values, or null.
     GlobalBlockPtr findPictureInBlob(RDFieldDefinition& field) const;
 
-    // --- Settings. Those with an operation are announced when they change.
+    // --- Settings. Those with a setter announce their changes.
     ReportDatabaseSettings databaseSettings;
     DetailColumnLayout detailColumnLayout;
     ReportKind reportKind = ReportKind::columnar;
     LONG reportFormatStyle = 0;
     LONG sourceKind = 0;
-    // Its groups follow the levels of a cube.
+    // Whether the report's groups follow the levels of a cube.
     bool isOlapReport() const noexcept { return sourceKind == 16; }
     bool alwaysSortLocally = false;
     bool keepImageColourDepth = false;
@@ -255,7 +258,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // Two options for viewers, which find them in the data of each page.
     WORD pageOptionFlag = 1;
     WORD pageOptionMode = 1;
-    // After older files, until the database was verified.
+    // Set for older files until the database has been verified.
     bool databaseNeedsVerify = false;
     bool groupingOnServer() const noexcept { return performGroupingOnServer_; }
     void setGroupingOnServer(bool on);
@@ -266,21 +269,22 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setSuppressPrintingIfNoRecords(bool on);
     bool showAllHeadersOnDrillDown() const noexcept { return showAllHeadersOnDrillDown_; }
     void setShowAllHeadersOnDrillDown(bool on);
-    // A main report's setting holds for its subreports, which can't set it.
+    // Sets the option for a main report and its subreports. Does nothing in a subreport.
     void setMorePrintEngineErrorMessages(bool on);
 
     // --- Records (report_records.cpp) and the oldest form (report_archive.cpp).
     ErrorNumber save(TslvStream& stream) const override;
-    // Into a new definition; after an error it is of no use.
+    // Loads into a new definition, which must not be used after an error.
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // Before the data of the last run is read: cross-tabs set up their groups.
+    // Sets up the groups of cross-tabs, before the data of the last run is read.
     ErrorNumber prepareSavedDataLoad();
-    // Also in subreports. Nothing that names fields by their places may be left to read: alerts, links and
-    // saved data do. Formulas of highlighting rules go as well, since the objects have made them anew.
+    // Deletes unused fields, also in subreports. Call this only after alerts, links and saved data are read,
+    // because these refer to fields by their places. Also deletes stored formulas of highlighting rules,
+    // which the objects have replaced.
     void purgeUnusedFields();
 
-    // --- What fields and formulas ask, as their interface describes it.
+    // --- For fields and formulas. `ReportInterface` describes these functions.
     CZDoc* getDocument() const override { return document_; }
     FieldDatabase* getDatabase() const override { return database_.get(); }
     FLFormulaInterface* getFormulaInterface() const override;
@@ -313,24 +317,26 @@ private:
     void fields(RecordFields& record, StoredParts& parts);
     ErrorNumber loadParts(TslvStream& stream, const StoredParts& parts);
     ErrorNumber loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind);
-    // With the right kind and name, whatever the file says; an empty one in place of none.
+    // Stores the loaded formula, with the right kind and name whatever the file says, or an empty formula if
+    // `loaded` is null.
     void takeFormula(OwnFormula& formula, std::unique_ptr<RDFormulaFieldDefinition> loaded,
                      FormulaKind kind) const;
-    // What everything else relies on: one report pair, details at the end, groups numbered in their order.
+    // Whether the areas are as all other code expects them: one report pair, details at the end, groups
+    // numbered in their order.
     bool hasSoundAreas() const;
-    // For reports of older programs: how large the user's settings want their texts.
+    // Takes the text size for reports of older programs from the user's settings.
     void takeOlderSettings();
 
     std::unique_ptr<RDFormulaFieldDefinition> makeFormula(FormulaKind kind) const;
     template <class Pair>
     void makeAreaPair();
-    // A section that is in its area already.
+    // Updates the list of sections for a section that is already in its area.
     void putInOrder(RDSection& added);
     void rebuildSectionList();
     void startDrawingsFirst();
-    // By their order.
+    // Numbers the groups by their order.
     void renumberGroups();
-    // Tells hosts what is about to go. They may delete it first.
+    // Notifies hosts of a deletion before it happens. They may delete the thing themselves.
     void announceDeletion(ReportChange change, CZChangeData& record);
     void takeObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect, WORD index);
     template <class Visit>
@@ -350,7 +356,7 @@ private:
     bool performGroupingOnServer_ = false;
     bool suppressPrintingIfNoRecords_ = false;
     bool showAllHeadersOnDrillDown_ = false;
-    // Kept with the report; nothing knows its meaning.
+    // Saved, but not used.
     WORD settingC_ = 0;
 
     ReportPage page_{*this, [this](ReportChange change) { changed(change); },

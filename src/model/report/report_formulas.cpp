@@ -1,4 +1,4 @@
-// All formulas of a report: compiled, changed, and kept in line with the names of fields.
+// Compiles and changes the formulas of a report, and updates them when fields are renamed.
 #include "fields/definitions/sql_expression_field.h"
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/analysis_object.h"
@@ -23,7 +23,7 @@ ErrorNumber RDReportDefinition::compileAllFormulas() {
         if (formula.useCount() > 0) {
             compile(formula);
         } else if (formula.formulaKind() == FormulaKind::recordSelection) {
-            // Left over from a selection that was replaced.
+            // Clears a formula that is left over from a replaced selection.
             formula.setFormulaText({}, QVFormulaSyntax::varnock);
         }
         return true;
@@ -45,7 +45,8 @@ ErrorNumber RDReportDefinition::prepareSQLExpressionFields() {
     const bool visited =
         fieldManager_->forEachField(FieldKind::sqlExpression, [&last](RDFieldDefinition& field) {
             auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(field);
-            // `prepare` asks the database, which a report mustn't need just to be opened.
+            // Skips expressions that are already prepared, because `prepare` needs the database, and a report
+            // must open without it.
             if (expression.useCount() == 0 || expression.isPrepared()) return true;
             if (ErrorNumber error = expression.prepare()) last = error;
             return true;
@@ -115,8 +116,8 @@ void RDReportDefinition::renameHeadings(const CString& oldColumn, const CString&
         if (text.getText() == oldColumn) headings.push_back(&text);
         isTaken |= text.getText() == newColumn;
     });
-    // Else a text that says `newColumn` already would be renamed, too, should the column get its old name
-    // back.
+    // Keeps the headings if a text already says `newColumn`: it would be renamed too if the column got its
+    // old name back.
     if (isTaken) return;
     for (RDTextObject* heading : headings) heading->setText(newColumn);
 }

@@ -13,8 +13,8 @@ namespace {
 
 constexpr LONG usualMargin = 360;
 
-// Margins that a pair of sides gets when the paper's extent changes, in the proportion of the old ones.
-// False when there is nothing to keep a proportion of.
+// Scales the margins of two opposite sides for a new paper extent, keeping their proportion. Returns false if
+// they have none.
 bool scaleMargins(LONG& first, LONG& second, LONG oldExtent, LONG newExtent) {
     if (first == ReportPage::marginNotSet || second == ReportPage::marginNotSet) return false;
     const std::int64_t sum = std::int64_t{first} + second;
@@ -45,7 +45,7 @@ void ReportPage::takePrinter(std::unique_ptr<Printer> printer, std::unique_ptr<F
 }
 
 Printer* ReportPage::printer() const {
-    // A subreport's fonts are the main report's, which know its printer.
+    // Asks the fonts, because a subreport uses those of its main report, which know the printer.
     const FontManager* fonts = report_.getFontCache();
     return fonts ? fonts->printer() : nullptr;
 }
@@ -137,7 +137,7 @@ SIZE ReportPage::getPrintableSize() const {
 
 // --- In files
 
-// No margin may be longer than `longestLength`.
+// Whether no margin is longer than `longestLength`.
 bool ReportPage::hasSoundMargins() const {
     const LONG sides[] = {margins_.left, margins_.right, margins_.top, margins_.bottom};
     return std::ranges::all_of(sides, [](LONG side) {

@@ -1,5 +1,5 @@
-// The printer that a report is laid out for, and what the margins leave of a page. A subreport has margins of
-// its own, but the main report's printer and fonts.
+// The printer for which a report is laid out, the margins, and the room on a page. A subreport has its own
+// margins, but the main report's printer and fonts.
 #pragma once
 
 #include <functional>
@@ -18,38 +18,40 @@ class ReportInterface;
 
 class ReportPage {
 public:
-    // A side that follows the printer.
+    // Marks a margin that follows the printer's.
     static constexpr LONG marginNotSet = std::numeric_limits<LONG>::min();
 
-    // `tellChange` ends a change of the report; `adaptObjects` runs when the printer has changed.
+    // `tellChange` is called after each change of the report, `adaptObjects` after a change of the printer.
     ReportPage(ReportInterface& report, std::function<void(ReportChange)> tellChange,
                std::function<void()> adaptObjects)
         : report_(report), tellChange_(std::move(tellChange)), adaptObjects_(std::move(adaptObjects)) {}
 
-    // The first printer of a new or loaded report: the default one in place of none.
+    // Sets the first printer of a new or loaded report, or the default printer if `printer` is null.
     void takePrinter(std::unique_ptr<Printer> printer, std::unique_ptr<FontManager> fonts = nullptr);
     Printer* printer() const;
-    // None in a subreport.
+    // Null in a subreport.
     FontManager* ownFonts() const noexcept { return fonts_.get(); }
-    // `discardPrevious` off: the report is saved with the printer that it had before.
+    // Without `discardPrevious`, the report is saved with its previous printer.
     void setPrinter(std::unique_ptr<Printer> printer, bool discardPrevious, bool notify);
-    // The user may have made another one the default printer.
+    // Reloads the default printer if the report uses it, because the user may have chosen another one.
     void reloadPrinter();
-    // A printer that isn't there any more is replaced by a similar one.
+    // Replaces a printer that no longer exists by a similar one.
     void replaceLostPrinter();
     const Printer* printerToSave() const {
         return previousPrinter_ ? previousPrinter_.get() : printer_.get();
     }
 
     void setMargins(const RECT& margins);
-    // False when the printer doesn't tell.
+    // Returns false if a margin follows the printer, which doesn't report it; the usual margin is used
+    // instead.
     bool getMargins(RECT& margins) const;
     bool getPrinterMargins(RECT& margins) const;
     const RECT& storedMargins() const noexcept { return margins_; }
     SIZE getPrintableSize() const;
 
     bool scaleMarginsToPrinter = false;
-    // As stored. A page is as wide as `sheetsAcross` sheets within their margins.
+    // The number of sheets side by side, as stored; `sheetsAcross` corrects it. A page is as wide as these
+    // sheets within their margins.
     WORD pagesAcross = 1;
     LONG sheetsAcross() const noexcept { return pagesAcross >= 2 && pagesAcross <= 9 ? pagesAcross : 1; }
 

@@ -1,5 +1,5 @@
-// The values that a report and its subreports run with, as the report needs them; record processing
-// implements this.
+// The interface for the parameter values with which a report and its subreports run. Record processing
+// implements it.
 #pragma once
 
 #include <memory>
@@ -20,10 +20,11 @@ class ReportParameters {
 public:
     virtual ~ReportParameters() = default;
 
-    // Brings the values in line with the documents; userCancelled when the user doesn't give missing ones.
+    // Adapts the values to the documents' parameters. Fails with userCancelled if the user doesn't enter
+    // missing values.
     virtual ErrorNumber update() = 0;
     virtual ErrorNumber syncWithParameterFields() = 0;
-    // What a stored procedure or query takes. A subreport gets the values that its links give it.
+    // Collects the values for stored procedures and queries. A subreport gets the values from its links.
     virtual ErrorNumber collectValues(const RDReportDocument& document,
                                       std::unique_ptr<ReportParameterValues>& values) = 0;
 };

@@ -1,4 +1,4 @@
-// A report definition in its file.
+// Saves and loads report definitions.
 #include <algorithm>
 
 #include "fields/report/olap_cubes.h"
@@ -23,7 +23,7 @@ constexpr RecordKind definitionRecord{.tag = 102, .width = LengthWidth::four};
 constexpr RecordKind columnsRecord{.tag = 108, .width = LengthWidth::one};
 constexpr WORD definitionEnd = 103;
 
-// The first versions of the program that wrote texts as they are now, and that verified databases.
+// The first program versions that wrote texts in their present form, and that verified databases.
 constexpr WORD presentTexts = 8;
 constexpr WORD verifiedDatabases = 9;
 
@@ -43,7 +43,7 @@ ErrorNumber saveAll(TslvStream& stream, const List& list) {
 
 }  // namespace
 
-// What follows the first record.
+// Which parts follow the first record, and how many.
 struct RDReportDefinition::StoredParts {
     bool olapCubes = false;
     bool printer = false;
@@ -110,11 +110,11 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
 
     RDFormulaFieldDefinition* selection = nullptr;
     JoinedSelection joined;
-    // A selection that doesn't compile is saved all the same, so that it can be mended.
+    // Saves a selection even if it doesn't compile, so that users can correct it.
     if (const ErrorNumber error = buildSelectionFormula(selection, joined); error && !joined.formula)
         return error;
     if (selection && selection == additionalSelection_.get()) {
-        // Files have no additional selection: it becomes the record selection.
+        // Saves the additional selection as the record selection, because files have no place for it.
         joined.formula.set(makeFormula(FormulaKind::recordSelection));
         joined.formula->setFormulaText(selection->text(), selection->syntax());
         joined.formula->compile().ignore();
@@ -235,7 +235,7 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
         if (ErrorNumber error = loadFormula(stream, groupSelection_, FormulaKind::groupSelection))
             return error;
     }
-    // Searches of older files have no use any more.
+    // Skips the search formulas of older files, which are no longer used.
     for (const bool present : {parts.recordSearch, parts.groupSearch}) {
         OwnFormula unused;
         if (!present) continue;
@@ -250,7 +250,8 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
     if (ErrorNumber error = recordSort_.load(stream, parts.recordSortFields)) return error;
     if (ErrorNumber error = groupSort_.load(stream, parts.groupSortFields)) return error;
     for (WORD i = 0; i < parts.areaPairs; ++i) {
-        // Pairs join the report one by one, since sections and summaries look for their place in it.
+        // Adds each pair before the next is read, because sections and summaries look up their place in the
+        // report.
         std::unique_ptr<RDAreaPair> pair;
         if (ErrorNumber error = RDAreaPair::readAreaPair(stream, *this, pair)) return error;
         areaPairs_.push_back(std::move(pair));
@@ -299,7 +300,7 @@ bool RDReportDefinition::hasSoundAreas() const {
 ErrorNumber RDReportDefinition::finishLoad() {
     rebuildSectionList();
     if (ErrorNumber error = fieldManager_->finishLoadingFields()) return error;
-    // Listed first, since `finishReading` may move a chart to another section.
+    // Lists the objects first, because `finishReading` may move a chart to another section.
     std::vector<RDReportObject*> objects;
     forEachObject([&](RDReportObject& object) { objects.push_back(&object); });
     for (RDReportObject* object : objects) {

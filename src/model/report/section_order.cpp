@@ -21,7 +21,7 @@ Pair* findPair(const std::vector<std::unique_ptr<RDAreaPair>>& pairs, AreaPairKi
     return nullptr;
 }
 
-// Each by itself, or their subreports, pictures and graphs would stay in the file.
+// Deletes the objects one by one; otherwise their subreports, pictures and graphs would stay in the file.
 void deleteObjectsOfGroup(RDGroupAreaPair& group) {
     std::vector<ObservedPtr<RDReportObject>> objects;
     for (const bool header : {true, false}) {
@@ -140,8 +140,9 @@ bool RDReportDefinition::removeFromList(RDSection& section) {
     if (document_) document_->rootReport().sectionRemoved(section);
     const auto place = std::ranges::find(sections_, &section);
     if (place == sections_.end()) return false;
-    // Lines and boxes that end here now end at the bottom of the section before, or at the top of the next
-    // where only that is in the area: else a frame around a group would end with its first record.
+    // Moves the ends of lines and boxes from this section to the bottom of the previous section, or to the
+    // top of the next one if only that is in the same area. Otherwise a frame around a group would end with
+    // its first record.
     const auto isInArea = [&](const RDSection* other) { return other->area() == section.area(); };
     const auto next = std::next(place);
     const bool isFirst = place == sections_.begin();
@@ -178,7 +179,7 @@ void RDReportDefinition::rebuildSectionList() {
     append(page, false);
 }
 
-// Lines and boxes begin in the first of their two sections.
+// Corrects lines and boxes that end in an earlier section than they begin in.
 void RDReportDefinition::startDrawingsFirst() {
     std::vector<RDDrawingObject*> reversed;
     forEachObject([&](RDReportObject& object) {
@@ -187,7 +188,7 @@ void RDReportDefinition::startDrawingsFirst() {
         const RDSection* const end = drawing.endSection();
         if (end && findSection(*end) < findSection(*drawing.getSection())) reversed.push_back(&drawing);
     });
-    // The last first, as each comes to lie below those that are there.
+    // Goes backward, because each drawing is placed below those that are already in its section.
     for (RDDrawingObject* drawing : std::views::reverse(reversed)) drawing->exchangeSections();
 }
 
@@ -219,7 +220,7 @@ void RDReportDefinition::renumberGroups() {
         }
         ++number;
     }
-    // Told only now: dependants may ask for the numbers of other groups.
+    // Notifies dependants only now, because they may ask for the numbers of other groups.
     for (auto& [group, old] : renumbered)
         group->notifyDependants(hint::groupNumberChanged, reinterpret_cast<WordParam>(&old));
     for (const auto& [group, old] : renumbered) group->notifyNamesakes();
@@ -230,7 +231,7 @@ void RDReportDefinition::renumberGroups() {
 }
 
 void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
-    // Whoever hears of the deletion may delete the group first.
+    // Watches the group, because a host that is notified may delete it first.
     const ObservedPtr<RDGroupAreaPair> ending(&group);
     RDGroupChangeData record(group);
     announceDeletion(ReportChange::groupDeleted, record);
@@ -249,7 +250,7 @@ void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
 }
 
 void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& order) {
-    // Groups that the caller left out stay behind the others.
+    // Groups that are missing from `order` come after the others.
     const auto rank = [&](const std::unique_ptr<RDAreaPair>& pair) -> std::size_t {
         switch (pair->areaPairKind()) {
             case AreaPairKind::page:
@@ -277,7 +278,8 @@ const RDSortField* RDReportDefinition::sortByTotalOf(const RDGroupAreaPair& grou
 
 void RDReportDefinition::changeGroupSort(const std::function<void()>& change) {
     const auto isSorted = [this](const RDGroupAreaPair* group) { return sortByTotalOf(*group) != nullptr; };
-    // A group that has lost its total keeps its limit, and fails the next run.
+    // Lists the groups that are sorted by a total now. A group that lost its total earlier keeps its top or
+    // bottom N, so that the next run fails.
     std::vector<RDGroupAreaPair*> sorted;
     std::ranges::copy_if(groups(), std::back_inserter(sorted), isSorted);
     change();
@@ -297,7 +299,7 @@ void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {
 }
 
 std::unique_ptr<RDSection> RDReportDefinition::deleteSection(RDSection& section, bool deleteObjects) {
-    // Whoever hears of the deletion may delete the section first.
+    // Watches the section, because a host that is notified may delete it first.
     const ObservedPtr<RDSection> ending(&section);
     while (deleteObjects && ending && !section.objects().empty())
         deleteObject(*section.objects().back(), true);

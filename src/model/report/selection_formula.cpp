@@ -45,7 +45,8 @@ JoinedSelection::~JoinedSelection() {
     }
 }
 
-// Statements can't stand inside an expression: a condition in the Basic syntax becomes a formula of its own.
+// Makes a condition in the Basic syntax a formula of its own, because its statements can't be part of an
+// expression.
 ErrorNumber JoinedSelection::takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition,
                                            CString& expression) {
     if (condition.syntax() != QVFormulaSyntax::basic) {
@@ -69,7 +70,8 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
     const bool hasAdditional =
         additionalSelection_ && additionalSelection_->hasCode() && !additionalSelection_->text().empty();
     if (!hasAdditional) return errors::none;
-    // Unlike the additional selection, the record selection counts before it is compiled.
+    // Only checks the text, because the record selection applies even before it is compiled, unlike the
+    // additional selection.
     if (!formula || formula->text().empty()) {
         formula = additionalSelection_.get();
         return errors::none;

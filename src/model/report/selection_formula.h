@@ -1,4 +1,4 @@
-// What selections of records may depend on, and two of them in one formula, for as long as it is needed.
+// Joins two selections of records in one temporary formula, and finds selections that depend on variables.
 #pragma once
 
 #include <vector>
@@ -9,10 +9,11 @@ namespace varnock {
 
 class RDFieldManager;
 
-// Global and shared ones, also in formulas that it uses.
+// Whether the formula, or a formula that it uses, has global or shared variables.
 bool dependsOnVariables(RDFormulaFieldDefinition& formula);
 
-// For a formula's text. A comment at its end reaches up to the next line, so the bracket goes there.
+// Puts a formula's text in brackets. If its last line has a comment, the closing bracket goes on the next
+// line.
 CString inParentheses(const CString& text);
 
 class JoinedSelection {
@@ -22,7 +23,7 @@ public:
     JoinedSelection& operator=(const JoinedSelection&) = delete;
     ~JoinedSelection();
 
-    // Sets `expression` to what stands for the condition in the joined formula.
+    // Sets `expression` to the text that represents the condition in the joined formula.
     ErrorNumber takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition,
                               CString& expression);
 
@@ -30,7 +31,7 @@ public:
 
 private:
     RDFieldManager* fields_ = nullptr;
-    // Formulas made for conditions in the Basic syntax; they leave the report with this object.
+    // Formulas made for conditions in the Basic syntax. They are deleted with this object.
     std::vector<FieldReference> conditions_;
 };
 

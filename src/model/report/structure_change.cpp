@@ -1,4 +1,4 @@
-// The end of many changes at once: everything that was put off until the report is whole again.
+// Ends a series of changes, and does everything that was postponed until the report is complete again.
 #include <algorithm>
 
 #include "foundation/logs/diagnostics_log.h"

@@ -27,7 +27,7 @@ void SubreportRegistry::remove(RDSubreportObject& object) {
 }
 
 RDSubreportObject* SubreportRegistry::find(const CZDoc* document) const {
-    // `getSubreportDocument` searches all documents, so most objects are told apart by their numbers.
+    // Compares the numbers first, because `getSubreportDocument` searches all documents.
     const auto found = std::ranges::find_if(subreports_, [&](const RDSubreportObject* object) {
         return (!document || object->subreportNumber() == document->subdocumentNumber()) &&
                object->getSubreportDocument() == document;

@@ -1,5 +1,5 @@
-// The subreports that stand in a report, and the links that give their parameters values. They enter and
-// leave by themselves.
+// The subreports of a report, and the links that set their parameters. Subreport objects add and remove
+// themselves.
 #pragma once
 
 #include <functional>
@@ -18,12 +18,12 @@ class RDSubreportObject;
 
 class SubreportRegistry {
 public:
-    // `tellChange` ends a change of the report.
+    // `tellChange` is called after each change of the report.
     explicit SubreportRegistry(std::function<void(ReportChange)> tellChange)
         : tellChange_(std::move(tellChange)) {}
 
     const std::vector<RDSubreportObject*>& all() const noexcept { return subreports_; }
-    // The definitions of the subreports, as far as the file holds them.
+    // Returns the definitions of all subreports that the file contains.
     std::vector<RDReportDefinition*> definitions() const;
     void add(RDSubreportObject& object);
     void remove(RDSubreportObject& object);
@@ -35,7 +35,7 @@ public:
                  RDFieldDefinition* subreportField, RDSubreportObject& subreport, LONG index);
     bool areLinksComplete() const;
     void removeIncompleteLinks();
-    // Finds the linked fields again.
+    // Looks up the linked fields again, after loading.
     void resolveLinks();
 
 private:

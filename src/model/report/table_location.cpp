@@ -1,4 +1,4 @@
-// Where the tables of a report's database are.
+// Reads and sets the locations of the tables in a report's database.
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
 #include "model/report/report_definition.h"
@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// Reads files by itself and knows no connections.
+// A driver that reads files itself and has no connections.
 constexpr TextView fileDriver = u"qvdb_p7bbtrv.dll";
 constexpr TextView dataFile = u"Data File";
 
@@ -33,10 +33,10 @@ ErrorNumber RDReportDefinition::setTableLocation(WORD index, const CString& loca
         if (ErrorNumber error = driver->setDataFile(location, connectText)) return error;
     } else {
         const CString& present = oldSubLocation.empty() ? oldLocation : oldSubLocation;
-        // Where no file holds the table, the location is its name, too.
+        // If the table isn't inside a file, the location is also its name.
         const bool isNamed = !location.empty() && (subLocation.empty() || oldLocation == oldSubLocation);
         const CString& wanted = !keepsSubLocation ? subLocation : isNamed ? location : present;
-        // A path may hold any character, so it never becomes a part of the connect text.
+        // Passes the path separately from the connect text, because it may contain any character.
         const ErrorNumber error =
             database_->setTableLocation(*table, wanted, connectText, isRelocation ? location : CString());
         if (error) return error;

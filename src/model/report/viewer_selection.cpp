@@ -8,8 +8,8 @@ namespace {
 
 constexpr ErrorNumber viewersVariables{31445};
 
-// The fields of a viewer's formula are in use for its question alone. That is no change of the report: hosts
-// don't hear of it, and pages stay.
+// A scope without notifications: a viewer's formula uses its fields only for one question. That doesn't
+// change the report, so hosts aren't notified and pages are kept.
 class Unannounced {
 public:
     explicit Unannounced(RDReportDocument& document)
@@ -53,22 +53,24 @@ ViewerSelection::Question::~Question() {
 }
 
 ErrorNumber ViewerSelection::join(const CString& condition, JoinedSelection& own, CString& joined) const {
-    // By itself: a text with brackets of its own could otherwise lead out of the report's selection.
+    // Compiles the condition alone first, because unbalanced brackets in it could bypass the report's
+    // selection.
     OwnFormula viewers;
     viewers.set(makeSelection(report_));
     viewers->setFormulaText(condition, QVFormulaSyntax::varnock);
     if (ErrorNumber error = viewers->compile()) return error;
-    // The report may select by them, or show more where one has a certain value.
+    // Refuses variables, because the report may use them to select records or to show more.
     if (viewers->facts().usesNonLocalVariables || viewers->facts().usesSharedVariables)
         return setError(viewersVariables);
     joined = viewers->code() ? condition : u"true";
 
-    // One that is only a comment has no code, and selects nothing.
+    // Ignores a selection without code, which is only a comment and filters nothing.
     RDFormulaFieldDefinition* const selection = report_.ownRecordSelection();
     if (!selection) return errors::none;
     if (ErrorNumber error = selection->isCompiled() ? errors::none : selection->compile()) return error;
     if (!selection->code()) return errors::none;
-    // A formula of the report that the viewer names may set those by which the report selects.
+    // Refuses a condition that uses a formula of the report which may set variables of the report's
+    // selection.
     if (dependsOnVariables(*viewers.get()) && dependsOnVariables(*selection))
         return setError(viewersVariables);
     CString reports;

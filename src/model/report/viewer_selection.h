@@ -1,5 +1,4 @@
-// A viewer may ask about some of the report's records alone: those that a condition of his selects among what
-// the report itself selects.
+// An additional condition from a viewer, who asks only about some of the records that the report selects.
 #pragma once
 
 #include <memory>
@@ -13,7 +12,7 @@ class RDReportDefinition;
 
 class ViewerSelection {
 public:
-    // The condition holds as long as this lives.
+    // The condition applies for as long as this object exists.
     class Question {
     public:
         Question(RDReportDefinition& report, const CString& condition);
@@ -30,20 +29,21 @@ public:
     explicit ViewerSelection(RDReportDefinition& report) noexcept : report_(report) {}
     void clear() noexcept { formula_.reset(); }
 
-    // The report's selection and the viewer's in one; none without a question.
+    // Returns the report's selection and the viewer's condition in one formula, or null without a question.
     RDFormulaFieldDefinition* formula() const noexcept;
-    // Whether it is the record selection now. A question may turn it off for a while: then only its fields
-    // are read.
+    // Whether the formula replaces the record selection now. If a question turns it off for a while, its
+    // fields are still read.
     bool isOn() const noexcept { return isOn_; }
     void turn(bool on);
-    // Fails where the viewer's condition is none by itself, or reaches variables by which the report selects.
+    // Fails if the viewer's condition doesn't compile by itself, or uses variables on which the report's
+    // selection may depend.
     ErrorNumber check() const;
 
 private:
     ErrorNumber join(const CString& condition, JoinedSelection& own, CString& joined) const;
 
     RDReportDefinition& report_;
-    // Kept from question to question: the records that it has selected are known by it.
+    // Kept from one question to the next, because the selected records are identified by this formula.
     std::unique_ptr<RDFormulaFieldDefinition> formula_;
     CZErrorInfoPtr error_;
     bool isOn_ = false;

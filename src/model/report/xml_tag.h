@@ -1,4 +1,4 @@
-// The name that a part of a report has in formatted output, with attributes of the report's author.
+// The name of a report's part in formatted output, with attributes that the report's author has set.
 #pragma once
 
 #include <functional>
@@ -18,7 +18,7 @@ struct RDXmlAttribute {
     CString name;
     CString value;
     CString thirdText;
-    // False when the value names the field of a field object, which `target` then is.
+    // False if `value` is the name of a field; `target` is then the object that shows the field.
     bool isLiteral = true;
     WORD extraWord = 0;
     ObservedPtr<RDReportObject> target{};
@@ -30,13 +30,13 @@ class RDXmlTag : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDXmlTag)
 
     const CString& name() const noexcept { return name_; }
-    // Names that the system makes aren't stored; a name from the file is stored again.
+    // Generated names aren't saved, only a name that was already in the file.
     void setName(CString name) { name_ = std::move(name); }
     const std::vector<RDXmlAttribute>& attributes() const noexcept { return attributes_; }
-    // Enters the tag's name among those of the report. Without one it takes the usual one or, where the
-    // report wants them, one that describes the part: true then.
+    // Registers the tag's name in the report. If the tag has none, first gives it `usualName` or, if the
+    // report wants descriptive names, one from `describe`, and returns true.
     bool registerName(ObjectNames& names, TextView usualName, const std::function<CString()>& describe);
-    // Takes the place of one with the same name.
+    // Replaces an attribute with the same name.
     void addAttribute(RDXmlAttribute attribute);
     // -1 when there is none.
     LONG findAttribute(const CString& name) const;
@@ -57,7 +57,7 @@ private:
     std::vector<RDXmlAttribute> attributes_;
 };
 
-// What may stand in the names of objects and tags.
+// Whether the character may be part of an object's or tag's name.
 bool isXmlNameChar(char16_t character) noexcept;
 
 }  // namespace varnock
