@@ -106,8 +106,8 @@ ErrorNumber RDBlobFieldObject::loadImageData(CZDoc& document) {
     const auto stream = document.openBinaryData(blobNumber_, readMode, streamPrefix);
     if (!stream) return currentFailureOfMachine();
     LengthLimited<CZGlobalMemoryFile> image(largestPicture);
-    // A damaged picture is left out, as the database has it, but a sound one must not be missing when the
-    // report is saved again.
+    // Leaves out a damaged picture, because the database has it. Too little memory and the like end loading,
+    // so that a later save doesn't lose a sound picture.
     if (!CZImploder(stream.get(), &image).explode()) return currentFailureOfMachine();
     imageData_ = image.detach();
     return errors::none;

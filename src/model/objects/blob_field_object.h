@@ -1,5 +1,5 @@
-// Shows the picture in a field of the database. The picture shown last is kept in the report file, so that
-// the report can be shown without its database.
+// An object that shows pictures from a database field. The picture shown last is saved in the report file, so
+// that the report can be shown without its database.
 #pragma once
 
 #include "model/objects/graphic_object.h"
@@ -12,7 +12,7 @@ class CZDoc;
 class RDBlobFieldObject : public RDGraphicObject {
     VARNOCK_RUNTIME_CLASS(RDBlobFieldObject)
 
-    // For reading.
+    // Creates an empty object for loading.
     RDBlobFieldObject() = default;
     RDBlobFieldObject(RDSection* section, RDFieldDefinition* field);
 
@@ -29,10 +29,10 @@ class RDBlobFieldObject : public RDGraphicObject {
 
     const GlobalBlockPtr& imageData() const noexcept { return imageData_; }
     void setImageData(GlobalBlockPtr image) { imageData_ = std::move(image); }
-    // Of the stream that holds the picture in the report file.
+    // Returns the number of the stream that holds the picture in the report file.
     DWORD blobNumber() const noexcept { return blobNumber_; }
 
-    // Deletes the object when its field goes or gets another type.
+    // Deletes the object when its field is deleted or gets another type.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void releaseResources() override;
 

@@ -166,7 +166,7 @@ ErrorNumber RDReportContainerRef::save(TslvStream&) const {
 
 ErrorNumber RDReportContainerRef::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, RDSectionContainerRef::loadArchive(archive));
-    // Where the object ends, which its size says as well.
+    // Skips the object's end, which follows from its size.
     fields.skipObject();
     fields.skip32();
     fields.skip32();

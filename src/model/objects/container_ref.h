@@ -1,4 +1,4 @@
-// Where a report object lives, and at which place there.
+// The section in which a report object is placed, and its position there.
 #pragma once
 
 #include <memory>
@@ -18,17 +18,17 @@ class RDContainerRef : public CZObject {
     virtual POINT getPosition() const { return {}; }
     virtual void setPosition(const POINT&) {}
     virtual void setOwner(RDSection*) {}
-    // The object that this one is placed by, if any.
+    // Returns the object that places this one, or null.
     virtual RDReportObject* getAnchor() const { return nullptr; }
     virtual bool isGridObjectRef() const { return false; }
     virtual bool isGridSectionHeadingRef() const { return false; }
 
-    // Any kind, as `save` wrote it.
+    // Reads a reference of any kind, as `save` wrote it.
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<RDContainerRef>& reference);
     ErrorNumber loadArchive(CArchive& archive) override;
 };
 
-// The usual kind: an object right in its section.
+// The usual kind: an object directly in its section.
 class RDSectionContainerRef : public RDContainerRef {
     VARNOCK_RUNTIME_CLASS(RDSectionContainerRef)
 
@@ -46,7 +46,8 @@ protected:
     POINT position_;
 };
 
-// Placed by another object, whose moves it follows; by the section's corner when that object is gone.
+// The position of an object relative to another one, the anchor, whose moves it follows. Without an anchor,
+// it is relative to the section's corner.
 class RDAnchoredContainerRef : public RDContainerRef {
     VARNOCK_RUNTIME_CLASS(RDAnchoredContainerRef)
 
@@ -62,7 +63,7 @@ protected:
     POINT offset_;
 };
 
-// An element of a cross-tab or OLAP grid.
+// The place of an element of a cross-tab or OLAP grid.
 class RDGridObjectContainerRef : public RDAnchoredContainerRef {
     VARNOCK_RUNTIME_CLASS(RDGridObjectContainerRef)
 
@@ -78,7 +79,7 @@ private:
     RDSection* section_;
 };
 
-// A label in the heading of a grid's section. The grid places it.
+// The place of a label in a grid's section heading. The grid positions it.
 class RDGridSectionHeadingContainerRef : public RDGridObjectContainerRef {
     VARNOCK_RUNTIME_CLASS(RDGridSectionHeadingContainerRef)
 
@@ -89,7 +90,7 @@ class RDGridSectionHeadingContainerRef : public RDGridObjectContainerRef {
     ErrorNumber loadArchive(CArchive& archive) override;
 };
 
-// --- Only in the oldest files. Records have no form for them.
+// --- Only in the oldest files. These can't be saved.
 
 class RDTextContainerRef : public RDAnchoredContainerRef {
     VARNOCK_RUNTIME_CLASS(RDTextContainerRef)

@@ -53,7 +53,7 @@ CString RDDrawingObject::getToolTipText() const {
     return own.empty() ? messageText(drawingToolTip) : own;
 }
 
-// --- What holds for every line and box
+// --- Common to lines and boxes
 
 void RDDrawingObject::orderSides() {
     const POINT start = getPosition();
@@ -76,7 +76,8 @@ void RDDrawingObject::exchangeSections() {
     RDSection& last = *getSection();
     RDSection& first = *endSection_;
     disconnectGuidelines(true);
-    // What it was drawn before is still drawn over it.
+    // Places the drawing below the first line or box of its new section, so that it doesn't cover what used
+    // to be drawn over it.
     const auto covers = std::ranges::find_if(first.objects(), &RDReportObject::isDrawingObject);
     const auto place = std::min(last.findObject(*this), static_cast<LONG>(covers - first.objects().begin()));
     first.insertObjectAt(last.removeObject(*this), static_cast<WORD>(place));
@@ -170,7 +171,7 @@ ErrorNumber RDDrawingObject::writeGeometry(TslvStream& stream) const {
     return saveRecord(stream, pageRecord, [this](RecordFields& record) {
         record.fail(RDReportObject::writeGeometry(record.stream()));
         bool flag = flag_;
-        // Without a name the object takes one now.
+        // `getName` gives the object a name if it has none.
         CString name = const_cast<RDDrawingObject*>(this)->getName();
         record.int8(flag);
         record.string(name);

@@ -1,16 +1,16 @@
-// Lines and boxes. They begin in their own section and may end in a later one. Their border says how the line
-// looks.
+// Lines and boxes. They begin in their own section and may end in a later one. The line's look is stored in
+// their border format.
 #pragma once
 
 #include "model/objects/report_object.h"
 
 namespace varnock {
 
-// Where a new line or box begins and ends, and its line.
+// The two ends of a new line or box, and the look of its line.
 struct DrawingShape {
     POINT start{};
     RDSection* endSection = nullptr;
-    POINT end{};  // in the end section
+    POINT end{};  // relative to the end section
     QVLineStyle lineStyle = QVLineStyle::single;
     LONG lineWidth = 20;
     COLORREF lineColour = 0;
@@ -26,7 +26,7 @@ class RDDrawingObject : public RDReportObject {
     void setEndSection(RDSection* section);
     POINT endPoint() const noexcept { return end_; }
     void setEndPoint(POINT end) noexcept { end_ = end; }
-    // For a drawing whose end section now comes before its own: it moves there, and ends where it began.
+    // Called for a drawing whose end section now comes before its own: moves it there and exchanges its ends.
     void exchangeSections();
 
     virtual QVLineStyle getLineStyle() const = 0;
@@ -38,7 +38,7 @@ class RDDrawingObject : public RDReportObject {
     bool isDrawingObject() const override { return true; }
     CString getToolTipText() const override;
 
-    // Lets a shape without an end section end in its own.
+    // Sets the end section to the object's own section if there is none.
     ErrorNumber settle() override;
     ErrorNumber finishReading() override;
     ErrorNumber save(TslvStream& stream) const override;
@@ -46,30 +46,31 @@ class RDDrawingObject : public RDReportObject {
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
-    // When printed, as far as the section grows.
+    // Whether the printed object is as long as the section grows.
     bool extendToBottomOfSection = false;
 
 protected:
     explicit RDDrawingObject(bool flag) : flag_(flag) {}
     RDDrawingObject(RDSection* section, const DrawingShape& shape, LinePlacement placement, bool flag);
 
-    // Makes the end lie right of the start and below it.
+    // Exchanges coordinates so that the end is right of the start and below it.
     virtual void normalise() = 0;
     void orderSides();
     void orderHeights();
     void exchangeHeights();
 
-    // Whether a line is horizontal, or a box closed at page breaks.
+    // For a line, whether it is horizontal; for a box, whether it is closed at page breaks.
     bool flag_;
 
 private:
-    // Cuts shapes from files to their sections, which grow only when a host moves a shape.
+    // Keeps shapes from files inside their sections, which grow only when a host moves a shape.
     void clampToSections();
     void fields(RecordFields& record);
 
     RDSection* endSection_ = nullptr;
     POINT end_;
-    std::int16_t loadedEndSection_ = -1;  // in report order, until `finishReading` finds it
+    // an index in report order, used until `finishReading` finds the section
+    std::int16_t loadedEndSection_ = -1;
 };
 
 class RDLineObject : public RDDrawingObject {
@@ -95,7 +96,7 @@ class RDBoxObject : public RDDrawingObject {
                 COLORREF fillColour = RDAdornmentOptions::noBackColor);
 
     const ReportObjectKind& kind() const override;
-    // Each page that the box runs through then has all four of its sides.
+    // Whether the box has all four sides on each page that it runs through.
     bool isClosedAtPageBreak() const noexcept { return flag_; }
     void setClosedAtPageBreak(bool closed) noexcept { flag_ = closed; }
     QVLineStyle getLineStyle() const override { return getBorderFormat().leftLineStyle; }

@@ -1,4 +1,4 @@
-// How a field object follows its field, and the user's settings.
+// How a field object reacts to changes of its field and to the user's settings.
 #include "fields/formats/default_formats.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/observed_ptr.h"
@@ -48,7 +48,7 @@ void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
                 applyGroupNameDefaults();
             settle().ignore();
             compileFormats().ignore();
-            // The rules compare with values of the new type now.
+            // Compiles the rules again, because they now compare with values of the new type.
             if (!hasOtherRules && !highlighting_.empty()) rebuildHighlighting();
             changed(ReportChange::objectChanged);
             break;
@@ -83,7 +83,7 @@ ErrorNumber RDFieldObject::settle() {
 }
 
 ErrorNumber RDFieldObject::finishReading() {
-    // The type of a group's names is known only now.
+    // Applies the defaults now, because the type of a group's names wasn't known before.
     if (showsGroupName()) applySystemDefaults();
     rebuildHighlighting();
     return errors::none;

@@ -1,5 +1,5 @@
-// The rules by which a field object draws its value in another way: each becomes part of the formulas of its
-// colours and lines.
+// Highlighting rules, which change the look of a field object depending on values. Each rule becomes part of
+// the formulas for the object's colours and lines.
 #include <algorithm>
 
 #include "foundation/errors/error_chain.h"
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// The tested fields, each once, without the object's own.
+// Visits each tested field once, except the object's own field.
 template <class Visit>
 void RDFieldObject::forEachTestedField(Visit&& visit) {
     std::vector<RDFieldDefinition*> met{nullptr, field_.get()};
@@ -32,7 +32,7 @@ void RDFieldObject::rebuildHighlighting() {
     const RDReportDefinition* report = getReportDefinition();
     RDFieldManager* manager = report ? report->getFieldManager() : nullptr;
     if (!manager) return;
-    // A rule whose formula doesn't compile has no effect.
+    // Ignores errors: a rule whose formula doesn't compile has no effect.
     fontColour_->buildHighlightingFormulas(*manager, highlighting_, field_.get()).ignore();
     ownBorder().buildHighlightingFormulas(*manager, highlighting_, field_.get()).ignore();
 }

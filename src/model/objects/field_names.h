@@ -1,4 +1,4 @@
-// How objects that show a field are named after it.
+// Names objects after the field that they show.
 #pragma once
 
 #include "platform/text/string.h"
@@ -7,8 +7,8 @@ namespace varnock {
 
 class RDFieldDefinition;
 
-// The letters and digits of the field's name, from the first letter on; "Field" where none are left, and
-// under the naming convention of version 8.0.
+// Returns the letters and digits of the field's name, beginning with the first letter. Returns "Field" if
+// there are none, or if the naming convention of version 8.0 is used.
 CString getFieldNamePrefix(const RDFieldDefinition* field);
 
 }  // namespace varnock

@@ -17,7 +17,7 @@ VARNOCK_STORED_CLASS_RECORD(RDFieldObject, RDReportObject)
 
 namespace {
 
-// How tool tips name the type of a field's values.
+// Returns the message with the name of the type, for tool tips.
 LONG typeMessage(ValueType type) {
     switch (type) {
         case ValueType::currency:
@@ -51,7 +51,7 @@ RDFieldObject::RDFieldObject(RDSection* section, RDFieldDefinition* field, Logic
     : RDReportObject(section, formats.object, formats.border),
       fontColour_(std::make_unique<RDFontColour>(font, colour)) {
     if (formats.field) *fieldFormat_ = *formats.field;
-    // Formulas of formats that don't fit the field have no effect.
+    // Ignores errors: formulas of formats that don't fit the field have no effect.
     setField(field).ignore();
     if (formats.field) {
         settle().ignore();
@@ -80,7 +80,7 @@ void RDFieldObject::setContainerOwner(RDSection* section) {
     if (section == getSection()) return;
     RDReportObject::setContainerOwner(section);
     RDFieldDefinition* found = nullptr;
-    // If the new section can't have the same summary, the object goes on showing that of the old one.
+    // Keeps the summary of the old section if the new one can't have the same.
     if (!section || findSummaryForSection(field_.get(), *section, found) || found == field_.get()) return;
     setField(found).ignore();
 }
@@ -148,7 +148,7 @@ bool RDFieldObject::getNaturalSize(SIZE& size) const {
 }
 
 LONG RDFieldObject::heightForLine(LONG height, LONG lineBefore, LONG line) {
-    // Other programs round the height of a line in their own way.
+    // Allows a tenth less than the line's height, because other programs round it differently.
     const bool hadRoom = height >= lineBefore - lineBefore / 10;
     if (!followsFont_ || !hadRoom) return height;
     if (!ownHeight_ || height != lineBefore) ownHeight_ = height;

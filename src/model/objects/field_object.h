@@ -1,4 +1,4 @@
-// The value of a field, as a section shows it for each record.
+// An object that shows the value of a field for each record.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,7 @@ namespace varnock {
 enum class ReportChange : DWORD;
 enum class SymbolPlace;
 
-// Where a new field object takes its formats from; the usual ones where there is none.
+// The formats from which a new field object copies its own; defaults are used where they are null.
 struct FieldObjectFormats {
     const RDReportObjectFormat* object = nullptr;
     const RDAdornmentType* border = nullptr;
@@ -26,7 +26,7 @@ class RDFieldObject : public RDReportObject {
 
     using HighlightingRules = std::vector<std::unique_ptr<HighlightingItem>>;
 
-    // For reading.
+    // Creates an empty object for loading.
     RDFieldObject() = default;
     RDFieldObject(RDSection* section, RDFieldDefinition* field, LogicalFont* font, COLORREF colour,
                   const FieldObjectFormats& formats = {});
@@ -34,11 +34,12 @@ class RDFieldObject : public RDReportObject {
 
     const ReportObjectKind& kind() const override;
     RDFieldDefinition* getFieldDefinition() const override { return field_.get(); }
-    // Highlighting rules that don't fit the new field go. Answers how the formulas of all formats compile.
+    // Deletes highlighting rules that don't fit the new field. Returns the last error in compiling the
+    // formulas of all formats.
     ErrorNumber setField(RDFieldDefinition* field);
     void setContainerOwner(RDSection* section) override;
 
-    // --- Formats, as in effect: what a host sets while the section is formatted shadows the stored ones.
+    // --- The formats in effect: those that a host sets while the section is formatted, else the stored.
     RDFontColour* getFontColour() const override { return &fontColour_.inEffect(); }
     RDFieldFormat* getFieldFormat() const override { return &fieldFormat_.inEffect(); }
     ErrorNumber setFieldFormat(const RDFieldFormat& source);
@@ -47,20 +48,21 @@ class RDFieldObject : public RDReportObject {
     RDFieldFormat& fieldFormatToChange() { return fieldFormat_.toChange(isInFormatEvent()); }
     void setColour(COLORREF colour) { fontColourToChange().colour = colour; }
 
-    // Rules that draw the value in another way, depending on it or on other fields. The first one decides.
+    // Rules that change the look of the value, depending on it or on other fields. The first rule that
+    // applies decides.
     const HighlightingRules& getHighlightingItems() const noexcept { return highlighting_; }
     void setHighlightingItems(const HighlightingRules& rules);
-    // Behind the others.
+    // Adds the rule after all others.
     void addHighlightingItem(std::unique_ptr<HighlightingItem> rule);
 
     // --- Size and place
-    // Of a value of the usual length.
+    // Returns the size of a value of the usual length.
     bool getNaturalSize(SIZE& size) const override;
     bool getBaseline(LONG& offset) const override;
-    // The indents of texts must have room.
+    // Makes the object wide enough for the indents of its text.
     void applyMinimumSize(LONG& width, LONG& height) const override;
-    // A field that has room for a line goes on having it in another font, until somebody sets its height.
-    // Answers the height that takes the place of `height` when a line becomes that high.
+    // Returns the object's height after a change of its font, from the line's heights before and now. An
+    // object that had room for a line keeps that room, until somebody sets its height.
     LONG heightForLine(LONG height, LONG lineBefore, LONG line);
     void keepHeight() noexcept { followsFont_ = false; }
 
@@ -68,14 +70,14 @@ class RDFieldObject : public RDReportObject {
     bool isFieldObject() const override { return true; }
     bool hasInterpretedText() const override;
     bool mayGrowWithContent() const override;
-    // Whether it is a total above the records that it counts, while they aren't all read.
+    // Whether the field is a total above the records that it counts, and these aren't all read yet.
     bool isSummaryInHeader(bool isDataComplete) const;
     void collectFields(FieldCollector& collector) const override;
     CString getNamePrefix() const override;
     CString getFormattedKindName() const override;
     CString getToolTipText() const override;
 
-    // --- Moments of the report's life
+    // --- Called when the report is loaded, changed, printed or deleted
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     ErrorNumber settle() override;
     ErrorNumber finishReading() override;
@@ -92,9 +94,9 @@ class RDFieldObject : public RDReportObject {
 protected:
     static constexpr RecordKind fieldObjectRecord{.tag = 159};
 
-    // The number of characters that a new object has room for.
+    // Returns the number of characters for which a new object has room.
     virtual DWORD longestSample() const { return 40; }
-    // Takes the object out of the report, which deletes it.
+    // Deletes the object from the report.
     virtual void deleteWithField();
     void fields(RecordFields& record, WORD& ruleCount, const RDReportDefinition* report = nullptr);
     ErrorNumber saveAllFormats(TslvStream& stream) const;
@@ -105,14 +107,14 @@ private:
     ValueType valueType() const { return field_ ? field_->valueType() : ValueType::none; }
     bool showsGroupName() const { return field_ && field_->getKind() == FieldKind::groupName; }
     bool showsPercentage() const;
-    // All formulas, for this object and its field; answers the last error.
+    // Compiles all formulas for this object and its field. Returns the last error.
     ErrorNumber compileFormats();
     SymbolPlace symbolPlace() const;
-    // Only if the format follows the user's settings.
+    // Applies the user's settings if the format follows them.
     void applySystemDefaults();
     void applyGroupNameDefaults();
     void changed(ReportChange change);
-    // Removes rules that have lost their sense by a change; true when the others must be compiled again.
+    // Deletes rules that a change has made meaningless. Returns true if the others must be compiled again.
     bool adaptHighlighting(CZObject* sender, DWORD hint);
     void attachToRules();
     void detachFromRules();
@@ -123,9 +125,9 @@ private:
     ShadowedFormat<RDFontColour> fontColour_;
     ShadowedFormat<RDFieldFormat> fieldFormat_;
     HighlightingRules highlighting_;
-    // Neither is in files.
+    // This member and the next aren't saved.
     bool followsFont_ = true;
-    std::optional<LONG> ownHeight_;  // before a font needed more
+    std::optional<LONG> ownHeight_;  // the height before a font needed more
 };
 
 }  // namespace varnock

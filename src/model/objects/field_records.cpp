@@ -1,4 +1,4 @@
-// Field objects in report files and in formatted pages.
+// Saves and loads field objects, and writes them to formatted pages.
 #include <algorithm>
 
 #include "fields/definitions/running_total_field.h"
@@ -16,7 +16,8 @@ namespace {
 constexpr WORD endOfFieldObject = 160;
 constexpr RecordKind pageRecord{.tag = 26, .version = formatPageVersion};
 
-// Older programs know no percent signs behind running totals, so the format lacks these while it is saved.
+// Removes the percent signs of running totals from the format while it is saved, because older programs don't
+// know them there.
 class PlainNumbersWhileSaving {
 public:
     explicit PlainNumbersWhileSaving(RDFieldFormat* format)
@@ -62,7 +63,7 @@ void RDFieldObject::fields(RecordFields& record, WORD& ruleCount, const RDReport
         ruleCount = static_cast<WORD>(highlighting_.size());
         if (ruleCount != highlighting_.size()) return record.fail(setError(errors::notSupported));
     }
-    // The oldest programs read only rules about numbers.
+    // Writes the number of numeric rules first, because the oldest programs read no others.
     auto numericRules = static_cast<WORD>(
         std::ranges::count_if(highlighting_, [](const auto& rule) { return rule->hasNumericValues(); }));
     record.int16(numericRules);
@@ -90,7 +91,7 @@ ErrorNumber RDFieldObject::loadAllFormats(TslvStream& stream, RDSection& section
     if (ErrorNumber error = fontColour_->load(stream, manager, *report->getFontCache())) return error;
     if (ErrorNumber error = fieldFormat_->load(stream, manager)) return error;
     applySystemDefaults();
-    // Formulas compile when the whole report is there.
+    // Ignores errors, because formulas can compile only once the whole report is loaded.
     compileFormats().ignore();
     HighlightingRules rules;
     for (; ruleCount > 0; --ruleCount) {
@@ -145,7 +146,7 @@ ErrorNumber RDFieldObject::loadArchive(CArchive& archive) {
     return errors::none;
 }
 
-// --- Formatted pages: their readers know no fields, so the record tells what they need.
+// --- Formatted pages. Their readers don't have the report's fields, so the record describes them.
 
 namespace {
 

@@ -15,14 +15,14 @@ class RDGraphicObject : public RDReportObject {
     explicit RDGraphicObject(RDSection* section);
 
     const PictureCrop& crop() const noexcept { return crop_; }
-    // The object takes the size that results.
+    // Sets the part shown and its scale, and gives the object the resulting size.
     void setCropAndScale(const PictureCrop& crop);
-    // The scale follows: the part shown fills the object.
+    // Sets the size, and the scale so that the part shown fills the object.
     void setSize(const SIZE& size) override;
     void releaseTemporaryState() override;
-    // For pictures that don't know their size.
+    // Only for pictures that don't know their size.
     virtual void setNaturalSize(const SIZE&) {}
-    // For readers of older files.
+    // Used when older files are read.
     void setPictureGeometry(const SIZE& natural, const RECT& crop, const RECT& rect);
 
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -32,9 +32,9 @@ class RDGraphicObject : public RDReportObject {
     HRESULT importFromExchange(IOutsideReportObject* source, bool direct) override;
 
 protected:
-    // Record 174, inside the kind's own.
+    // Reads or writes record 174, inside the record of the object's kind.
     void graphicFields(RecordFields& record);
-    // The formats that every report object has, then the crop.
+    // Saves the formats that every report object has, and then the crop.
     ErrorNumber saveFormats(TslvStream& stream) const;
     ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
 
@@ -44,7 +44,7 @@ private:
     HRESULT exportCrop(IOutsidePicture* picture) const;
     HRESULT importCrop(IOutsidePicture* picture);
 
-    // The stored crop, while the section is formatted and a host stretches the picture.
+    // The stored crop, while a host stretches the picture in a format event.
     std::optional<PictureCrop> cropBeforeFormat_;
     // Saved, but not used.
     LONG graphicReserved_ = 0;

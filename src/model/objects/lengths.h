@@ -1,12 +1,13 @@
-// How long anything in a report may be.
+// The limit for all lengths in a report.
 #pragma once
 
 #include "platform/base/types.h"
 
 namespace varnock {
 
-// Files say lengths in 32 bits. Beyond any paper they are cut, so that places and sizes can be added up.
-inline constexpr LONG longestLength = 1 << 28;  // twips
+// Lengths in files have 32 bits. They are limited to more than any paper needs, so that positions and sizes
+// can be added without overflow.
+inline constexpr LONG longestLength = 1 << 28;  // in twips
 constexpr LONG boundedLength(LONG stored) {
     return stored < 0 ? 0 : stored > longestLength ? longestLength : stored;
 }

@@ -9,7 +9,7 @@ namespace {
 
 constexpr RecordKind linksRecord{.tag = 357, .width = LengthWidth::two};
 
-// Whether it begins like a field's name with its prefix, or like a string.
+// Whether the text begins like a string, or like the name of a field in a formula.
 bool looksLikeFormula(const CString& text) {
     constexpr TextView beginnings = u"{'\"@!#?%";
     return !text.empty() && beginnings.find(text[0]) != TextView::npos;
@@ -36,7 +36,7 @@ void RDObjectLinkFormulas::makeFormula(Link& link) const {
                                                       object_->getFieldDefinition(), object_)) {
         return link.formula.set(nullptr);
     }
-    // Held here, as a formula goes with its last use.
+    // Keeps the formula in use, because it is deleted with its last use.
     const FieldReference used(made);
     link.formula.set(compile(*made, link.text) ? made : nullptr);
 }

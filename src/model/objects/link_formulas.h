@@ -14,25 +14,25 @@ class RDObjectLinkFormulas {
 public:
     static constexpr std::size_t count = 3;
 
-    // Without an object, as for the links of the report, the texts stay texts.
+    // Without an object, as for links of the report, all texts are plain.
     explicit RDObjectLinkFormulas(RDReportObject* object = nullptr) : object_(object) {}
 
-    // The formula's text, if there is a formula: it changes with the names of fields.
+    // Returns the formula's text if there is a formula, because that text changes when fields are renamed.
     const CString& text(std::size_t index) const noexcept {
         return formula(index) ? formula(index)->text() : links_[index].text;
     }
-    // None for a plain text, and for one that doesn't compile.
+    // Returns null for a plain text or if the formula doesn't compile.
     RDFormulaFieldDefinition* formula(std::size_t index) const noexcept {
         return static_cast<RDFormulaFieldDefinition*>(links_[index].formula.get());
     }
     void setText(std::size_t index, const CString& text);
-    // Without the second text, the others aren't stored or shown.
+    // Whether the second text is set. Without it, the links aren't saved or shown.
     bool isPresent() const noexcept { return !links_[1].text.empty(); }
 
     void recompile();
     void collectFields(FieldCollector& collector) const;
 
-    // Reads or writes the links as a record inside another one. What can't be read is left out.
+    // Reads or writes the links as a record inside another one. Leaves out links that can't be read.
     static void moveRecord(RecordFields& record, std::unique_ptr<RDObjectLinkFormulas>& links,
                            RDReportObject* object = nullptr);
 

@@ -1,4 +1,4 @@
-// Report objects in the form of an outside component.
+// Exchanges report objects with an outside component.
 #include "fields/formats/format_component_interfaces.h"
 #include "foundation/automation/com_errors.h"
 #include "foundation/errors/error_chain.h"
@@ -10,7 +10,8 @@ namespace varnock {
 
 HRESULT RDReportObject::exportToExchange(IOutsideReportObject* target) {
     if (!target) return E_INVALIDARG;
-    // The place is a matter of the component's own layout. Components may refuse a number and keep theirs.
+    // Sets the position to 0, because the component has its own layout. Errors are ignored, as components may
+    // refuse a number and keep their own.
     target->put_Left(0);
     target->put_Top(0);
     target->put_Width(size_.cx);
@@ -91,7 +92,8 @@ ErrorNumber RDReportObject::writeExchangeDescription(CString& text) {
 }
 
 HRESULT RDReportObject::applyExchangeText(const CString& text, bool direct) {
-    // `text` may come from anywhere, so the component gets it only if it is sound XML.
+    // Checks the XML first, because `text` may come from anywhere and the component should only get sound
+    // XML.
     CString reason;
     if (!parseXml(text, reason)) return E_INVALIDARG;
     CountedPtr<IOutsideSerializer> serializer;

@@ -1,4 +1,4 @@
-// How report objects stand in report files, and their places in formatted pages.
+// Saves and loads report objects, and writes their positions to formatted pages.
 #include <cstdlib>
 
 #include "foundation/archives/archive_fields.h"
@@ -15,7 +15,7 @@ namespace {
 
 constexpr RecordKind commonRecord{.tag = 158, .width = LengthWidth::four};
 
-// Some writers stored the negative size.
+// Returns a valid size. Some programs stored it as a negative number.
 LONG soundSize(LONG stored) {
     return boundedLength(stored < 0 ? -std::max(stored, -longestLength) : stored);
 }
@@ -25,7 +25,7 @@ RECT soundInsets(const RECT& stored) {
             boundedLength(stored.bottom)};
 }
 
-// The classes belong to several folders, so their objects are made by name.
+// Finds the classes by name, because they belong to several folders.
 struct StoredKind {
     ReportObjectRecord record;
     const char* className;
@@ -44,7 +44,7 @@ constexpr StoredKind storedKinds[] = {{ReportObjectRecord::field, "RDFieldObject
                                       {ReportObjectRecord::olapGrid2, "RDOlapGridObject"},
                                       {ReportObjectRecord::olapGrid3, "RDOlapGridObject"}};
 
-// Headings of fields are texts with one more record before the end.
+// Whether a field heading follows: a text with one more record before its end.
 ErrorNumber isFieldHeadingNext(TslvStream& stream, bool& isHeading) {
     constexpr WORD headingRecord = 358;
     constexpr WORD endOfText = 166;
@@ -62,7 +62,7 @@ ErrorNumber findStoredClass(TslvStream& stream, const CRuntimeClass*& found) {
         if (ErrorNumber error = isFieldHeadingNext(stream, isHeading)) return error;
     }
     found = CRuntimeClass::find(isHeading ? "RDFieldHeadingObject" : kind->className);
-    // Not every program is linked with all classes.
+    // Fails if the class isn't linked into this program.
     return found ? errors::none : setError(errors::notSupported);
 }
 
@@ -98,7 +98,7 @@ HyperlinkType typeOfHyperlink(const RDReportObject& object) {
     const CString shown = field->getFormulaForm();
     const TextView formula = format.getConditionFormula(ConditionId::hyperlinkText)->text();
     if (shown.empty() || !formula.ends_with(shown.view())) return HyperlinkType::web;
-    // The formula joins a quoted prefix with the field.
+    // The formula joins a prefix in quotes with the field.
     return formula.substr(1).starts_with(mailPrefix.view()) ? HyperlinkType::mailOfField
                                                             : HyperlinkType::fieldOrFormula;
 }
@@ -120,7 +120,7 @@ ErrorNumber RDReportObject::readObject(TslvStream& stream, RDSection& section,
         std::unique_ptr<CObject> made(kind->create());
         if (!objectCast<RDReportObject>(made.get())) return setError(errors::notSupported);
         std::unique_ptr<RDReportObject> read(static_cast<RDReportObject*>(made.release()));
-        // Loading registers the name with the section's document.
+        // Sets the section first, because loading registers the name with the section's document.
         read->container_ = std::make_unique<RDSectionContainerRef>(&section);
         if (ErrorNumber error = read->loadBody(stream, section)) return error;
         convertHyperlinkType(*read);
@@ -147,7 +147,7 @@ void RDReportObject::commonFields(RecordFields& record) {
     });
 }
 
-// Each kind has a record of its own.
+// Fails, because each kind of object has its own record.
 ErrorNumber RDReportObject::save(TslvStream&) const {
     return setError(errors::notSupported);
 }
@@ -173,7 +173,7 @@ ErrorNumber RDReportObject::loadFormats(TslvStream& stream, RDSection& section) 
 
 ErrorNumber RDReportObject::writeGeometry(TslvStream& stream) const {
     const POINT position = getPosition();
-    // What lies above the section's upper edge isn't shown.
+    // Leaves out the part above the section's upper edge, which isn't shown.
     const LONG hidden = std::max<LONG>(-position.y, 0);
     return saveFields(stream, [&](RecordFields& record) {
         LONG x = position.x;
@@ -196,7 +196,7 @@ ErrorNumber RDReportObject::writePageRecord(TslvStream& stream, std::initializer
     for (const TextView text : texts) {
         if (!error) error = stream.writeString(text);
     }
-    // Hosts find the object by its name, so it gets one now.
+    // `getName` gives the object a name if it has none, because hosts find it by name.
     if (!error) error = stream.writeString(const_cast<RDReportObject*>(this)->getName());
     const ErrorNumber closed = stream.endRecord();
     return error ? error : closed;
@@ -205,7 +205,7 @@ ErrorNumber RDReportObject::writePageRecord(TslvStream& stream, std::initializer
 // --- The oldest form
 
 ErrorNumber RDReportObject::loadArchive(CArchive& archive) {
-    // Objects may be placed by others, but not in a ring.
+    // Limits chains of objects that place each other, which could otherwise form a ring.
     constexpr int mostAnchors = 4;
     ArchiveFields fields(archive, RDNamedObjectWithProxy::loadArchive(archive));
     fields.version();

@@ -8,7 +8,7 @@ namespace varnock {
 CString RDReportObject::makeDescriptiveName() const {
     const RDReportDefinition& report = *getReportDefinition();
     if (const RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr) {
-        // Empty when no character of the field's name fits a tag.
+        // The name is empty if no character of the field's name is allowed in a tag.
         const CString name = report.names().makeUnique(field->getName(), true);
         if (!name.empty()) return name;
     }

@@ -87,7 +87,7 @@ void RDOleObject::refitToItem() {
     rect.bottom = rect.top + size.cy;
     const LONG bottom = getBorderFormat().getAdornedRect(rect).bottom;
     if (bottom > section->getHeight()) report->setSectionHeight(*section, bottom, false);
-    // `setObjectRect` takes a new size for a stretched picture, and alters `crop_`.
+    // Saves the crop, because `setObjectRect` treats the new size as a stretched picture and changes `crop_`.
     const PictureCrop crop = crop_;
     report->setObjectRect(*this, rect, 1).ignore();
     crop_ = crop;
@@ -124,7 +124,7 @@ ErrorNumber RDOleObject::writeImageBits(TslvStream& stream) const {
     return stream.writeRaw(bitmap->data(), static_cast<DWORD>(bitmap->size()));
 }
 
-// --- What hosts show instead
+// --- The picture that a host shows instead
 
 ItemPicture RDOleObject::shownPicture() const {
     return temporaryPicture_ || !item_ ? temporaryPicture_ : item_->picture();

@@ -13,7 +13,7 @@ class IOutsideImage;
 class RDOleObject : public RDGraphicObject {
     VARNOCK_RUNTIME_CLASS(RDOleObject)
 
-    // For reading.
+    // Creates an empty object for loading.
     RDOleObject() = default;
     RDOleObject(RDSection* section, std::unique_ptr<RDOleItem> item);
     ~RDOleObject() override;
@@ -24,26 +24,26 @@ class RDOleObject : public RDGraphicObject {
     CString getToolTipText() const override;
 
     RDOleItem* item() const noexcept { return item_.get(); }
-    // The item has changed: object and section follow its size.
+    // Called when the item has changed: fits the object and its section to the item's size.
     void refitToItem();
-    // The part that the object shows, over a rectangle in twips.
+    // Draws the part that the object shows into `rect`, which is in twips.
     void draw(CZDrawContext& context, const RECT& rect) const;
     void drawOffset(CZDrawContext& context, LONG dx, LONG dy) const;
-    // The picture as a packed bitmap; none when the item has no bitmap.
+    // Returns the picture as a packed bitmap, or null if the item has no bitmap.
     GlobalBlockPtr getBitmap() const;
-    // The picture as a packed bitmap, without a record around it.
+    // Writes the picture as a packed bitmap, without a record around it.
     ErrorNumber writeImageBits(TslvStream& stream) const;
 
-    // --- What a host shows instead, from the section's format event to the next one.
+    // --- A picture that a host shows instead, from the section's format event to the next one.
     void setTemporaryPicture(ItemPicture picture) { temporaryPicture_ = std::move(picture); }
-    // The host's picture, else the item's; an empty one without either.
+    // Returns the host's picture or else the item's. The result is empty if there is neither.
     ItemPicture shownPicture() const;
-    // The object that the host's picture came from, if it came from one.
+    // The host's object from which the picture was taken, or null.
     CountedPtr<IUnknown> temporaryPictureObject;
     void releaseTemporaryState() override;
     bool hasTemporaryState() const noexcept override;
 
-    // Takes the item out of the file.
+    // Deletes the item from the file.
     void releaseResources() override;
 
     ErrorNumber save(TslvStream& stream) const override;

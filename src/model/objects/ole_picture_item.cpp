@@ -55,7 +55,7 @@ ErrorNumber RDOleItem::read(TslvStream& stream, std::unique_ptr<RDOleItem>& item
     return error;
 }
 
-// One object that can't be read doesn't keep the rest of an old report from opening.
+// Replaces an object that can't be read by an empty picture, so that the rest of an old report can be opened.
 void RDOleItem::Serialize(CArchive& archive) {
     try {
         CZOleItem::Serialize(archive);

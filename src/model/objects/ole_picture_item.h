@@ -1,4 +1,4 @@
-// The object of another program, or the picture, that an OLE object of the report shows.
+// The picture or embedded object that an OLE object of the report shows.
 #pragma once
 
 #include "foundation/document/ole_item.h"
@@ -13,19 +13,20 @@ class RDOleItem : public CZOleItem {
     explicit RDOleItem(CZDoc* document = nullptr) : CZOleItem(document) {}
 
     RDOleObject* owner() const noexcept { return owner_; }
-    // An item that has an owner loses it: it never passes from one straight to another.
+    // Sets the owner only if there is none; otherwise clears it. So an item never passes directly from one
+    // owner to another.
     void setOwner(RDOleObject* owner) noexcept { owner_ = owner_ ? nullptr : owner; }
 
-    // In twips. When the item doesn't know its extent: false, and the size of an icon.
+    // Returns the item's size in twips. If it isn't known, returns false and the size of an icon.
     bool getExtentInTwips(SIZE& size) const;
 
     ErrorNumber save(TslvStream& stream);
-    // After an error, which the user hears of, the item shows nothing.
+    // Tells the user about an error and then shows nothing.
     ErrorNumber load(TslvStream& stream);
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<RDOleItem>& item);
     void Serialize(CArchive& archive) override;
 
-    // The object follows the item's size.
+    // Makes the owner follow the item's size.
     void OnChange(ItemChange change, DWORD detail) override;
 
 private:

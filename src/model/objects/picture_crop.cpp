@@ -24,7 +24,8 @@ LONG reduce(LONG length, LONG scale) {
     return toLong(std::int64_t{length} * PictureCrop::naturalScale / scale);
 }
 
-// `end` may cut what `start` leaves. An empty margin at one side doesn't allow more cutting at the other.
+// Limits the cuts so that a bit of the picture stays visible: `end` may cut what `start` leaves. An empty
+// margin on one side doesn't allow more cutting on the other.
 void clampCuts(LONG& start, LONG& end, LONG natural) {
     if (natural <= leastVisible) {
         start = std::min(start, LONG{0});
@@ -81,7 +82,7 @@ void PictureCrop::fields(RecordFields& outer) {
         bottom = cuts.bottom;
         record.int32(horizontalScale);
         record.int32(verticalScale);
-        // A packed rectangle loses signs, so the cuts follow once more as whole numbers.
+        // Writes the cuts again as whole numbers, because a packed rectangle loses their signs.
         record.whileBytesRemain();
         record.int32(left);
         record.int32(top);

@@ -1,4 +1,4 @@
-// Which part of a picture an object shows, and how much enlarged.
+// Which part of a picture an object shows, and at which scale.
 #pragma once
 
 #include "foundation/archives/archive_fields.h"
@@ -18,19 +18,20 @@ struct PictureCrop {
     LONG horizontalScale = naturalScale;
     LONG verticalScale = naturalScale;
 
-    // Neither cut nor with a margin.
+    // Whether the picture has no cuts and no margins.
     bool isWhole() const noexcept { return left == 0 && top == 0 && right == 0 && bottom == 0; }
 
-    // The size at which a picture of that natural size is shown.
+    // Returns the size at which a picture of this natural size is shown.
     SIZE mapPointToPicture(const SIZE& natural) const;
-    // From the size at which a picture is shown to its natural one. A scale of 0 counts as the natural scale.
+    // Returns the natural size of a picture that is shown at this size. A scale of 0 counts as the natural
+    // scale.
     SIZE mapPointFromPicture(const SIZE& displayed) const;
-    // Where the whole picture would lie when the part shown fills the rectangle.
+    // Returns where the whole picture would be if the part shown filled the rectangle.
     RECT getFullRect(const RECT& shown, const SIZE& natural) const;
 
-    // Cuts are taken back so far that a bit of the picture stays visible.
+    // Reduces the cuts so far that a bit of the picture stays visible.
     void clampCrop(const SIZE& natural);
-    // From now on, the part shown fills `displayed`.
+    // Sets the scales so that the part shown fills `displayed`.
     void computeScales(const SIZE& natural, const SIZE& displayed);
 
     void fields(RecordFields& record);  // record 9

@@ -1,4 +1,4 @@
-// Pictures on their way to the objects of an outside component, and back.
+// Exchanges pictures with the objects of an outside component.
 #include "fields/formats/component_properties.h"
 #include "fields/formats/format_component_interfaces.h"
 #include "foundation/drawing/global_memory.h"
@@ -135,7 +135,7 @@ HRESULT RDOleObject::importFromExchange(IOutsideReportObject* source, bool direc
     const RDReportDefinition* report = getReportDefinition();
     auto item = std::make_unique<RDOleItem>(report ? report->document() : nullptr);
     if (!item->createFromDib(std::move(bitmap))) return E_INVALIDARG;
-    // The old picture goes only when the new one stands.
+    // Deletes the old picture only once the new one is complete.
     releaseResources();
     setItem(std::move(item));
     setSize(size);

@@ -174,7 +174,7 @@ ErrorNumber RDReportObject::applyBorder(const RDAdornmentType& source) {
 
 RECT RDReportObject::withRoomForBorder(const RECT& rect) const {
     RDAdornmentTypeInstance fullest(getBorderFormat());
-    // Formulas may draw lines where there are none otherwise, and nobody knows before whether double ones.
+    // Expects double lines wherever a formula may draw a line, because its result isn't known yet.
     const auto expectLine = [this](QVLineStyle& style, ConditionId side) {
         const RDFormulaFieldDefinition* formula = getBorderFormat().getConditionFormula(side);
         if (formula && !formula->text().empty()) style = QVLineStyle::twofold;
@@ -214,8 +214,8 @@ RDFormatOptionsBase* RDReportObject::findConditionRecord(ConditionId id) const {
         case FormatRecordKind::string:
             return field ? &field->string() : nullptr;
         case FormatRecordKind::number:
-            // Plain numbers and amounts of money have a format each; only that of the field's own type is
-            // asked.
+            // Uses the format that belongs to the field's type, because numbers and amounts of money have
+            // separate formats.
             if (!field) return nullptr;
             return isCurrencyField() ? &field->currency() : &field->number();
         case FormatRecordKind::boolean:

@@ -1,4 +1,5 @@
-// Anything that is placed in a section: fields, texts, lines, boxes, pictures, subreports, charts, grids.
+// The base class of everything that is placed in a section: fields, texts, lines, boxes, pictures,
+// subreports, charts, grids.
 #pragma once
 
 #include <memory>
@@ -29,7 +30,7 @@ class RDObjectLinkFormulas;
 class RDReportDefinition;
 class RDSection;
 
-// The numbers are stored in report files: the tag of the object's first record.
+// The tag of the object's first record. The numbers are stored in report files.
 enum class ReportObjectRecord : WORD {
     none = 0,
     field = 159,
@@ -48,24 +49,24 @@ enum class ReportObjectRecord : WORD {
     olapGrid3 = 353
 };
 
-// Everything that tells one kind of object from another in names and records.
+// The names, codes and records of one kind of object.
 struct ReportObjectKind {
     ReportObjectRecord record;
     WORD nameKind;
     LONG kindCode;
     WORD pageRecordTag;
     const char16_t* namePrefix;
-    LONG kindWord;  // the message that names the kind
+    LONG kindWord;  // the number of the message that names the kind
     const char16_t* outputName;
-    const CLSID* hostClass = nullptr;  // none for kinds that hosts know as plain objects
+    const CLSID* hostClass = nullptr;  // null for kinds that hosts see as plain objects
 };
 
 class RDReportObject : public RDNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDReportObject)
 
-    // For reading.
+    // Creates an empty object for loading.
     RDReportObject();
-    // With formats of its own, copied from others where they are given.
+    // Copies the given formats, or uses default ones.
     explicit RDReportObject(RDSection* section, const RDReportObjectFormat* format = nullptr,
                             const RDAdornmentType* border = nullptr);
     ~RDReportObject() override;
@@ -74,12 +75,12 @@ class RDReportObject : public RDNamedObjectWithProxy {
     RDSection* getSection() const { return container_ ? container_->getSection() : nullptr; }
     virtual void setContainerOwner(RDSection* section);
     const RDContainerRef* containerRef() const noexcept { return container_.get(); }
-    // For the elements of grids.
+    // Used for the elements of grids.
     void setContainerRef(std::unique_ptr<RDContainerRef> container) { container_ = std::move(container); }
     RDReportDefinition* getReportDefinition() const;
     OwnerDocument* getDocument() const override;
 
-    // --- Place and size in twips. What a host set while the section is formatted shadows the stored values.
+    // --- Place and size in twips. While a section is formatted, a host may replace the stored values.
     POINT getPosition() const;
     void setPosition(const POINT& position);
     void setLeft(LONG x);
@@ -92,27 +93,27 @@ class RDReportObject : public RDNamedObjectWithProxy {
     void setHeight(LONG height) { setSize({sizeToChange().cx, height}); }
     RECT getRect() const;
     virtual void setRect(const RECT& rect);
-    // The room between each edge and the content.
+    // Returns the space between each edge and the content.
     const RECT& insets() const noexcept { return insets_; }
-    // With border and shadow.
+    // Returns the rectangle with border and shadow.
     RECT getBorderRect() const;
-    // The distance from the top; false for objects without text.
+    // Returns the distance of the baseline from the object's top; false for objects without text.
     virtual bool getBaseline(LONG& offset) const;
     virtual bool getNaturalSize(SIZE& size) const;
     virtual void applyMinimumSize(LONG&, LONG&) const {}
 
-    // --- Formats, as in effect.
+    // --- The formats in effect.
     const RDReportObjectFormat& getObjectFormat() const;
     const RDAdornmentType& getBorderFormat() const;
     virtual ErrorNumber setObjectFormat(const RDReportObjectFormat& source);
     virtual ErrorNumber setBorderFormat(const RDAdornmentType& source);
-    // The object then moves so far that the border has room in the section.
+    // Sets the border, and moves the object so far that the border has room in the section.
     ErrorNumber applyBorder(const RDAdornmentType& source);
     void makeRoomForBorder();
-    // Where it stands then if it is put into `rect`.
+    // Returns `rect`, moved so far that the border has room in the section.
     RECT withRoomForBorder(const RECT& rect) const;
-    // In the section's format event, `formatToChange` and `borderToChange` give those of the current record,
-    // else the stored ones.
+    // In the section's format event, `formatToChange` and `borderToChange` return formats for the current
+    // record alone, otherwise the stored ones.
     bool isInFormatEvent() const;
     RDReportObjectFormat& formatToChange() { return format_.toChange(isInFormatEvent()); }
     RDAdornmentType& borderToChange() { return border_.toChange(isInFormatEvent()); }
@@ -120,11 +121,11 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual RDFieldFormat* getFieldFormat() const { return nullptr; }
     virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; }
     virtual void setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
-    // A new formula decides the option from now on.
+    // Sets a formula that decides the option from now on.
     ErrorNumber setCondition(ConditionId option, const CString& text, QVFormulaSyntax syntax);
     virtual RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
     bool hasHyperlink() const;
-    // On one page; a grid may demand it of its elements.
+    // Whether the object must be printed on one page. A grid may demand this of its elements.
     virtual bool keepsTogether() const { return format_->keepTogether; }
     virtual bool canChangeHeight() const;
     bool hasActiveConditionFormulas() const;
@@ -140,9 +141,9 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual bool isSubreportObject() const { return false; }
     virtual bool isGridObject() const { return false; }
     virtual bool isAnalysisObject() const { return false; }
-    // An element of a cross-tab or OLAP grid, which places it.
+    // Whether the object is an element of a cross-tab or OLAP grid, which places it.
     virtual bool isInGrid() const { return container_ && container_->isGridObjectRef(); }
-    // None for objects that stand by themselves.
+    // Returns null for objects outside grids.
     virtual RDReportObject* getOwningGrid() const;
     bool isLineObject() const { return kind().record == ReportObjectRecord::line; }
     bool isBoxObject() const { return kind().record == ReportObjectRecord::box; }
@@ -152,7 +153,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual bool isDataDependent() const { return false; }
     virtual bool isPageDependent() const;
     bool isInRestrictedSection() const;
-    // Whether it uses a formula that is evaluated while printing.
+    // Whether the object uses a formula that is evaluated while printing.
     bool usesFields() const;
     virtual void collectFields(FieldCollector& collector) const;
 
@@ -161,18 +162,19 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual bool locateObject(const RDReportObject&, ObjectPosition&) const { return false; }
     virtual RDReportObject* getObjectAt(const ObjectPosition&) const { return nullptr; }
 
-    // --- Moments of the report's life.
+    // --- Called when the report is loaded, changed, printed or deleted.
     virtual void adaptToPrinter() {}
-    // Makes the object what its file would give back of it. A second call changes nothing; it changes only
-    // the object itself, and tells nobody.
+    // Brings the object into the state in which it would be loaded from its file. A second call changes
+    // nothing. Changes only the object itself and notifies nobody.
     virtual ErrorNumber settle() { return errors::none; }
-    // Once the whole report has been read: finds what the file names by a number, and makes what it doesn't
-    // hold. Rules for every object are up to `settle`, which follows.
+    // Called once the whole report has been read: finds parts to which the file refers by number, and creates
+    // parts that it doesn't contain. Rules that apply to every object belong in `settle`, which is called
+    // afterwards.
     virtual ErrorNumber finishReading() { return errors::none; }
-    // As `finishReading`, for a report from an archive.
+    // Like `finishReading`, for a report from an archive.
     virtual ErrorNumber finishReadingArchive() { return errors::none; }
     virtual void recompileLinkFormulas();
-    // Frees what the object keeps in the report file, before it is deleted.
+    // Called before the object is deleted: frees what it stores in the report file.
     virtual void releaseResources() {}
     virtual void releaseTemporaryState();
     virtual bool hasTemporaryState() const noexcept;
@@ -190,9 +192,10 @@ class RDReportObject : public RDNamedObjectWithProxy {
     RDXmlTag& tag() noexcept { return tag_; }
     const RDXmlTag& tag() const noexcept { return tag_; }
     void assignDefaultTagName();
-    // From the shown field or the kind; no other object has the same.
+    // Returns a name that is unique in the report, made from the field shown or the kind.
     CString makeDescriptiveName() const;
-    // Whether field objects are named "Field" instead of after their fields. Settled at the first call.
+    // Whether field objects are named "Field" instead of after their fields. Doesn't change after the first
+    // call.
     static bool useBase80Naming();
     virtual CString getFormattedKindName() const { return kind().outputName; }
     virtual CString getToolTipText() const;
@@ -206,54 +209,55 @@ class RDReportObject : public RDNamedObjectWithProxy {
     static ErrorNumber readObject(TslvStream& stream, RDSection& section,
                                   std::unique_ptr<RDReportObject>& object);
     ErrorNumber save(TslvStream& stream) const override;
-    // What `save` wrote, from the beginning of its first record.
+    // Loads what `save` wrote, from the beginning of the object's first record.
     virtual ErrorNumber loadBody(TslvStream& stream, RDSection& section) = 0;
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    // The object's record in formatted pages: the common part, around which the kinds write the rest.
+    // Writes the object to a formatted page: here only the common part, around which each kind writes its
+    // own.
     virtual ErrorNumber writeGeometry(TslvStream& stream) const;
 
-    // --- Exchange with the object of an outside component: size, border and format, and what the kinds add.
+    // --- Exchange with an outside component's object: size, border and format, and what each kind adds.
     virtual HRESULT exportToExchange(IOutsideReportObject* target);
-    // `direct`: formats are set at once, without the report's bookkeeping.
+    // With `direct`, sets the formats at once, without updating the report.
     virtual HRESULT importFromExchange(IOutsideReportObject* source, bool direct);
-    // The class of the outside object; E_FAIL for kinds that have none.
+    // Returns the class of the component's object; E_FAIL for kinds without one.
     virtual HRESULT getExchangeClassId(CLSID& out) const;
-    // The whole object as a text of the outside component.
+    // Describes the whole object in the text format of the outside component.
     ErrorNumber writeExchangeDescription(CString& text);
-    // Takes over what the report has under the object's exchange key, if anything.
+    // Applies the text that the report has for the object's exchange key, if any.
     ErrorNumber applyExchangeDescription(bool direct);
-    // Under which an exchange description of the object is looked up.
+    // The key under which the report stores the component's text about this object.
     CString exchangeKey;
     LONG exchangeValueA = 0;
     LONG exchangeValueB = 0;
     CString exchangeText;
 
 protected:
-    // The stored formats, whatever is in effect.
+    // Return the stored formats, even if a host has replaced them for the current record.
     RDReportObjectFormat& ownFormat() noexcept { return *format_; }
     RDAdornmentType& ownBorder() noexcept { return *border_; }
-    // Writes or reads the whole common record 158, inside the kind's own.
+    // Writes or reads the whole common record 158, inside the record of the object's kind.
     void commonFields(RecordFields& record);
     ErrorNumber saveFormats(TslvStream& stream) const;
     ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
-    // For writeGeometry: the kind's record, with these texts behind the common part.
+    // Writes the kind's record for `writeGeometry`, with these texts after the common part.
     ErrorNumber writePageRecord(TslvStream& stream, std::initializer_list<TextView> texts) const;
-    // Also while the section is formatted.
+    // Sets the stored size, even while the section is formatted.
     void setStoredSize(const SIZE& size) noexcept { size_ = size; }
-    // Takes over the source's values; its formulas decide for this object.
+    // Copies the values of `source`, and makes its formulas decide for this object.
     template <class Format>
     ErrorNumber changeFormat(ShadowedFormat<Format>& format, const Format& source) {
         return guarded([&] {
             Format& changed = format.toChange(isInFormatEvent());
             changed = source;
-            // A formula that doesn't compile keeps its text and decides nothing.
+            // Ignores errors: a formula that doesn't compile keeps its text but decides nothing.
             changed.bindConditions(this, getFieldDefinition()).ignore();
         });
     }
 
 private:
-    // What setters of one coordinate start from: the stored values outside format events.
+    // Return the values from which setters of one coordinate start: outside format events, the stored ones.
     POINT positionToChange() const;
     SIZE sizeToChange() const { return isInFormatEvent() ? getSize() : size_; }
     static void convertHyperlinkType(RDReportObject& object);

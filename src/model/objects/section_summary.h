@@ -1,4 +1,4 @@
-// A summary belongs to the area pair in which the object that shows it stands.
+// Finds summaries for sections: a summary belongs to the area pair that contains the object showing it.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -8,7 +8,8 @@ namespace varnock {
 class RDFieldDefinition;
 class RDSection;
 
-// The same summary for another section, made where there is none yet; any other field is its own answer.
+// Finds the same summary for another section, and creates it if necessary. For any other field, returns the
+// field itself.
 ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& section,
                                   RDFieldDefinition*& found);
 

@@ -1,5 +1,5 @@
-// A format that a host may change while its section is formatted: the change then holds for that record
-// alone.
+// A format that a host may change while its section is formatted. Such a change applies only to the current
+// record.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Points to the stored format, which it owns.
+// Owns the stored format and can be used like a pointer to it.
 template <class Format>
 class ShadowedFormat {
 public:
@@ -20,19 +20,19 @@ public:
     void setStored(std::unique_ptr<Format> stored) noexcept { stored_ = std::move(stored); }
 
     Format& inEffect() const noexcept { return shadow_ ? *shadow_ : *stored_; }
-    // What a setter changes.
+    // Returns the format that a setter must change.
     Format& toChange(bool isInFormatEvent) {
         if (!isInFormatEvent) return *stored_;
         if (!shadow_) shadow_ = makeCounted<Format>(*stored_);
         return *shadow_;
     }
     bool isShadowed() const noexcept { return shadow_ != nullptr; }
-    // The stored format is in effect again.
+    // Puts the stored format back into effect.
     void resume() noexcept { shadow_.reset(); }
 
 private:
     std::unique_ptr<Format> stored_;
-    // Counted, since evaluation may hand it out.
+    // Reference-counted, because evaluation may return it to others.
     CountedPtr<Format> shadow_;
 };
 

@@ -28,7 +28,7 @@ bool isDateType(ValueType type) {
     return type == ValueType::date || type == ValueType::dateTime;
 }
 
-// Parameters take amounts as numbers.
+// Returns the type of a parameter for the field. Amounts of money are passed as numbers.
 ValueType linkedTypeOf(const RDFieldDefinition& field) {
     return isNumericType(field.valueType()) ? ValueType::number : plainType(field.valueType());
 }
@@ -40,13 +40,13 @@ void takeOptionsOf(const RDPromptingVarFieldDefinition& main, RDPromptingVarFiel
     linked.setDiscreteOrRangeKind(options.discreteValues, options.rangeValues,
                                   options.discreteAndRangeValues);
     linked.setAllowNull(options.allowNull);
-    // A password is one in the subreport, too.
+    // Keeps a password hidden in the subreport, too.
     if (main.isSecret() && linked.options().editMask != options.editMask)
         linked.setEditMask(options.editMask);
 }
 
-// No run goes on without a link or a value from now on, whether or not users are asked: a null might stand
-// for the records of all.
+// Marks a parameter that has lost its link, so that no run continues without a value for it. Otherwise null
+// might select the records of everybody.
 void needLink(RDPromptingVarFieldDefinition& parameter) {
     ParameterSettings settings{parameter.options(), parameter.storedName(), parameter.valueType(),
                                parameter.defaultValues()};
@@ -97,7 +97,7 @@ void RDPromptingVarLinkItem::adaptParameter() {
                 (isDateType(type) && isDateType(parameter->valueType())))) {
         parameter->setValueType(type);
     }
-    // Formulas that use it need new code.
+    // Marks the subreport's data as changed, because formulas that use the parameter need new code.
     if (shape() == former || !parameter->owner()) return;
     if (const auto* subreport = static_cast<RDReportDefinition*>(parameter->owner()->getReport()))
         subreport->document()->markDataSourcesChanged();
@@ -127,8 +127,8 @@ void RDPromptingVarLinkItem::resolve(const RDFieldManager& subreportFields) {
     }
 }
 
-// Older versions named the parameter of a link "?Pm-" and the field that it is matched against, with "??" and
-// a number behind where that name was taken.
+// Finds the subreport's field by the parameter's name. Older versions named the parameter "?Pm-" and the
+// field against which it is matched, followed by "??" and a number if that name was taken.
 RDFieldDefinition* RDPromptingVarLinkItem::findFieldByParameterName(
     const RDFieldManager& subreportFields) const {
     const CString parameterName = parameterField_->getName();
@@ -163,7 +163,7 @@ void RDPromptingVarLinkItem::fields(RecordFields& record, const RDFieldManager* 
         index = subreportField_->owner() ? subreportField_->owner()->getFieldIndex(*subreportField_.get())
                                          : noIndex;
     }
-    // A field that has left its report has no index.
+    // A field that was deleted from its report has no index.
     WORD isMissing = kind == FieldKind::none || index == noIndex;
     record.int16(isMissing);
     if (!isMissing) {
@@ -270,7 +270,7 @@ ErrorNumber RDPromptingVarLinkObject::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// Links that have lost a field stay out of the file.
+// Leaves out links that have lost a field.
 ErrorNumber RDSubreportPromptingVarLinkObject::save(TslvStream& stream) const {
     std::vector<RDPromptingVarLinkItem*> kept;
     for (const auto& link : links_) {

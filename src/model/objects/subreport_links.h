@@ -17,7 +17,7 @@ class RDPromptingVarFieldDefinition;
 class RDReportDocument;
 class RecordFields;
 
-// Dependants hear of its end.
+// A link notifies its dependants when it is deleted.
 class RDPromptingVarLinkItem : public CZAssociationItem {
     VARNOCK_RUNTIME_CLASS(RDPromptingVarLinkItem)
 
@@ -27,16 +27,16 @@ class RDPromptingVarLinkItem : public CZAssociationItem {
     ~RDPromptingVarLinkItem() override { notifyDependants(hint::deleted); }
 
     RDFieldDefinition* mainField() const noexcept { return mainField_.get(); }
-    // None until the subreport is at hand.
+    // Null until the subreport is loaded.
     RDPromptingVarFieldDefinition* parameterField() const noexcept;
     RDFieldDefinition* subreportField() const noexcept { return subreportField_.get(); }
     void setField(RDFieldDefinition* subreportField);
     WORD getParameterNumber() const;
     bool isComplete() const noexcept { return mainField_ && parameterField_; }
-    // Gives the parameter the type and the options that it needs for the main field's values. One that the
-    // subreport's author has made keeps its type, unless that of a parameter or another kind of date comes.
+    // Gives the parameter the type and options that it needs for the main field's values. A parameter made by
+    // the subreport's author keeps its type, unless the main field is a parameter or both are dates.
     void adaptParameter();
-    // Complete, or waiting for its subreport.
+    // Whether the link is complete or still waiting for its subreport.
     bool isWorthKeeping() const noexcept { return mainField_ && (parameterField_ || isPending_); }
 
     bool matchesParameterNumber(WORD number) const {
@@ -44,7 +44,7 @@ class RDPromptingVarLinkItem : public CZAssociationItem {
     }
     bool matchesKey(WordParam key) const override { return matchesParameterNumber(static_cast<WORD>(key)); }
 
-    // A link that loses one of its fields lets go of all. The parameter follows its main field.
+    // Clears the link if one of its fields is deleted. Adapts the parameter if the main field changes.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void resolve(const RDFieldManager& subreportFields);
 
@@ -59,7 +59,7 @@ private:
     FieldReference mainField_{FieldClaim::use, this};
     FieldReference parameterField_{FieldClaim::use, this};
     FieldReference subreportField_{FieldClaim::use, this};
-    // As stored; the subreport's fields are looked up by these.
+    // As stored. The subreport's fields are looked up with these numbers.
     WORD parameterNumber_ = 0;
     FieldKind subreportFieldKind_ = FieldKind::none;
     WORD subreportFieldIndex_ = noIndex;
@@ -71,17 +71,18 @@ class RDPromptingVarLinkObject : public CZObject {
 
     const std::vector<std::unique_ptr<RDPromptingVarLinkItem>>& links() const noexcept { return links_; }
     RDPromptingVarLinkItem* findLink(WORD parameterNumber) const;
-    // At the end unless the index is that of a link.
+    // Inserts the link at `index`, or at the end if no link has that index.
     void addLink(RDPromptingVarFieldDefinition* parameter, RDFieldDefinition* mainField,
                  RDFieldDefinition* subreportField, LONG index = -1);
     void removeLink(const RDPromptingVarLinkItem& link);
-    // Makes the parameter's link, or gives it another subreport field; without a main field, removes it.
+    // Creates the parameter's link, or gives it another subreport field. Without a main field, removes the
+    // link.
     void setLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
                  RDFieldDefinition* subreportField, LONG index);
     void removeIncompleteLinks();
-    // False after changes until `removeIncompleteLinks` has run.
+    // Returns false after changes until `removeIncompleteLinks` has been called.
     bool allLinksComplete() const;
-    // Finds the subreport's fields, which the file of the main report only names.
+    // Finds the subreport's fields, to which the main report's file refers only by number.
     void resolveLinks(const RDReportDocument& subreport);
     void resolveLinks(const RDFieldManager& subreportFields);
 
@@ -89,7 +90,7 @@ class RDPromptingVarLinkObject : public CZObject {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    // The record that holds the number of links.
+    // Reads or writes the record with the number of links.
     static void countField(RecordFields& record, WORD& count);
 
     std::vector<std::unique_ptr<RDPromptingVarLinkItem>> links_;
@@ -102,7 +103,7 @@ class RDSubreportPromptingVarLinkObject : public RDPromptingVarLinkObject {
     VARNOCK_RUNTIME_CLASS(RDSubreportPromptingVarLinkObject)
 
     ErrorNumber save(TslvStream& stream) const override;
-    // The main fields are looked up among the given ones.
+    // Looks up the main fields in `mainFields`.
     ErrorNumber load(TslvStream& stream, const RDFieldManager& mainFields);
     ErrorNumber loadArchive(CArchive& archive) override;
 };

@@ -41,7 +41,7 @@ bool hasText(const RDFormulaFieldDefinition* formula) {
 
 }  // namespace
 
-// Formulas of the object itself, not of an option of its formats.
+// Describes the formulas that belong to the object itself, not to an option of its formats.
 const FormatDescription& RDSubreportObject::conditionDescription() {
     static constexpr FormatOption options[] = {{.condition = ConditionId::onDemandSubreport},
                                                {.condition = ConditionId::subreportTabText}};
@@ -164,7 +164,7 @@ void RDSubreportObject::collectFields(FieldCollector& collector) const {
     conditions_.collectFields(collector);
 }
 
-// True when the subreport differs from place to place, whatever its links say.
+// Whether the subreport may differ from place to place, whatever its links pass.
 bool RDSubreportObject::dependsOnVisibilityOrFormulas() const {
     const RDReportDefinition* report = getSubreportDefinition();
     const RDSection* section = getSection();
@@ -182,7 +182,7 @@ bool RDSubreportObject::isDataDependent() const {
 
 bool RDSubreportObject::isPageDependent() const {
     if (RDReportObject::isPageDependent() || dependsOnVisibilityOrFormulas()) return true;
-    // Repeated headers have the values of the record that their page begins with.
+    // Repeated headers show the values of the record with which their page begins.
     const RDSection* section = getSection();
     const auto* group =
         section && section->area() ? objectCast<RDGroupAreaPair>(section->area()->areaPair()) : nullptr;
@@ -270,7 +270,8 @@ ErrorNumber RDSubreportObject::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// Not done while the archive is read: the report, with its fonts and its list of subreports, isn't there yet.
+// Registers the subreport only now, because the report's fonts and list of subreports don't exist while the
+// archive is read.
 ErrorNumber RDSubreportObject::finishReadingArchive() {
     if (RDReportDefinition* report = getReportDefinition()) {
         fontColour_->takeArchivedFont(*report->getFontCache());

@@ -1,5 +1,5 @@
-// A whole report inside a section of another one. It lives in a document of its own, inside the main report's
-// file.
+// An object that shows another report, the subreport, in a section. The subreport has its own document inside
+// the main report's file.
 #pragma once
 
 #include "fields/formats/conditioned_format.h"
@@ -14,10 +14,10 @@ class RDReportDocument;
 class RDSubreportObject : public RDReportObject {
     VARNOCK_RUNTIME_CLASS(RDSubreportObject)
 
-    // For reading.
+    // Creates an empty object for loading.
     RDSubreportObject() = default;
     RDSubreportObject(RDSection* section, LogicalFont* font, COLORREF colour, DWORD subreportNumber);
-    // The subreport leaves the document; the file keeps it.
+    // Removes the subreport from the document, but not from the file.
     ~RDSubreportObject() override;
 
     const ReportObjectKind& kind() const override;
@@ -27,25 +27,25 @@ class RDSubreportObject : public RDReportObject {
     RDFontColour* getFontColour() const override { return fontColour_.get(); }
     void setFontColour(const RDFontColour& source);
 
-    // Found at the first request; none when the file doesn't hold it.
+    // Returns null if the file doesn't contain the subreport.
     RDReportDefinition* getSubreportDefinition() const;
     RDReportDocument* getSubreportDocument() const;
     DWORD subreportNumber() const noexcept { return subreportNumber_; }
-    // Another document takes the subreport's place; the caller ends the old one.
+    // Makes another document the subreport. The caller must delete the old one.
     void setSubreportNumber(DWORD number) noexcept { subreportNumber_ = number; }
 
-    // None when there never was a link.
+    // Null if there never was a link.
     RDSubreportPromptingVarLinkObject* links() const noexcept { return links_.get(); }
     RDSubreportPromptingVarLinkObject& ensureLinks();
     void setLinks(std::unique_ptr<RDSubreportPromptingVarLinkObject> links) { links_ = std::move(links); }
     bool hasLinkedMainField() const;
-    // The subreport then may need other data for each record.
+    // Whether a link passes a field other than a parameter, so that each record may need other data.
     bool hasNonParameterMainField() const;
 
-    // Shown only when the reader asks for it.
+    // Whether the subreport is shown only when the reader asks for it.
     bool isOnDemandSubreport() const noexcept { return onDemand_; }
     void setOnDemand(bool onDemand) noexcept { onDemand_ = onDemand; }
-    // It is left out when it has no records, or shows nothing of them.
+    // Whether the subreport is left out if it has no records or shows nothing of them.
     bool isSuppressedIfBlank() const noexcept { return suppressIfBlank_ != 0; }
     void setSuppressIfBlank(bool suppress) noexcept { suppressIfBlank_ = suppress; }
     RDFormulaFieldDefinition* onDemandFormula() const {
@@ -63,7 +63,7 @@ class RDSubreportObject : public RDReportObject {
     void setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId) override;
     RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const override;
 
-    // The main report's records, for which the subreport may be made.
+    // The main report's records, for which subreports are run.
     class RecordSource {
     public:
         virtual bool hasSavedRecords() const = 0;
@@ -72,8 +72,8 @@ class RDSubreportObject : public RDReportObject {
     protected:
         ~RecordSource() = default;
     };
-    // True when the subreport is left out: nobody sees it, or its links need records that the source can't
-    // give.
+    // Returns true if the subreport can be left out: it isn't visible or is shown only on demand, or its
+    // links need records that the source doesn't have.
     bool checkSectionAndLinks(const RecordSource* source) const;
 
     bool isDataDependent() const override;
@@ -82,7 +82,7 @@ class RDSubreportObject : public RDReportObject {
     CString getToolTipText() const override;
 
     void adaptToPrinter() override;
-    // Takes the subreport out of the file.
+    // Deletes the subreport from the file.
     void releaseResources() override;
 
     ErrorNumber save(TslvStream& stream) const override;

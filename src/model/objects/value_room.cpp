@@ -37,7 +37,7 @@ private:
     LONG width_ = 0;
 };
 
-// None when the font can't be measured.
+// Returns null if the font can't be measured.
 CZDrawContext* contextFor(const RDReportObject& object, LogicalFont* font) {
     const RDReportDefinition* const report = object.getReportDefinition();
     Printer* const printer = report ? report->page().printer() : nullptr;
@@ -45,7 +45,8 @@ CZDrawContext* contextFor(const RDReportObject& object, LogicalFont* font) {
                                                                          : nullptr;
 }
 
-// PM is wider in bold letters, and hosts often make a new field bold.
+// Returns the object's font in bold, because "PM" is wider in bold letters and hosts often make a new field
+// bold.
 LogicalFont* boldFontOf(const RDFieldObject& object) {
     const RDReportDefinition* const report = object.getReportDefinition();
     LogicalFont* const font = object.getFontColour()->font.get();
@@ -75,11 +76,11 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
     if (!context) return 0;
 
     WidestValue widest(look, *context);
-    // The report may run under another locale than it is made under, and few have longer forms.
+    // Allows for other locales, in which the report may run. Few have longer forms than this.
     static constexpr TextView longTime = u"10:28:48p.m.";
-    // One of them has two digits for its day and its month in the calendar of Umm al-Qura, too.
+    // Tries two days, one of which has a day and a month of two digits in the calendar of Umm al-Qura, too.
     const LONG days[] = {makeDayNumber(2000, 12, 28), makeDayNumber(2001, 3, 17)};
-    // AM and PM may differ in width.
+    // Tries both halves of the day, because AM and PM may differ in width.
     const LONG times[] = {makeTimeSeconds(10, 28, 48), makeTimeSeconds(22, 28, 48)};
     switch (type) {
         case ValueType::int16s:
