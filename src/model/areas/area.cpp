@@ -75,7 +75,7 @@ void RDArea::setPlace(RDAreaPair& pair, bool isHeader) {
 
 void RDArea::takePageControl(RDSection& section) {
     RDSectionOptions rest(section.getOptions());
-    // An option that the section doesn't set stays as the area has it.
+    // Moves an option from the section to the area. If the section doesn't set it, the area keeps its own.
     const auto take = [&](bool RDSectionOptionsInstance::*option, ConditionId condition) {
         if (!(rest.*option) && !rest.getConditionFormula(condition)) return;
         options().*option = std::exchange(rest.*option, false);
@@ -90,7 +90,7 @@ void RDArea::takePageControl(RDSection& section) {
     section.ownOptions() = rest;
 }
 
-// --- Questions to the sections
+// --- Searching the sections
 
 void RDArea::collectFields(FieldCollector& collector, bool includeSections) const {
     options_->collectConditionFields(collector);

@@ -1,4 +1,4 @@
-// One side of an area pair: the sections that are printed one below the other.
+// One side of an area pair, header or footer, with its sections, which are printed one below the other.
 #pragma once
 
 #include <memory>
@@ -26,23 +26,23 @@ class RDArea : public RDNamedObjectWithProxy {
 
     const AreaCode& code() const noexcept { return code_; }
     RDAreaPair* areaPair() const noexcept { return pair_; }
-    // The area and its sections take over the pair's kind and group number.
+    // Gives the area and its sections the pair's kind and group number.
     void setPlace(RDAreaPair& pair, bool isHeader);
     RDReportDefinition* getReportDefinition() const;
     OwnerDocument* getDocument() const override;
     RDSectionOptions& options() noexcept { return *options_; }
     const RDSectionOptions& options() const noexcept { return *options_; }
     RDXmlTag& tag() noexcept { return tag_; }
-    // Whether the default tags of its sections and objects stand in formatted output.
+    // Whether sections and objects of this area get their default tags in formatted output.
     bool tagsSectionsAndObjects() const noexcept { return tagOutputSetting_; }
 
     // The section at position i has the index i.
     const std::vector<std::unique_ptr<RDSection>>& sections() const noexcept { return sections_; }
     LONG findSection(const RDSection& section) const;
     WORD appendSection(std::unique_ptr<RDSection> section);
-    // At the section's own index; those behind it move on.
+    // Inserts the section at its own index. The sections after it are renumbered.
     void insertSection(std::unique_ptr<RDSection> section);
-    // When only one section is left, its page control options move into the area's.
+    // Removes the section. If only one is left, moves that section's page control options to the area.
     std::unique_ptr<RDSection> removeSection(RDSection& section);
 
     void collectFields(FieldCollector& collector, bool includeSections) const;
@@ -55,7 +55,7 @@ class RDArea : public RDNamedObjectWithProxy {
     bool isHiddenWithDrillDown() const;
     LONG getMinHeight() const;
     LONG getMaxHeight() const;
-    // What the area takes on the page at least, however little it shows; 0 for no limit.
+    // Returns the least height of the area on a page, however little it shows; 0 for no limit.
     LONG leastPrintedHeight() const noexcept { return leastPrintedHeight_; }
 
     CString getDisplayName() const;

@@ -1,4 +1,4 @@
-// Whether an area can be printed at all, and the room that the page formatter keeps for it.
+// Finds out whether an area can be printed at all, and how much room the page formatter keeps for it.
 #include <algorithm>
 #include <limits>
 
@@ -9,8 +9,8 @@ namespace varnock {
 
 namespace {
 
-// Sections lie below one another. One that underlays shares its place with those behind it, and with others
-// that underlay right after it.
+// Adds up the heights of sections. A section that underlays shares its place with the sections after it, and
+// with others directly after it that underlay.
 class StackedHeight {
 public:
     void add(LONG height, bool underlays) {

@@ -10,7 +10,7 @@ class RDAreaPair : public ReportAreaPair {
     VARNOCK_RUNTIME_CLASS(RDAreaPair)
 
     explicit RDAreaPair(AreaPairKind kind = AreaPairKind::none);
-    // With one section on each side.
+    // Creates one section on each side.
     RDAreaPair(const AreaKindCode& code, RDReportDefinition& report);
     ~RDAreaPair() override;
 
@@ -22,7 +22,7 @@ class RDAreaPair : public ReportAreaPair {
     const RDArea& footerArea() const noexcept { return *footer_; }
     RDArea& area(bool header) noexcept { return header ? *header_ : *footer_; }
     RDXmlTag& tag() noexcept { return tag_; }
-    // The report ends, and the pair with it.
+    // Deletes both areas, because the report is being deleted.
     void endAreas() noexcept {
         header_.reset();
         footer_.reset();
@@ -34,9 +34,9 @@ class RDAreaPair : public ReportAreaPair {
     LONG groupCondition() const override { return 0; }
     CString displayName() const override { return getDisplayName(); }
 
-    // -1 page and details, 0 report, then the groups from 1.
+    // Returns -1 for page and details, 0 for the report, and numbers from 1 for the groups.
     virtual LONG getLevel() const { return -1; }
-    // A new section for the side, not yet in its area.
+    // Creates a section for one side, but doesn't add it to the area.
     std::unique_ptr<RDSection> createSection(bool isHeader, WORD index);
     virtual CString getDisplayName() const = 0;
     virtual CString getLongName() const { return getDisplayName(); }
@@ -45,7 +45,7 @@ class RDAreaPair : public ReportAreaPair {
     virtual bool isHierarchical() const { return false; }
     virtual void collectFields(FieldCollector& collector, bool includeSections,
                                bool withNameFormula = true) const;
-    // The fields that decide the options of its areas and sections, even of hidden ones.
+    // Collects the fields that decide the options of the pair's areas and sections, even of hidden ones.
     void collectConditionFields(FieldCollector& collector) const;
 
     bool isHiddenOrSuppressed() const;
@@ -58,16 +58,17 @@ class RDAreaPair : public ReportAreaPair {
     std::unique_ptr<RDSection> removeSection(RDSection& section);
     void registerTagName();
 
-    // Any kind of pair, as `save` wrote it.
+    // Reads a pair of any kind, as `save` wrote it.
     static ErrorNumber readAreaPair(TslvStream& stream, RDReportDefinition& report,
                                     std::unique_ptr<RDAreaPair>& pair);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    // The tag of the kind's record; that of its end is the next one.
+    // Returns the tag of the kind's record. The tag of the record's end is the next number.
     virtual WORD recordTag() const = 0;
-    // `ownFields` stand in the record before the XML tag; what `saveRest` writes stands behind the areas.
+    // `ownFields` reads or writes the kind's own fields, before the XML tag; `saveRest` and `loadRest` handle
+    // what follows the areas.
     virtual void ownFields(RecordFields&) {}
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
@@ -133,10 +134,10 @@ class RDGroupAreaPair : public RDAreaPair {
 
     RDGroupOptions& groupOptions() noexcept { return groupOptions_; }
     const RDGroupOptions& groupOptions() const noexcept { return groupOptions_; }
-    // The dependants hear of it (`hint::groupOptionsChanged`).
+    // Notifies the dependants (`hint::groupOptionsChanged`).
     void setGroupOptions(const RDGroupOptions& options);
-    // Formulas name a group by its column, and mean the outermost of several. Those that mean another of them
-    // look again.
+    // Notifies the dependants of other groups with the same column, because formulas name a group by its
+    // column and mean the outermost of several.
     void notifyNamesakes();
     bool matchesGroupOptions(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
     void setGroupNumber(WORD number);
@@ -151,11 +152,11 @@ class RDGroupAreaPair : public RDAreaPair {
     enum class GroupDescription { plain, byField, byQualifiedField };
     void describeGroup(CString& text, GroupDescription form) const;
     CString getGroupTitle(GroupDescription form) const;
-    // Adds the order formula of a group with a special order or, without `special`, of a group with none.
+    // Adds the group's order formula if the group has a special order or, without `special`, if it has none.
     bool collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas, bool special) const;
     // Whether the field is a total of this group.
     bool isSummedUpBy(const RDFieldDefinition* field) const;
-    // Those that belong to the group, or those that its sections show.
+    // Collects the summaries that belong to the group or, with `fromSections`, those that its sections show.
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields, bool fromSections) const;
     bool isGroupPair() const override { return true; }
     bool isInColumnLayout() const override;

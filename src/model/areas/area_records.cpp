@@ -1,4 +1,4 @@
-// How areas and their pairs stand in report files.
+// Saves and loads areas and their pairs.
 #include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"
@@ -121,7 +121,7 @@ ErrorNumber RDAreaPair::load(TslvStream& stream) {
             inner.whileBytesRemain();
             inner.object(tag_);
         });
-        // The record's tag has told the kind.
+        // Keeps the kind, which follows from the record's tag.
         const AreaPairKind kind = code_.kind;
         record.record(areaKindCodeRecord, code_);
         code_.kind = kind;

@@ -1,4 +1,4 @@
-// What users read about a group: "Group #1: Orders.Date (monthly) - A".
+// Titles of groups for users, such as "Group #1: Orders.Date (monthly) - A".
 #include "formula/environment/condition_names.h"
 #include "foundation/text/message_texts.h"
 #include "model/areas/area_pair.h"
@@ -21,7 +21,7 @@ void RDGroupAreaPair::describeGroup(CString& text, GroupDescription form) const 
     const CString before = std::exchange(text, CString());
     if (letter.empty() || name.empty()) return;
 
-    // Groups of dates and truth values tell how these are taken together.
+    // For dates and truth values, adds how they are grouped, such as "monthly".
     CString condition;
     if (field && form != GroupDescription::plain) {
         const ValueType type = field->valueType();

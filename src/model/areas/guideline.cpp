@@ -15,7 +15,7 @@ VARNOCK_STORED_CLASS_RECORD(RDHorizontalGuideline, RDGuideline)
 
 namespace {
 
-// Of a line, when the report has no font to measure.
+// The height of a line if the report has no font to measure.
 constexpr LONG usualLineHeight = 220;
 
 LONG extentAbove(const RDReportObject& object) {
@@ -52,7 +52,7 @@ void RDGuideline::connect(RDReportObject& object, HorizontalAnchor horizontal, V
 }
 
 void RDGuideline::disconnect(RDConnection& connection) {
-    // Searched from the end: the newest connections mostly go first.
+    // Searches from the end, because the newest connections are usually removed first.
     const auto found = std::find_if(connections_.rbegin(), connections_.rend(),
                                     [&](const auto& one) { return one.get() == &connection; });
     if (found != connections_.rend()) connections_.erase(std::next(found).base());
@@ -62,7 +62,7 @@ RDReportDefinition* RDVerticalGuideline::getReportDefinition() const {
     return ruler_ ? ruler_->getReportDefinition() : nullptr;
 }
 
-// --- Horizontal ones
+// --- Horizontal guidelines
 
 RDReportDefinition* RDHorizontalGuideline::getReportDefinition() const {
     return ruler_ ? ruler_->getReportDefinition() : nullptr;

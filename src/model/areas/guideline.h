@@ -1,4 +1,4 @@
-// Lines of the layout that report objects stand on or beside.
+// Guidelines: lines in the layout at which report objects are aligned.
 //
 // A horizontal guideline lies in one section and belongs to the section's vertical ruler; a vertical one runs
 // through the whole report and belongs to its horizontal ruler.
@@ -22,16 +22,16 @@ class RDSection;
 class RDVerticalRulerDefinition;
 class RecordFields;
 
-// Fields and texts stand on horizontal guidelines with their baselines, unless a grid places them.
+// Whether the object is aligned by its baseline: a field or text that isn't placed by a grid.
 bool hasBaseline(const RDReportObject& object);
-// From the object's top. Objects without text stand on their lower edge.
+// Returns the distance of the baseline from the object's top. Objects without text use their lower edge.
 LONG baselineOffset(const RDReportObject& object);
 
 // Which part of the object lies on the guideline.
 enum class HorizontalAnchor : LONG { left = 0, right = 1, centre = 2 };
 enum class VerticalAnchor : LONG { top = 0, bottom = 1, middle = 2, baseline = 3 };
 
-// An object's attachment to a guideline. It belongs to the guideline, and ends with either.
+// The connection of an object to a guideline, which owns it. It is deleted with either of them.
 class RDConnection : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDConnection)
 
@@ -46,7 +46,7 @@ class RDConnection : public CZObject {
     RDGuideline* guideline() const noexcept { return guideline_; }
     HorizontalAnchor horizontalAnchor() const noexcept { return horizontalAnchor_; }
     VerticalAnchor verticalAnchor() const noexcept { return verticalAnchor_; }
-    // Has the guideline delete the connection. One without a guideline only loses its object.
+    // Makes the guideline delete the connection. Without a guideline, only removes the object.
     void disconnect();
 
     void fields(RecordFields& record);
@@ -77,7 +77,7 @@ class RDGuideline : public CZObject {
     virtual RDSection* getSection() const { return nullptr; }
     // In twips, from the top of the section or from the left margin.
     LONG position() const noexcept { return position_; }
-    // Moves nothing else.
+    // Doesn't move any objects.
     void setPosition(LONG position) noexcept { position_ = position; }
 
     const std::vector<std::unique_ptr<RDGuidelineConnection>>& connections() const noexcept {
@@ -89,7 +89,8 @@ class RDGuideline : public CZObject {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    // Record 268, inside the kind's own; `connectionFields` reads or writes the connections behind it.
+    // Reads or writes record 268, inside the record of the guideline's kind. `connectionFields` reads or
+    // writes the connections after it.
     void baseFields(RecordFields& record, WORD& connectionCount);
     void connectionFields(RecordFields& record, WORD connectionCount);
 
@@ -114,7 +115,8 @@ private:
     RDHorizontalRulerDefinition* ruler_;
 };
 
-// Texts stand on it with their baselines. Its extents are the room that they need above and below.
+// A guideline at which texts are aligned by their baselines. Its extents are the room that they need above
+// and below.
 class RDHorizontalGuideline : public RDGuideline {
     VARNOCK_RUNTIME_CLASS(RDHorizontalGuideline)
 
@@ -125,29 +127,31 @@ class RDHorizontalGuideline : public RDGuideline {
     RDSection* getSection() const override;
     void setRuler(RDVerticalRulerDefinition* ruler) noexcept { ruler_ = ruler; }
 
-    // Set by hand; 0 for what the objects need.
+    // Extents that were set explicitly; 0 for what the objects need.
     LONG fixedExtentAbove = 0;
     LONG fixedExtentBelow = 0;
     LONG getExtentAbove() const;
     LONG getExtentBelow() const;
-    // Of a line in the report's default font.
+    // Return the measures of a line in the report's default font.
     LONG getDefaultAscent() const;
     LONG getDefaultDescent() const;
     LONG getLineHeight() const;
 
-    // The distance from the guideline above, or from the section's top: `getSpacing` as it is,
-    // `getLineSpacing` as the objects need it.
+    // Return the distance from the guideline above, or from the section's top: `getSpacing` the current one,
+    // `getLineSpacing` the one that the objects need.
     LONG getSpacing() const;
     LONG getLineSpacing() const;
-    // Everything below moves along. `movedBaseline`: how far below its top `movedObject` had its baseline
-    // before a change.
+    // Sets the distance from the guideline above, and moves everything below along. `movedBaseline` is how
+    // far below its top `movedObject` had its baseline before a change.
     void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
-    // Sets the spacing to `above` plus `below`, by default what the objects need. True when it moved.
+    // Sets the spacing to `above` plus `below`, by default what the objects need. Returns true if the
+    // guideline has moved.
     bool resizeToRequiredHeight(std::optional<LONG> above = {}, std::optional<LONG> below = {},
                                 const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
-    // Puts a text or field with its baseline on the guideline; true when it is attached now.
+    // Moves a text or field so that its baseline is on the guideline. Returns true if it is connected now.
     bool adjustForObject(RDReportObject& object, bool allowGrow);
-    // After changes of the attached objects: the guideline goes down to the lowest baseline, and all follow.
+    // Called after changes of the connected objects: moves the guideline down to the lowest baseline, and the
+    // objects to the guideline.
     ErrorNumber alignAttachedObjects();
 
     void fields(RecordFields& record);

@@ -1,4 +1,4 @@
-// Objects on guidelines, and the records of both.
+// Connects objects to guidelines, and saves and loads both guidelines and connections.
 #include <algorithm>
 
 #include "foundation/archives/archive_fields.h"
@@ -86,7 +86,7 @@ ErrorNumber RDConnection::loadArchive(CArchive& archive) {
 ErrorNumber RDGuidelineConnection::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, RDConnection::loadArchive(archive));
     fields.version();
-    // The guideline itself says what is attached to it.
+    // Skips the guideline, which lists its connections itself.
     fields.skipObject();
     return fields.error();
 }
@@ -141,7 +141,7 @@ void RDVerticalGuideline::fields(RecordFields& record) {
 ErrorNumber RDGuideline::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    // The ruler itself says which guidelines it has.
+    // Skips the ruler, which lists its guidelines itself.
     fields.skipObject();
     fields.int32(position_);
     setPosition(std::clamp(position_, -longestLength, longestLength));

@@ -1,4 +1,5 @@
-// How records and the formatter name a place in a report: three codes, each inside the next.
+// The codes by which records and the formatter identify an area pair, an area and a section. Each code
+// contains the one before it.
 #pragma once
 
 #include "fields/report/report_interface.h"
@@ -37,7 +38,8 @@ struct SectionCode : AreaCode {
     friend bool operator==(const SectionCode&, const SectionCode&) = default;
 };
 
-// Where an object lies: its section in report order, its index there, and `sub` for the elements of grids.
+// The place of an object: its section in report order, its index in the section, and `sub` for the elements
+// of grids.
 struct ObjectPosition {
     static constexpr WORD none = 0xFFFF;
 

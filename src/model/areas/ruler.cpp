@@ -16,7 +16,8 @@ namespace {
 
 constexpr RecordKind countRecord{.tag = 263, .width = LengthWidth::one};
 
-// The first by `before` of those that qualify; among equal ones, the first listed.
+// Returns the guideline that comes first by `before` among those that qualify. Of equal ones, returns the
+// first in the list.
 template <class Guideline, class Qualifies, class Before>
 Guideline* findByPosition(const std::vector<std::unique_ptr<Guideline>>& guidelines, Qualifies&& qualifies,
                           Before&& before) {
@@ -41,7 +42,7 @@ Guideline* RulerOf<Self, Guideline>::createGuideline(LONG index) {
 
 template <class Self, class Guideline>
 void RulerOf<Self, Guideline>::deleteGuideline(Guideline& guideline) {
-    // Searched from the end, since callers that delete many begin there.
+    // Searches from the end, because callers that delete many guidelines begin there.
     const auto found = std::find_if(guidelines_.rbegin(), guidelines_.rend(),
                                     [&](const auto& one) { return one.get() == &guideline; });
     if (found != guidelines_.rend()) guidelines_.erase(std::next(found).base());
@@ -127,7 +128,7 @@ ErrorNumber RDHorizontalRulerDefinition::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// --- Of a section
+// --- The ruler of a section
 
 RDReportDefinition* RDVerticalRulerDefinition::getReportDefinition() const {
     return section_ ? section_->getReportDefinition() : nullptr;

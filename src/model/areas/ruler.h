@@ -18,19 +18,20 @@ class RDRulerDefinition : public CZObject {
 template <class Self, class Guideline>
 class RulerOf : public RDRulerDefinition {
 public:
-    // In the order in which they were made, and in which files have them.
+    // In the order in which they were created, and in which they are saved.
     const std::vector<std::unique_ptr<Guideline>>& guidelines() const noexcept { return guidelines_; }
-    // At the end, or at an index of the list.
+    // Adds a guideline at the end of the list, or at `index`.
     Guideline* createGuideline(LONG index = -1);
     void deleteGuideline(Guideline& guideline);
 
-    // By position; of equal ones the first in the list. None when no guideline fits.
+    // The functions below search by position. Of guidelines at the same position, they return the first in
+    // the list. They return null if no guideline fits.
     Guideline* getFirst() const;
-    // Guidelines at position 0 don't count.
+    // Ignores guidelines at position 0.
     Guideline* getLast() const;
     Guideline* findPrevious(LONG position) const;
     Guideline* findNext(LONG position) const;
-    // By position, from 0; beyond the end the last one.
+    // Returns the guideline with this rank by position, from 0. Beyond the end, returns the last one.
     Guideline* getByRank(LONG rank) const;
 
     ErrorNumber save(TslvStream& stream) const override;
@@ -66,11 +67,12 @@ class RDVerticalRulerDefinition : public RulerOf<RDVerticalRulerDefinition, RDHo
     RDSection* getSection() const noexcept { return section_; }
     RDReportDefinition* getReportDefinition() const override;
 
-    // `resize`: the guideline moves as far below the one above it as their objects need.
+    // With `resize`, moves the guideline as far below the one above it as their objects need.
     RDHorizontalGuideline* addGuideline(LONG position, bool resize);
-    // One line below the guideline before it; everything below moves down. Negative: below the last one.
+    // Adds a guideline one line below the one before it, and moves everything below down. A negative index
+    // adds it below the last guideline.
     RDHorizontalGuideline* insertGuidelineAt(LONG index);
-    // As `RDHorizontalGuideline::alignAttachedObjects`, for all guidelines.
+    // Calls `RDHorizontalGuideline::alignAttachedObjects` for all guidelines.
     ErrorNumber alignAttachedObjects();
     ErrorNumber loadArchive(CArchive& archive) override;
 

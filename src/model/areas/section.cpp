@@ -51,7 +51,7 @@ RDSection::~RDSection() {
     while (!endingDrawingObjects_.empty()) endingDrawingObjects_.back()->setEndSection(nullptr);
     ruler_.reset();
     objectsByLeft_.clear();
-    // An object leaves the list before it is deleted.
+    // Removes each object from the list before deleting it.
     while (!objects_.empty()) {
         const std::unique_ptr<RDReportObject> last = std::move(objects_.back());
         objects_.pop_back();
@@ -126,7 +126,8 @@ void RDSection::growTo(LONG height) noexcept {
 
 void RDSection::giveHeightBack() noexcept {
     if (!ownHeight_ || state_ == State::formatting || height_ <= *ownHeight_) return;
-    // Hosts change many objects one after another, and mostly one of the newest still ends at the bottom.
+    // Searches from the end, because hosts change many objects one after another, and usually one of the
+    // newest still ends at the bottom.
     const auto endsAtBottom = [&](const auto& object) {
         return !object->isDrawingObject() && object->getBorderRect().bottom >= height_;
     };

@@ -1,4 +1,4 @@
-// One horizontal band of a report with the objects that are printed in it.
+// A section: one horizontal band of a report, with the objects that are printed in it.
 #pragma once
 
 #include "model/areas/area_pair.h"
@@ -14,8 +14,8 @@ struct SectionKind;
 class RDSection : public RDNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDSection)
 
-    // A host may change a section while it is formatted: what it sets then is seen by the formatter, is never
-    // saved, and goes with `resume`.
+    // In the state `formatting`, a host may change the section. The formatter uses these changes, but they
+    // are never saved, and `resume` drops them.
     enum class State : LONG { design = 1, formatted = 2, formatting = 4 };
 
     RDSection();
@@ -24,7 +24,7 @@ class RDSection : public RDNamedObjectWithProxy {
 
     const SectionCode& code() const noexcept { return code_; }
     RDArea* area() const noexcept { return area_.get(); }
-    // Takes over the area's kind, side and group number.
+    // Takes the kind, side and group number from the area.
     void setPlace(RDArea& area, WORD index);
     RDAreaPair* getAreaPair() const;
     RDReportDefinition* getReportDefinition() const;
@@ -38,13 +38,14 @@ class RDSection : public RDNamedObjectWithProxy {
         insertObjectAt(std::move(object), ObjectPosition::none);
     }
     void insertObjectAt(std::unique_ptr<RDReportObject> object, WORD index);
-    // None when the object isn't here.
+    // Returns null if the object isn't in this section.
     std::unique_ptr<RDReportObject> removeObject(RDReportObject& object);
     void deleteObject(RDReportObject& object);
     LONG findObject(const RDReportObject& object) const;
     RDReportObject* getObjectAt(const ObjectPosition& position) const;
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const;
-    // By their left edge; equal ones in the order in which they came.
+    // Returns the object with this rank by left edge. Objects with the same left edge stay in the order in
+    // which they were added.
     RDReportObject* getObjectByLeft(WORD rank) const;
     // Called by objects whose left edge has moved.
     void repositionObject(RDReportObject& object);
@@ -59,10 +60,11 @@ class RDSection : public RDNamedObjectWithProxy {
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
     void collectFields(FieldCollector& collector) const;
 
-    // --- Size. Changes that move other things go through the report definition.
+    // --- Size. For changes that must also move other things, use the report definition.
     LONG getHeight() const noexcept { return temporaryHeight_ ? *temporaryHeight_ : height_; }
     void setHeight(LONG height) noexcept;
-    // For objects that need more than somebody has set. `giveHeightBack` takes away what they need no longer.
+    // Increases the height for objects that need more than was set. `giveHeightBack` removes what they no
+    // longer need.
     void growTo(LONG height) noexcept;
     void giveHeightBack() noexcept;
     LONG getWidth() const;
@@ -76,7 +78,7 @@ class RDSection : public RDNamedObjectWithProxy {
     RDSectionOptions& ownOptions() noexcept { return *options_; }
     RDSectionOptions& optionsToChange() { return options_.toChange(state_ == State::formatting); }
     ErrorNumber setOptions(const RDSectionOptions& source);
-    // True also when only a formula shows one of them.
+    // Whether the area and the section may be visible, if only by a formula.
     bool isAreaAndSectionVisible() const;
     bool hasVisibilityFormula() const;
     State state() const noexcept { return state_; }
@@ -98,7 +100,7 @@ class RDSection : public RDNamedObjectWithProxy {
     void fitHeightToContent(bool keepGuidelines, std::vector<WORD>* removedIndexes,
                             std::vector<LONG>* removedPositions);
 
-    // --- Names. An only section of its area has no letters.
+    // --- Names. They contain letters if the area has several sections.
     CString getDescribedName(const CString* suffix = nullptr) const;
     CString getLongName(const CString* suffix = nullptr) const;
     CString getPlainLongName() const;
@@ -115,7 +117,7 @@ class RDSection : public RDNamedObjectWithProxy {
     }
 
     // --- Its kind and place.
-    // A new section of the same area, not yet in it.
+    // Creates a section for the same area, but doesn't add it.
     std::unique_ptr<RDSection> createSibling(WORD index) const;
     bool isReportOrGroupSection() const noexcept {
         return code_.kind == AreaPairKind::report || code_.kind == AreaPairKind::group;
@@ -123,10 +125,10 @@ class RDSection : public RDNamedObjectWithProxy {
     bool isFreeDetailSection() const;
     bool isAtLevel(LONG scope, LONG level) const;
 
-    // Any kind of section, as `save` wrote it.
+    // Reads a section of any kind, as `save` wrote it.
     static ErrorNumber readSection(TslvStream& stream, RDArea& area, std::unique_ptr<RDSection>& section);
     ErrorNumber save(TslvStream& stream) const override;
-    // For the formatted pages of a report.
+    // Writes the section's name for formatted pages.
     ErrorNumber writeNameRecord(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
 
@@ -136,29 +138,29 @@ private:
     void fields(RecordFields& record, bool& hasRuler, WORD& objectCount);
     CString describe(LONG SectionKind::*message, const CString* suffix,
                      std::optional<RDGroupAreaPair::GroupDescription> form) const;
-    // How far down the section must reach to hold the object.
+    // Returns the height that the section needs to contain the object.
     LONG bottomOf(const RDReportObject& object) const;
     LONG contentBottom() const;
     RDVerticalRulerDefinition& makeRuler();
-    // For the next line of text below `y`; none when the ruler is full.
+    // Adds a guideline for the next line of text below `y`. Returns null if the ruler is full.
     RDHorizontalGuideline* addGuidelineBelow(LONG y, const RDHorizontalGuideline* previous);
     // Adds a guideline for each line of text that fits between the two.
     void fillGap(const RDHorizontalGuideline& above, const RDHorizontalGuideline& below);
-    // One guideline for each row of texts that stand side by side; answers the lowest.
+    // Adds a guideline for each row of texts that are side by side. Returns the lowest one.
     const RDHorizontalGuideline* putTextsOnGuidelines(bool fill);
     void resizeAllGuidelines();
     void moveDown(RDReportObject& object, LONG distance);
     void placeByLeft(RDReportObject& object) const;
 
     SectionCode code_;
-    // A deleted section may be kept for longer than its report.
+    // Observed, because a deleted section may be kept for longer than its report.
     ObservedPtr<RDArea> area_;
     std::unique_ptr<RDVerticalRulerDefinition> ruler_;
     std::vector<std::unique_ptr<RDReportObject>> objects_;
     mutable std::vector<RDReportObject*> objectsByLeft_;
     std::vector<RDDrawingObject*> endingDrawingObjects_;
     LONG height_ = 0;
-    // Without what its objects need; none where that is the whole height.
+    // The height that was set, if the section is higher because its objects need more; otherwise empty.
     std::optional<LONG> ownHeight_;
     ShadowedFormat<RDSectionOptions> options_;
     State state_ = State::design;
@@ -167,7 +169,8 @@ private:
     bool tagOutputSetting_ = false;
 };
 
-// The seven kinds differ by their names in files alone; everything else follows from their `SectionCode`.
+// The seven kinds of sections differ only in their names in files; everything else follows from their
+// `SectionCode`.
 template <AreaPairKind areaKind, bool isHeader>
 class RDSectionKind : public RDSection {
     VARNOCK_RUNTIME_CLASS(RDSectionKind)

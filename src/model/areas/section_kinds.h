@@ -1,4 +1,4 @@
-// What the records and names of a section are called, by its place in the report.
+// The record tags and names of sections, by their place in the report.
 #pragma once
 
 #include "model/areas/section.h"
@@ -10,7 +10,7 @@ struct SectionKind {
     bool isHeader;
     WORD recordTag;  // the next number marks its end
     const char16_t* namePrefix;
-    LONG longName;  // numbers of messages
+    LONG longName;  // these two are the numbers of messages
     LONG shortName;
     std::unique_ptr<RDSection> (*make)(RDArea* area, WORD index, WORD groupNumber);
 };

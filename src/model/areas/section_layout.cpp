@@ -1,4 +1,4 @@
-// The height of a section, and the guidelines on which its objects stand.
+// Computes the height of a section, and arranges its objects on guidelines.
 #include <algorithm>
 
 #include "model/areas/ruler.h"
@@ -10,9 +10,9 @@ namespace varnock {
 namespace {
 
 constexpr LONG lowestSection = 220;
-// Objects that are no farther apart stand on the same line.
+// Texts whose baselines are no farther apart are on the same line.
 constexpr LONG lineTolerance = 80;
-// Files count them in 16 bits.
+// The limit of files, which count guidelines in 16 bits.
 constexpr std::size_t mostGuidelines = 0xFFFF;
 
 LONG topOf(const RDReportObject& object) {
@@ -23,7 +23,8 @@ LONG baselineOf(const RDReportObject& object) {
     return topOf(object) + baselineOffset(object);
 }
 
-// Whether the object's baseline, not its top, decides if it moves. With `attachedOnly`, others stay.
+// Whether the object's baseline, not its top, decides if it is moved. With `attachedOnly`, this applies only
+// to objects on a guideline.
 bool standsOnLine(const RDReportObject& object, bool attachedOnly) {
     return hasBaseline(object) && (!attachedOnly || object.getBaselineGuideline());
 }
@@ -81,7 +82,7 @@ void RDSection::addEndingDrawingObject(RDDrawingObject& object) {
 }
 
 void RDSection::removeEndingDrawingObject(RDDrawingObject& object) {
-    // Searched from the end: the newest objects mostly go first.
+    // Searches from the end, because the newest objects are usually removed first.
     const auto found = std::find(endingDrawingObjects_.rbegin(), endingDrawingObjects_.rend(), &object);
     if (found != endingDrawingObjects_.rend()) endingDrawingObjects_.erase(std::next(found).base());
 }
@@ -103,7 +104,7 @@ void RDSection::shiftObjectsBelow(LONG y, LONG distance, bool useBaseline, bool 
     if (bottom > getHeight()) getReportDefinition()->setSectionHeight(*this, bottom, false);
 }
 
-// A line or box that ends here moves as a whole.
+// Moves the object down, with the end of a line or box if that is in this section.
 void RDSection::moveDown(RDReportObject& object, LONG distance) {
     object.setTop(topOf(object) + distance);
     if (!object.isDrawingObject()) return;
@@ -219,7 +220,8 @@ bool RDSection::fillGuidelinesBelow(LONG y, bool resize) {
     return true;
 }
 
-// As `resizeToRequiredHeight` for each guideline from the top down, but every object moves only once.
+// Does the same as `resizeToRequiredHeight` for each guideline from the top down, but moves every object only
+// once.
 void RDSection::resizeAllGuidelines() {
     std::vector<RDHorizontalGuideline*> lines;
     for (const auto& guideline : ruler_->guidelines()) lines.push_back(guideline.get());
@@ -283,7 +285,8 @@ const RDHorizontalGuideline* RDSection::putTextsOnGuidelines(bool fill) {
         const std::int64_t lowest = std::int64_t{first.baseline} + lineTolerance;
         const auto line = next;
         while (next != byBaseline.end() && (*next)->baseline <= lowest) ++next;
-        // By address: the pointers lead into `texts`, so the lowest text comes first.
+        // Sorts by address, which puts the lowest text first, because the pointers lead into the sorted
+        // `texts`.
         std::sort(line, next, std::greater<>());
         for (PlacedText* text : std::ranges::subrange(line, next)) {
             text->object->disconnectGuidelines(true);

@@ -63,7 +63,7 @@ bool RDSection::locateObject(const RDReportObject& object, ObjectPosition& posit
     return false;
 }
 
-// --- By the left edge. The list is made when somebody asks, and kept in order from then on.
+// --- By the left edge. The list is created on the first request and kept in order from then on.
 
 void RDSection::placeByLeft(RDReportObject& object) const {
     objectsByLeft_.insert(std::ranges::upper_bound(objectsByLeft_, leftOf(&object), {}, leftOf), &object);
@@ -71,7 +71,7 @@ void RDSection::placeByLeft(RDReportObject& object) const {
 
 RDReportObject* RDSection::getObjectByLeft(WORD rank) const {
     if (objectsByLeft_.empty()) {
-        // All or none are in it, also when memory runs out.
+        // Reserves the memory first, so that the list is complete or empty even if memory runs out.
         objectsByLeft_.reserve(objects_.size());
         for (const auto& object : objects_) objectsByLeft_.push_back(object.get());
         std::ranges::stable_sort(objectsByLeft_, {}, leftOf);
@@ -85,7 +85,7 @@ void RDSection::repositionObject(RDReportObject& object) {
     if (std::erase(objectsByLeft_, &object) > 0) placeByLeft(object);
 }
 
-// --- Questions to the objects
+// --- Searching the objects
 
 RDFieldObject* RDSection::findFieldObject(const RDFieldDefinition& field) const {
     for (const auto& object : objects_) {

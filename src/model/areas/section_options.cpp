@@ -12,7 +12,7 @@ namespace {
 constexpr WORD withGuidelineSetting = 0x0501;  // version of archives
 constexpr LONG colourBits = 0x00FFFFFF;
 
-// Bits outside `colourBits` have no meaning.
+// Clears the bits outside `colourBits`, which have no meaning.
 void dropUnknownBits(LONG& colour) {
     if (colour != RDSectionOptionsInstance::noBackColor) colour &= colourBits;
 }

@@ -1,4 +1,5 @@
-// How an area or a section is printed: shown or not, with page breaks, kept together, underlaid, coloured.
+// The options for printing an area or a section: shown or not, with page breaks, kept together, underlaid,
+// coloured.
 #pragma once
 
 #include "fields/formats/conditioned_format.h"
@@ -7,7 +8,7 @@
 
 namespace varnock {
 
-// In the order in which hosts know the options of areas and sections.
+// The options of areas and sections, in the order that hosts use.
 enum class SectionOption : BYTE {
     visible,
     showArea,
@@ -48,8 +49,8 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     static const FormatDescription& description();
 
     RDSectionOptionsInstance() = default;
-    // With the fixed behaviour of that area: the report header starts a page, the footers of page and report
-    // end one.
+    // Sets the fixed options of the area: the report header starts a page, the footers of page and report end
+    // one.
     RDSectionOptionsInstance(AreaPairKind areaKind, bool isHeader, bool isSection);
 
     // For options that were copied from another area or section.
@@ -75,18 +76,18 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     bool underlaySection = false;
     LONG backColor = noBackColor;
     CString cssClass;
-    // Unused guidelines go, and moving one takes along only what is attached to it.
+    // Whether unused guidelines are deleted, and moving a guideline moves only the objects connected to it.
     bool guidelineSetting = true;
-    // The page footer is as high as its highest section, not as all of them.
+    // Whether the page footer is as high as its highest section, not as all sections together.
     bool settingA = false;
-    // The formatter takes the objects from left to right instead of in the order in which they are drawn,
-    // and each keeps its distance to the one before it.
+    // Whether the formatter handles the objects from left to right instead of in the order in which they are
+    // drawn, and keeps each object's distance to the one before it.
     bool followsPreviousObject = false;
-    // `restrictFlag`: only `visible` and `showArea` can be set. `areaRestrictFlag`, from the area around the
-    // section: nothing can. Not stored.
+    // With `restrictFlag`, only `visible` and `showArea` can be set. With `areaRestrictFlag`, which comes
+    // from the area around the section, nothing can be set. Not saved.
     bool restrictFlag = false;
     bool areaRestrictFlag = false;
-    // Of an area: how far its sections are moved to the right, in twips.
+    // How far an area moves its sections to the right, in twips.
     LONG horizontalOffset = 0;
     // Saved, but not used.
     bool settingB = false;
@@ -96,7 +97,8 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
 
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);
-    // The formatted pages of a report know its style classes by their place in a list; noCssClass for none.
+    // Writes the options to a formatted page. `cssClassIndex` is the place of the style class in the page's
+    // list, or noCssClass.
     ErrorNumber writeFormattedRecord(TslvStream& stream, WORD cssClassIndex) const;
 };
 
@@ -106,8 +108,8 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     RDSectionOptions() = default;
     RDSectionOptions(AreaPairKind areaKind, bool isHeader, bool isSection, bool areaRestrictFlag);
 
-    // Only for the ids from `sectionVisibility` to `sectionBackgroundColour`; the other two formulas have
-    // operations of their own.
+    // Accepts only the ids from `sectionVisibility` to `sectionBackgroundColour`. The other two formulas have
+    // functions of their own.
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
     RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
     void setHorizontalOffsetFormula(RDFormulaFieldDefinition* formula) {
@@ -122,10 +124,11 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     RDFormulaFieldDefinition* cssClassFormula() const { return conditions_.get(ConditionId::cssClassText); }
     // Whether a compiled formula decides the option.
     bool isConditionActive(ConditionId id) const { return conditions_.isActive(id); }
-    // For a section that goes on from an earlier page: what formulas decided there stays; the other options
-    // are as they are at present, since a host may have changed them for this page.
+    // Returns the options of a section that continues from an earlier page. Keeps what formulas decided
+    // there, but uses the current values of the other options, because a host may have changed them for this
+    // page.
     CountedPtr<const RDSectionOptionsInstance> continued(const RDSectionOptionsInstance& begun) const;
-    // A formula may show what is suppressed by default.
+    // Whether the area or section may be visible, if only by a formula.
     bool mayBeVisible() const { return visible || isConditionActive(ConditionId::sectionVisibility); }
 
 protected:
@@ -146,7 +149,7 @@ enum class QVSectionAreaFormatConditionFormulaType : LONG {
     backColor = 8,
     showArea = 9
 };
-// Without regard to case; E_INVALIDARG for other names.
+// Ignores case. Returns E_INVALIDARG for unknown names.
 HRESULT parseConditionFormulaType(TextView name, QVSectionAreaFormatConditionFormulaType& type);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// How much of a section's width is seen.
+// Computes how much of a section's width is visible.
 #pragma once
 
 #include "platform/base/types.h"
@@ -7,8 +7,8 @@ namespace varnock {
 
 class RDSection;
 
-// Between the margins. A subreport shows no more than its frame has room for, unless it opens on pages of its
-// own.
+// Returns the visible width between the margins. A subreport shows no more than its object has room for,
+// unless it opens on pages of its own.
 LONG shownWidthOf(const RDSection& section);
 
 }  // namespace varnock
