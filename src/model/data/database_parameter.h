@@ -1,4 +1,4 @@
-// What the database layer keeps of a command's parameter while it describes and fills it.
+// A parameter of a database command, which the database layer describes and fills with values.
 #pragma once
 
 #include <array>
@@ -22,7 +22,7 @@ struct PhysDbParamValue {
 class PhysDbParam {
 public:
     static constexpr std::array<WORD, 8> defaultLimits{0, 1, 0, 0, 0, 1, 0, 0};
-    // Of parameters whose database type has no counterpart.
+    // The type of parameters whose database type has no counterpart.
     static constexpr ValueType unknownValueType = static_cast<ValueType>(250);
 
     PhysDbParam(std::int16_t sqlType, LONG paramSize, WORD paramSetting, std::optional<CString> name,
@@ -44,11 +44,11 @@ public:
 
     const std::vector<PhysDbParamValue>& paramValues() const noexcept { return values_; }
     void addValue(std::span<const BYTE> first, std::span<const BYTE> second, WORD setting, BYTE flag);
-    // Takes the values away where that is enabled; `force` enables it.
+    // Clears the values if that is enabled; `force` enables it.
     void resetValues(bool force);
     bool areValuesReset() const noexcept { return valuesEnabled_ && valuesReset_; }
     bool hasDefaultLimits() const noexcept;
-    // From the database's type, in the numbering of ODBC.
+    // Derives `valueType` from `sqlType`, which has the numbers of ODBC.
     void deriveValueType();
 
     std::int16_t sqlType;

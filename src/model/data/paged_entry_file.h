@@ -1,4 +1,4 @@
-// The order of the records of an older report, from a file of their places.
+// Reads the order of an older report's records from a file of their places.
 #pragma once
 
 #include <deque>
@@ -16,7 +16,7 @@ public:
     PagedEntryFile(std::unique_ptr<CZFile> file, DWORD entryCount)
         : file_(std::move(file)), entryCount_(entryCount) {}
 
-    // False also for an entry that the file is too short for.
+    // Returns false if the file has no entry for the record.
     bool findPlace(DWORD record, SavedRecordPlace& place) const override;
 
 private:
@@ -29,7 +29,7 @@ private:
 
     std::unique_ptr<CZFile> file_;
     DWORD entryCount_;
-    // The one that was read last comes first.
+    // The page that was read last comes first.
     mutable std::deque<Page> pages_;
 };
 

@@ -16,7 +16,7 @@ namespace {
 constexpr ErrorNumber recordFileFailed{31627};
 constexpr ErrorNumber memoFileFailed{31628};
 constexpr DWORD windowSize = 64512;
-// Between the data of a record and its formulas.
+// The gap between the data of a record and its formulas, in bytes.
 constexpr DWORD gapSize = 4;
 
 constexpr DWORD bitBytes(DWORD bits) {
@@ -135,7 +135,7 @@ ErrorNumber SavedRecordFile::readRecord(std::vector<BYTE>& data, std::vector<BYT
     const BYTE* record = window_.data() + std::size_t{currentRecord_ - windowFirst_} * recordSize_;
     data.assign(record, record + recordDataSize_);
     if (withFormulas) {
-        // The presence bits stand at the very end of the record.
+        // Puts the presence bits in front of the values. In the file, they are at the very end of the record.
         const DWORD presence = bitBytes(recordFormulaCount);
         const BYTE* values = record + recordDataSize_ + gapSize;
         formulas->assign(record + recordSize_ - presence, record + recordSize_);

@@ -1,5 +1,5 @@
-// The records that older report files were saved with: a file of records of one length behind a header, and a
-// file of the texts and pictures to which the records point.
+// The records in older report files: a file with a header and records of one length, and a file with the
+// texts and pictures to which the records refer.
 #pragma once
 
 #include <memory>
@@ -17,7 +17,7 @@ namespace varnock {
 
 class RDFieldManager;
 
-// Where a record stands in the record file, when the records are read in another order.
+// The place of a record in the record file, for records that are read in another order.
 struct SavedRecordPlace {
     static constexpr DWORD recordsPerBlock = 1000;
 
@@ -35,7 +35,7 @@ public:
     virtual bool findPlace(DWORD record, SavedRecordPlace& place) const = 0;
 };
 
-// A field that the records were saved with.
+// A field with which the records were saved.
 struct SavedFieldItem {
     FieldReference field{FieldClaim::observe};
     WORD kind = 0;
@@ -43,11 +43,11 @@ struct SavedFieldItem {
     EvaluationTime evaluationTime = EvaluationTime::unknown;
 };
 
-// A memo's text or a picture; neither when the record has none.
+// A memo's text or a picture. Both are missing if the record has no value.
 struct SavedMemoValue {
     CString text;
     GlobalBlockPtr blob;
-    DWORD size = 0;  // in bytes, the closing zero of a text among them
+    DWORD size = 0;  // in bytes, with the closing zero of a text
 };
 
 class SavedRecordFile : public CZObject {
@@ -55,7 +55,7 @@ public:
     SavedRecordFile(WORD headerSize, WORD recordSize)
         : recordDataSize_(recordSize), headerSize_(headerSize), recordSize_(recordSize) {}
 
-    // --- What the header of the saved data says.
+    // --- Values from the header of the saved data.
     DWORD recordCount = 0;
     WORD recordFormulaCount = 0;
     WORD recordFormulaSize = 0;  // with the presence bits
@@ -63,8 +63,8 @@ public:
     LONG savedValueB = -1;
     bool readerFlag = false;
     void setFiles(std::unique_ptr<CZFile> recordFile, std::unique_ptr<CZFile> memoFile);
-    // Formulas that were evaluated before the records have their values in the header. `widths`: of their
-    // values.
+    // Computes the layout of the header, which has the values of all formulas that were evaluated before the
+    // records. `widths` are the sizes of these values.
     using FieldWidths = std::unordered_map<const RDFieldDefinition*, WORD>;
     ErrorNumber computeHeaderLayout(const RDFieldManager& fields, const FieldWidths& widths);
     WORD headerSize() const noexcept { return headerSize_; }
@@ -77,15 +77,16 @@ public:
     ErrorNumber readHeader(std::vector<BYTE>& header, bool& ok);
     void setRecordOrder(std::unique_ptr<SavedRecordOrder> order) { recordOrder_ = std::move(order); }
     void rewind();
-    // `got` is false after the last record. The formulas are their presence bits and then their values;
-    // records whose formulas were dropped leave them as they are.
+    // `got` is false after the last record. `formulas` receives the formulas' presence bits and then their
+    // values, but stays unchanged if the formulas were dropped.
     ErrorNumber readRecord(std::vector<BYTE>& data, std::vector<BYTE>* formulas, bool& got,
                            bool useRecordOrder);
-    // `record` is the data of a record, `offset` and `fieldNumber` say where the field stands in it.
+    // Reads the memo or picture to which a field of `record` refers. `offset` and `fieldNumber` are the
+    // field's place in the record.
     ErrorNumber readMemoValue(const RDFieldDefinition& field, std::span<const BYTE> record, DWORD offset,
                               WORD fieldNumber, SavedMemoValue& value);
 
-    // --- Fields that the records were saved with. Each is there once.
+    // --- The fields with which the records were saved. Each is listed once.
     void addDatabaseFieldItem(RDFieldDefinition& field, WORD kind, LONG value);
     void addFormulaFieldItem(RDFieldDefinition& field, WORD kind, LONG value);
     // With `drop`, records are read without their formulas from now on.
@@ -98,7 +99,7 @@ public:
 private:
     bool hasSoundSizes(bool withFormulas) const;
     ErrorNumber fillWindow(bool useRecordOrder);
-    // Where a record stands in the file, and how many of the next ones follow it there.
+    // Finds the record's place in the file, and how many of the records after it follow there.
     ErrorNumber findRun(DWORD record, DWORD last, DWORD& place, DWORD& length) const;
 
     WORD recordDataSize_;
@@ -113,7 +114,7 @@ private:
     std::unique_ptr<CZFile> memoFile_;
     std::unique_ptr<SavedRecordOrder> recordOrder_;
     DWORD currentRecord_ = 0;
-    // Whole records, read together.
+    // Whole records that were read together.
     std::vector<BYTE> window_;
     DWORD windowFirst_ = 0;
     DWORD windowCount_ = 0;

@@ -1,4 +1,4 @@
-// Scratch streams that live as long as a report document.
+// Temporary streams that exist for as long as a report document.
 #pragma once
 
 #include <memory>
@@ -13,17 +13,19 @@ namespace varnock {
 class TempStreamFactory : public CZObject {
 public:
     enum class Kind : WORD {
-        file = 0,   // a temporary file of its own, which nobody else sees
-        stream = 1  // in one compound file with all others
+        file = 0,   // a separate temporary file, which nobody else sees
+        stream = 1  // a stream in a compound file, which all of these share
     };
 
     TempStreamFactory() = default;
     ~TempStreamFactory() override;
 
-    // Valid until it is released or the factory ends; none after a failure.
+    // Creates a stream, which is valid until it is released or the factory is deleted. Returns null after a
+    // failure.
     CZFileBase* createStream(Kind kind, bool buffered);
-    // Deletes temporary files always, streams only with `destroy`. False when the factory doesn't have the
-    // stream, or can't delete it; it forgets the stream all the same.
+    // Releases the stream. Always deletes temporary files, but streams in the compound file only with
+    // `destroy`. Returns false if the factory doesn't have the stream or can't delete it; the stream is
+    // released even then.
     bool releaseStream(const CZFileBase* stream, bool destroy);
 
 private:

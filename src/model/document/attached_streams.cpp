@@ -1,5 +1,5 @@
-// Streams that others attach to a report. While the report is open, each is a temporary one, so that the file
-// under the document may change.
+// Streams that other code attaches to a report. While the report is open, they are temporary copies, so that
+// the document's file may change.
 #include <algorithm>
 
 #include "foundation/errors/error_chain.h"
@@ -70,7 +70,8 @@ void RDReportDocument::attachedFields(RecordFields& record, bool withData) {
 }
 
 ErrorNumber RDReportDocument::loadAttachedStreams(const std::vector<AttachedStream>& stored) {
-    // Each stays open until all are read, so that a damaged list can't have one copied over and over.
+    // Keeps each source open until all are read, so that a damaged list can't have one stream copied over and
+    // over.
     std::vector<std::unique_ptr<CZOleStreamFile>> sources;
     for (const AttachedStream& stream : stored) {
         const CZErrorInfoPtr before = getCurrentError();
@@ -93,7 +94,7 @@ ErrorNumber RDReportDocument::storeAttachedStreams(const std::vector<AttachedStr
     for (const AttachedStream& stream : stored) {
         const auto target = openBinaryData(stream.number, newElement, stream.name);
         if (!target) return ensureCurrentError(errors::fileFailed)->code();
-        // Others who read the stream keep their position.
+        // Restores the position, because other code may be reading the stream.
         const std::uint32_t position = stream.file->getPosition();
         if (ErrorNumber error = copyWhole(*stream.file, *target)) return error;
         if (ErrorNumber error = stream.file->seekTo(position)) return error;

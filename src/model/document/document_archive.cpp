@@ -1,4 +1,4 @@
-// Report documents of the oldest form, whose contents are an archive.
+// Loads report documents of the oldest form, whose contents are an archive.
 #include "formula/environment/report_formula_interface.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr WORD firstSchema = 0x0500;
 constexpr WORD newestSchema = 0x0502;
-// The contents are in chunks, as they were before there were archives.
+// Marks contents that consist of chunks, the form before there were archives.
 constexpr WORD chunkedSchema = 0x1000;
 constexpr ReportVersion newestVersion{5, 1, 0};
 
@@ -19,7 +19,7 @@ constexpr ErrorNumber olderReport{29825};
 constexpr ErrorNumber invalidSchema{29831};
 constexpr ErrorNumber invalidVersion{29832};
 
-// Schemas of archives beside the document's own: `sideArchives` in any file, `laterSideArchives` since
+// The schemas of additional archives: `sideArchives` may be in any file, `laterSideArchives` only since
 // version 5.0b.
 constexpr WORD hostMembers = 0x0610;
 constexpr WORD sideArchives[] = {0x050A, 0x050B, hostMembers};
@@ -47,7 +47,7 @@ void RDReportDocument::readArchive(std::unique_ptr<CZFileBase> file, bool discar
     CZObjectArchive archive(*file, CArchive::Mode::load, this);
     archive.m_pDocument = this;
     const ErrorNumber error = guarded([&] { return serializeDocument(archive, discardSavedData); });
-    // What nobody owns may still be used by the report.
+    // Keeps the objects without an owner, because the report may still use them.
     ownedObjects_ = archive.takeOrphans();
     orThrow(error);
     archive.close();

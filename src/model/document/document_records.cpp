@@ -1,5 +1,5 @@
-// A report document in its file: the record of the document, the report, the surroundings of its formulas,
-// and the data of the last run.
+// Saves and loads report documents: the document's record, the report, the environment of its formulas, and
+// the data of the last run.
 #include "formula/environment/report_formula_interface.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
@@ -20,7 +20,7 @@ constexpr WORD extraRecord = 362;
 constexpr WORD extraRecordOfVersion8 = 353;
 constexpr WORD documentEnd = 101;
 
-// Formats of saved data: that of new files, and one that can't be read any more.
+// Formats of saved data: the one for new files, and one that can no longer be read.
 constexpr WORD savedDataFormat = 0x1001;
 constexpr WORD unreadableFormat = 0x0800;
 constexpr WORD formatWithSchemas = 0x0701;
@@ -45,7 +45,7 @@ CString versionText(const ReportVersion& version) {
 
 }  // namespace
 
-// What the document's record tells of what follows it.
+// What the document's record says about the parts that follow it.
 struct RDReportDocument::StoredParts {
     bool saveData = false;
     bool saveSummaries = false;
@@ -110,7 +110,7 @@ void RDReportDocument::loadContents(bool discardSavedData) {
     auto opened = std::make_unique<CZOleStreamFile>();
     const ErrorNumber error =
         opened->openStream(*rootStorage(), contentsName, stgm::read | stgm::shareExclusive);
-    // A compound file of another program.
+    // Without this stream, the compound file belongs to another program.
     if (error == errors::fileNotFound) throw CArchiveException(CArchiveException::Cause::badSchema);
     orThrow(error);
     TslvStream stream(std::move(opened), TslvStream::reportVersion);
@@ -185,8 +185,7 @@ void RDReportDocument::makeNameUnique() {
     }
 }
 
-// A report with a formula that doesn't compile is opened all the same, with its data, so that the formula can
-// be mended.
+// Ignores formulas that don't compile, so that the report opens with its data and users can correct them.
 void RDReportDocument::finishStructure() {
     const ErrorNumber error = definition_->endChangingReportStructure(false);
     if (error && ensureCurrentError(error)->hasCode(errors::memoryFull)) throwCurrentError();
@@ -200,7 +199,7 @@ ErrorNumber RDReportDocument::finishLoading(bool saveData, bool saveSummaries, b
     setSaveDataWithReport(saveData || saveSummaries);
     setSaveSummariesWithReport(saveSummaries);
     if (isSubreport()) {
-        // Subreports don't hold subreports of their own.
+        // Deletes subreports of subreports, which aren't supported.
         definition_->deleteAllSubreports();
     } else {
         definition_->subreports().resolveLinks();
@@ -252,7 +251,7 @@ void RDReportDocument::saveToStorage(DWORD flags) {
 
 ErrorNumber RDReportDocument::writeDocument(TslvStream& stream, DWORD flags) {
     DiagnosticsEvent event(isSubreport() ? u"Storing document (subreport)" : u"Storing document (main doc)");
-    // The document's record names the subdocuments that follow.
+    // Deletes unused subdocuments first, because the document's record lists those that follow.
     dropUnusedSubdocuments();
     if (summaryInfo() && optionWord() == 0) summaryInfo()->setThumbnail({});
     StoredParts parts;

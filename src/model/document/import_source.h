@@ -11,21 +11,21 @@ class CZDoc;
 class RecordFields;
 
 struct RDImportSource {
-    // Imported now.
+    // Sets the time of the import to now.
     explicit RDImportSource(CString sourcePath = {});
 
     bool hasPath() const noexcept { return !path.empty(); }
     bool isRepositoryPath() const noexcept;
     bool sourceFileExists() const;
-    // Notes when that file was last written; the path stays.
+    // Stores when the file was last written. Doesn't change `path`.
     void setFromFile(TextView filePath);
-    // The import counts as made when the document was last changed.
+    // Sets the time of the import to that of the document's last change.
     void setDateFromDocument(const CZDoc& document) noexcept;
     bool isImportTimeDifferent(LONG day, LONG seconds) const noexcept {
         return day != date || seconds != time;
     }
     bool isFileTimeDifferent(std::time_t written) const;
-    // `force`: whenever the file is there.
+    // With `force`, it is enough that the source file exists.
     bool needsReimport(bool force) const;
 
     void fields(RecordFields& record);

@@ -1,4 +1,4 @@
-// Reports that are being opened take much memory, so only a few are at a time.
+// Limits how many reports are opened at the same time, because opening takes much memory.
 #pragma once
 
 #include <semaphore>

@@ -89,7 +89,7 @@ bool RDReportDocument::afterNew() {
 void RDReportDocument::deleteContents() {
     reportEnding();
     if (definition_) definition_->close();
-    // Subreports use the fonts and variables of their main report.
+    // Deletes the subreports' contents first, because they use the fonts and variables of the main report.
     for (CZDoc* child : subdocuments()) child->deleteContents();
     forgetNames();
     definition_.reset();
@@ -163,7 +163,7 @@ void RDReportDocument::keepForJob(RDFieldDefinition& field) {
 void RDReportDocument::resumeSections() {
     if (!std::exchange(sectionsSuspended_, false)) return;
     --processingDocuments;
-    // The fields are released at the end, since hosts hear when their use ends.
+    // Releases these fields at the end, because hosts are notified when their use ends.
     const std::list<FieldReference> kept = std::exchange(keptForJob_, {});
     if (definition_) {
         for (RDSection* section : definition_->sections()) section->resume();

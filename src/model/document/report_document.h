@@ -1,6 +1,6 @@
-// The document that holds a report: its definition, the surroundings of its formulas, the streams that others
-// attach to it, and all of them in the file. The document that runs reports derives from it and adds the data
-// of the last run, pages and hosts.
+// The document of a report: its definition, the environment of its formulas, streams that other code
+// attaches, and the loading and saving of these. The document that runs reports derives from it and adds the
+// data of the last run, pages and hosts.
 #pragma once
 
 #include <list>
@@ -24,7 +24,7 @@ class TempStreamFactory;
 
 enum class ReportKind : LONG { columnar = 0, label = 1, multiColumn = 2 };
 
-// Of the program that wrote a file.
+// The version of the program that wrote a file.
 struct ReportVersion {
     WORD major = 10;
     WORD minor = 2;
@@ -41,9 +41,9 @@ class RDReportDocument : public CZDoc {
     ~RDReportDocument() override;
 
     RDReportDefinition* reportDefinition() const noexcept { return definition_.get(); }
-    // The former report ends, with the surroundings of its formulas.
+    // Replaces the report, and deletes the previous one with the environment of its formulas.
     void setReportDefinition(std::unique_ptr<RDReportDefinition> definition);
-    // An empty report in the place of the present one.
+    // Replaces the report with an empty one.
     ErrorNumber createReportDefinition();
     FLFormulaInterface* getFormulaInterface() const noexcept;
     ErrorNumber createFormulaInterface();
@@ -56,43 +56,43 @@ class RDReportDocument : public CZDoc {
         return static_cast<RDReportDocument&>(*getRootDocument());
     }
     bool isSubreport() const noexcept { return parentDocument() != nullptr; }
-    // Tells the documents of a process apart, from 1.
+    // Returns a number that is unique among the documents of the process, from 1.
     DWORD runningNumber() const noexcept { return runningNumber_; }
-    // By another subreport; case doesn't count.
+    // Whether another subreport has the name, regardless of case.
     bool isSubreportNameTaken(TextView name) const;
     void dropUnusedSubdocuments();
 
-    // --- One date and time hold for a report with all its subreports; -1 when they aren't set.
+    // --- The print date and time, which a report shares with its subreports; -1 if they aren't set.
     LONG getPrintDate() const noexcept { return rootReport().printDate_; }
     LONG getPrintTime() const noexcept { return rootReport().printTime_; }
     bool isPrintDateSet() const noexcept { return rootReport().printDateSet_; }
-    // `given`: by a user or host, and kept with the report.
+    // `given` means that a user or host has set the value, which is then saved with the report.
     void setPrintDate(LONG day, bool given);
     void setPrintTime(LONG seconds, bool given);
-    // Those that aren't set become the present ones.
+    // Sets a missing date or time to the current one.
     void completePrintMoment();
 
-    // --- Whether the data of the last run goes into the file; the main report's answer counts. Setting it
-    // holds for the whole report, or only from here down.
+    // --- Whether the data of the last run is saved. Only the main report's setting counts. The setters
+    // change the whole report or, with `fromHere`, this document and its subreports.
     bool getSaveDataWithReport() const noexcept { return saveData_; }
     bool getSaveSummariesWithReport() const noexcept { return saveSummaries_; }
     void setSaveDataWithReport(bool on, bool fromHere = false);
     void setSaveSummariesWithReport(bool on, bool fromHere = false);
 
-    // --- Streams that others attach to the report. The document keeps them through every save.
-    // The one of the root document, which all subreports share.
+    // --- Streams that other code attaches to the report. The document keeps them in every save.
+    // Returns the factory of the root document, which all subreports share.
     TempStreamFactory& getTempStreamFactory();
-    // Made by `getTempStreamFactory()`, which keeps the stream. Streams with ".data" in their names are saved
-    // only with the data.
+    // Attaches a stream that `getTempStreamFactory()` has created and still owns. Streams with ".data" in
+    // their names are saved only with the data.
     void addAttachedStream(CZFileBase& stream, const CString& name);
 
-    // A job begins: until `resumeSections`, all sections are in `RDSection::State::formatted`.
+    // Called when a job begins: puts all sections into `RDSection::State::formatted` until `resumeSections`.
     void suspendSections();
     void resumeSections();
-    // A job prints, exports or formats pages: hosts must not change the report.
+    // Whether a job prints, exports or formats pages, so that hosts must not change the report.
     bool isProcessing() const noexcept { return sectionsSuspended_; }
-    // While it lasts, nobody may delete parts of the report: hosts that hear of its steps may look at them,
-    // but change nothing. They hear of the whole change only afterwards.
+    // A scope in which nobody may delete parts of the report. Hosts that are notified of its steps may read
+    // the report but not change it. They are notified of the whole change only afterwards.
     class Operation {
     public:
         explicit Operation(const RDReportDocument& document) noexcept : root_(document.rootReport()) {
@@ -106,57 +106,58 @@ class RDReportDocument : public CZDoc {
         RDReportDocument& root_;
     };
     bool isInOperation() const noexcept { return rootReport().operations_ > 0; }
-    // In the whole process, on any thread.
+    // Whether any document of the process runs a job, on any thread.
     static bool isAnyProcessing() noexcept;
-    // For the few changes that are allowed during a job: the field stays in use until the job has ended.
+    // Keeps the field in use until the job has ended, for the few changes that are allowed during a job.
     void keepForJob(RDFieldDefinition& field);
 
-    // --- While a report is closed, what its file holds stays as it is. The main report's answer counts.
+    // --- While a report or its main report is being closed, its file isn't changed.
     bool isClosing() const noexcept { return closing_ || rootReport().closing_; }
     void setClosing(bool closing) noexcept { closing_ = rootReport().closing_ = closing; }
     bool destroyBinaryData(DWORD number, TextView prefix = {}) override {
         return !isClosing() && CZDoc::destroyBinaryData(number, prefix);
     }
-    // 1, 2, 3 ... across the report and its subreports; data sources stamp themselves with it.
+    // Returns 1, 2, 3 ... across the report and its subreports. Data sources use the numbers to mark runs.
     DWORD getNextGeneration() noexcept { return ++rootReport().generation_; }
-    // While the data of all parameter sets is brought up to date for a save.
+    // Whether the data of all parameter sets is being updated for a save.
     bool isParameterRefreshRunning() const noexcept { return rootReport().parameterRefreshRunning_; }
 
-    // --- What ends the jobs of the report and its subreports: these are one job at a time.
+    // --- Cancels the jobs of a report and its subreports, which count as one job.
     JobCancel& jobCancel() const noexcept { return rootReport().jobCancel_; }
 
-    // --- Long operations let the host's messages through, unless that is switched off here or in the main
+    // --- Long operations process the host's messages, unless that is switched off here or in the main
     // report. Setting it there sets it in all subreports.
     void setCancelPollingEnabled(bool enabled) noexcept;
     bool isCancelPollingEnabled() const noexcept { return cancelPolling_ && rootReport().cancelPolling_; }
-    // Does idle work and handles the messages that wait.
+    // Does idle work and processes the waiting messages.
     void pollCancel();
-    // Handles one message or, when none waits, does idle work; answers whether a message waits now.
+    // Processes one message or, if none is waiting, does idle work. Returns whether a message is waiting
+    // then.
     bool isCancelRequested();
 
     TimingStatistics& timingStatistics() noexcept { return timing_; }
 
-    // --- What record processing, page formatting and hosts add.
-    // Pages that are at hand point into the report, and go before any part of it does.
+    // --- For record processing, page formatting and hosts, which override most of these functions.
+    // Discards the formatted pages, which point into the report and must be deleted before any part of it.
     virtual void discardViewFormatInfos() {}
-    // Page 1 will show other records than the picture of it that goes into the report's file.
+    // Drops the picture of page 1 that is saved with the report, because the page will show other records.
     void dropPreviewPicture();
-    // What was read of the report's data doesn't fit any more.
+    // Called when the data that was read no longer matches the report.
     virtual void markDataSourcesChanged() {}
     virtual void discardAllSavedData() {}
-    // Told to the root document, whose pages may show the section.
+    // Called for the root document, whose pages may show the section.
     virtual void sectionAdded(RDSection&) {}
     virtual void sectionRemoved(RDSection&) {}
-    // Values for the parameters of this report and its subreports, asked of the user unless `quiet`. None, as
-    // here, for a document that doesn't run its report.
+    // Creates the values for the parameters of this report and its subreports, and asks the user for them
+    // unless `quiet`. A document that doesn't run its report, as here, sets `parameters` to null.
     virtual ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters);
-    // The database's parameters have changed: the values of all runs follow.
+    // Called when the database's parameters have changed: updates the values of all runs.
     virtual ErrorNumber syncParameterValues() { return errors::none; }
 
-    // In which the formula texts that hosts set are read.
+    // Returns the syntax in which formula texts from hosts are read.
     QVFormulaSyntax getFormulaSyntax() const noexcept { return formulaSyntax_; }
     void setFormulaSyntax(QVFormulaSyntax syntax) noexcept { formulaSyntax_ = syntax; }
-    // Of the formula text that a host got last.
+    // Returns the syntax of the last formula text that a host has read.
     QVFormulaSyntax getLastGetFormulaSyntax() const noexcept { return lastGetFormulaSyntax_; }
     void setLastGetFormulaSyntax(QVFormulaSyntax syntax) noexcept { lastGetFormulaSyntax_ = syntax; }
 
@@ -169,18 +170,19 @@ class RDReportDocument : public CZDoc {
     void setModified(bool modified, bool keepStamp) override;
     bool acceptsSchema(WORD sideArchive) const override;
     ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) override;
-    // For hosts and exports, in the document that runs reports. `withData` holds for this one save.
+    // For hosts and exports. Only the document that runs reports supports it. `withData` applies to this save
+    // alone.
     virtual ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0);
     bool doSaveCopy(TextView path, bool remember, DWORD flags) override;
     bool askToSaveChanges() override;
-    // A title that the report's author gave counts more.
+    // Keeps a title that the report's author has set.
     void SetTitle(TextView title) override;
     bool afterNew() override;
     void deleteContents() override;
     void loadContents(bool discardSavedData) override;
     void saveToStorage(DWORD flags) override;
 
-    // Identities of the members that hosts see; they stay the same from save to save.
+    // The IDs of the members that hosts see. They stay the same from save to save.
     struct DynamicType {
         GUID libraryId{};
         GUID interfaceId{};
@@ -188,40 +190,40 @@ class RDReportDocument : public CZDoc {
         LONG nextMemberId = 16384;
     };
     DynamicType dynamicType;
-    // Kept with the report; page data carries it.
+    // Saved with the report and passed to exports.
     LONG headerValue() const noexcept { return headerValue_; }
 
     CString reportName;
     // Hosts set and read it on the main report; it isn't saved.
     bool generatesDataForHiddenObjects = false;
-    // In the file that was read; that of this program for new reports.
+    // The version in the file that was read, or this program's version for new reports.
     ReportVersion version;
     RDImportSource importSource;
-    // What its charts share; they make it when they first need it (`getChartInterface`).
+    // Shared by the report's charts, which create it when they first need it (`getChartInterface`).
     std::unique_ptr<CZObject> chartInterface;
 
 protected:
     virtual std::unique_ptr<ReportDatabase> createDatabase() = 0;
-    // The report is about to end or be replaced: whatever refers to it must go now.
+    // Called before the report is deleted or replaced: must delete everything that refers to it.
     virtual void reportEnding() {}
 
-    // --- The data of the last run. A document that doesn't run its report has none, and what a file holds of
-    // it is gone with the next save. The one that does overrides all of these.
-    // Whether a file's data can be taken, and whether there is data that a save could write.
+    // --- The data of the last run. Only the document that runs reports keeps it, and overrides all of these.
+    // Whether the document can load a file's data, and whether it has data to save.
     virtual bool keepsSavedData() const { return false; }
-    // `number` is that of the stream that lists the data. The record stream stands behind the report's
-    // records, where saved charts and grids have theirs. Data that can't be used is no error; it is then
+    // `number` identifies the stream that lists the data. `stream` has read the report's records, after which
+    // saved charts and grids have theirs. Unusable data is no error: if `usable` is false, the data is
     // discarded.
     virtual ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable);
     virtual ErrorNumber storeSavedData(TslvStream& stream, DWORD number);
-    // The oldest files list the saved data in their archive.
+    // Loads the saved data of the oldest files, whose archive lists it.
     virtual ErrorNumber loadArchivedData(CArchive& archive, WORD schema, bool& usable);
-    // For a save without the data: removes what an earlier save left in the same storage.
+    // Called for a save without the data: removes the data that an earlier save left in the same storage.
     virtual ErrorNumber leaveOutSavedData();
-    // The last step of a load, before unused subreports go. `withData`: the file's data was taken.
+    // Called at the end of loading, before unused subreports are deleted. `withData` means that the file's
+    // data was loaded.
     virtual ErrorNumber prepareSavedDataForLoad(bool /*withData*/) { return errors::none; }
 
-    // The next save writes no data, whatever the options say; they stay on, in the file too.
+    // Whether the next save leaves out the data. The options for saving data stay on, also in the file.
     bool leavesOutData_ = false;
     bool parameterRefreshRunning_ = false;
 
@@ -255,7 +257,7 @@ private:
     void releaseAttachedStreams();
 
     const DWORD runningNumber_;
-    // The fields of the definition need it to their end.
+    // Declared before `definition_`, because the definition's fields need it until they are deleted.
     std::unique_ptr<RDReportFormulaInterface> formulas_;
     std::unique_ptr<RDReportDefinition> definition_;
     std::unique_ptr<TempStreamFactory> tempStreams_;

@@ -23,7 +23,8 @@ constexpr WORD firstFlagTag = 5;
 void libraryFields(RecordFields& record, std::vector<UFUsedFunctionsInUFL>& libraries) {
     record.list16(libraries, [&](UFUsedFunctionsInUFL& used) { record.string(used.library); });
     record.whileBytesRemain();
-    // Older files name libraries without their functions, which tells nobody what is missing.
+    // Ignores libraries in older files, which don't name the functions, so that nobody could tell what is
+    // missing.
     if (record.loading() && !record.more()) libraries.clear();
     for (UFUsedFunctionsInUFL& used : libraries)
         record.list32(used.functions, [&](CString& name) { record.string(name); });

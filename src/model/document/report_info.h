@@ -15,10 +15,11 @@ struct ReportInfoSummary {
     bool hasCrossTabs = false;
     bool hasOlapGrids = false;
 
-    // Adds what the document and its subreports have.
+    // Adds the libraries and kinds of objects that the document and its subreports use.
     ErrorNumber gatherReportInfo(const RDReportDocument& document);
     ErrorNumber write(IStorage& storage) const;
-    // To name a library that is missing. None when the stream isn't there or can't be read.
+    // Reads the libraries, so that a missing one can be named. Returns none if the stream is missing or can't
+    // be read.
     static std::vector<UFUsedFunctionsInUFL> readLibraries(IStorage& storage);
 };
 

@@ -33,7 +33,7 @@ public:
 
     explicit TimingStatistics(const RDReportDocument& document) noexcept : document_(document) {}
 
-    // What a main report spent on a subreport counts in the subreport's own statistics too.
+    // Time that a main report spends on `subreport` is also added to the subreport's own statistics.
     void add(TimingCategory category, DWORD milliseconds, bool counted, const RDSubreportObject* subreport);
     void reset(TimingCategory category) noexcept { times_[static_cast<std::size_t>(category)] = {}; }
     const Times& times(TimingCategory category) const noexcept {
@@ -47,12 +47,12 @@ private:
 };
 
 struct TimingOptions {
-    bool reset = false;  // earlier times of the category are forgotten
+    bool reset = false;  // drops earlier times of the category
     bool counted = true;
     const RDSubreportObject* subreport = nullptr;
 };
 
-// Adds the time for which it lives.
+// A scope that adds its duration to the statistics.
 class TimingScope {
 public:
     TimingScope(TimingStatistics& statistics, TimingCategory category, const TimingOptions& options = {});

@@ -1,5 +1,5 @@
-// The data of the last run in the files of reports that aren't run here: it is passed over when they are
-// opened, and gone when they are saved.
+// Treats the data of the last run in documents that don't run their report: loading skips it, and saving
+// removes it from the file.
 #include <algorithm>
 
 #include "foundation/archives/archive_fields.h"
@@ -11,10 +11,11 @@ namespace varnock {
 
 namespace {
 
-// With this schema, archives name one element for each data source.
+// With this schema, archives list only one element for each data source.
 constexpr WORD withoutStreams = 0x0500;
 
-// What a save of the last run's data puts beside the contents; "DataSource" has a number behind it.
+// The names of the elements that a save of the last run's data adds to the file. "DataSource" is followed by
+// a number.
 constexpr TextView savedDataNames[] = {u"DataSource",
                                        u"DataSourceManager",
                                        u"ReportParametersStream",
@@ -42,7 +43,7 @@ TextView withoutNumber(TextView name) {
     return name;
 }
 
-// The name that a numbered element was given; empty for other elements.
+// Returns the prefix of an element that is named with a prefix and a number; empty for other elements.
 TextView givenName(TextView element) {
     if (!element.ends_with(u'l')) return {};
     element.remove_suffix(1);
