@@ -1,4 +1,4 @@
-// New objects that show fields.
+// The members that add fields, totals and pictures from the database to a section.
 #include "automation/areas/adding_objects.h"
 #include "automation/fields/field_values.h"
 #include "automation/fields/summary_request.h"
@@ -26,7 +26,7 @@ namespace {
 
 constexpr LONG usualFieldWidth = 1440;
 
-// With the formats that new objects have for values of the field's type.
+// Creates the object with the default formats for values of the field's type.
 std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefinition& field) {
     const LONG fontKind =
         field.getKind() == FieldKind::groupName ? object_font::groupNameField : object_font::field;
@@ -42,24 +42,24 @@ std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefini
     return object;
 }
 
-// The size of a value of `length` bytes, in the object's font.
+// Returns the size of a sample value of `length` bytes in the object's font.
 SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     constexpr LONG usualHeight = 200;
     const LogicalFont& font = *object.getFontColour()->font;
     existing(reportOf(object).page().printer(), E_OUTOFMEMORY);
     LONG width = widthOfUsualValues(object, type, length);
     if (width > 0 && type == ValueType::string) {
-        // A sample of a few letters would be too narrow for a check mark or a Chinese name.
+        // Widens short samples, which would be too narrow for a check mark or a Chinese name.
         constexpr DWORD shortText = 4;
         const DWORD letters = std::max<DWORD>(length / sizeof(char16_t), 1) - 1;
         width = std::max(width, static_cast<LONG>(std::min(letters, shortText)) * font.height());
     }
-    // Some locales under which the report may run have blanks in a date.
+    // Makes room for blanks in the date, as some locales under which the report may run have them.
     if (type == ValueType::date) width = std::max(width, widthOfWords(object, u"2000. 12. 28."));
     return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
 }
 
-// Whether the field names a group that has other names than the values of its own field.
+// Whether the field shows names of groups that may differ from the values of the group's field.
 bool givesOwnNames(const RDReportDefinition& report, const RDFieldDefinition& field) {
     const auto* const name = objectCast<RDGroupNameFieldDefinition>(&field);
     if (!name || !name->isReportGroup()) return false;
@@ -70,13 +70,14 @@ bool givesOwnNames(const RDReportDefinition& report, const RDFieldDefinition& fi
 AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POINT place) {
     constexpr DWORD longestTextSample = 41;
     constexpr DWORD memoSample = 21;
-    // Fields that are known before any record is read may have longer values than their sample.
+    // Extra width for fields that are evaluated before reading, whose values may be longer than the sample.
     constexpr double earlyFieldRoom = 1.35f;
 
-    // In a section of the report or a group, a summary becomes the one over that section's records.
+    // In a section of the report or a group, shows the summary of that section's records instead of the given
+    // one.
     RDFieldDefinition* shown = &given;
     if (section.isReportOrGroupSection()) check(findSummaryForSection(&given, section, shown));
-    // A formula knows its type once it is in use.
+    // Claims the field, because a formula has no type until it is in use.
     const FieldReference field(shown);
     const ValueType type = existing(field.get()).valueType();
 
@@ -95,7 +96,7 @@ struct SamplePicture {
     SIZE size;
 };
 
-// The first picture among the first values of the column. A database that can't be asked has none.
+// Returns the first picture in the first records of the column, or nothing if the database can't be read.
 SamplePicture findSampleBlob(RDReportDefinition& report, RDFieldDefinition& field) {
     constexpr int mostRecords = 100;
     DBDatabaseDefinition* const database = DBDatabaseDefinition::of(report);
@@ -108,7 +109,7 @@ SamplePicture findSampleBlob(RDReportDefinition& report, RDFieldDefinition& fiel
         if (!bytes) continue;
         const PictureObject picture = pictureBlobToHandle(bytes->bytes());
         if (!picture) continue;
-        // Photographs that were taken upright get margins in the frame of the others.
+        // Uses the landscape frame of the camera even for an upright photograph, which then gets margins.
         const SIZE size = picture.size;
         return {bytes, picture.wasSideways ? SIZE{size.cy, size.cx} : size};
     }
@@ -135,7 +136,7 @@ CString textOfUnbound(const UnboundKind& kind) {
     return CString(u"WhileReadingRecords; \n") + kind.constant;
 }
 
-// A name that neither an object nor a formula has.
+// Returns a name that no object and no formula has.
 CString freeUnboundName(const RDReportDefinition& report, const UnboundKind& kind) {
     constexpr DWORD firstUntried = 16000;
     for (DWORD number = 1; number < firstUntried; ++number) {
@@ -153,7 +154,7 @@ bool isUnbound(const RDFormulaFieldDefinition& formula) {
     const TextView text = trimmed(formula.text());
     const bool isColumn = text.starts_with(u'{') && text.find(u'}') == text.size() - 1 &&
                           text.find(u'.') != text.npos && TextView(u"@?#%").find(text[1]) == text.npos;
-    // An author's own formula may be just a column, too.
+    // Checks the name, too, because a formula that an author wrote may consist of just a column.
     if (isColumn) return TextView(formula.storedName()).starts_with(unboundName);
     return std::ranges::any_of(
         unboundKinds, [&](const UnboundKind& kind) { return formula.text() == textOfUnbound(kind); });

@@ -31,7 +31,7 @@ namespace varnock {
 
 namespace {
 
-// Report files can't hold places left of a section or above it.
+// Moves the position into the section, because report files can't store one to the left of it or above it.
 POINT placeInSection(LONG left, LONG top) {
     return {std::max<LONG>(soundLength(left), 0), std::max<LONG>(soundLength(top), 0)};
 }
@@ -48,7 +48,7 @@ template <class Drawing>
 AddedObject placeDrawing(RDSection& given, DrawingShape shape) {
     const RDReportDefinition& report = reportOf(given);
     RDSection* section = &given;
-    // A host may name the lower section first.
+    // Swaps the sections if the host named the lower one first.
     if (report.findSection(*shape.endSection) < report.findSection(*section)) {
         std::swap(section, shape.endSection);
         std::swap(shape.start.y, shape.end.y);
@@ -72,7 +72,7 @@ std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& re
     return std::make_unique<RDCrossTabValueGridDefinition>(report, crossTab, 0, ValueGridLayout::none);
 }
 
-// Refuses for a subreport, which can't hold another one.
+// Returns the main document, which creates subreports. Refuses if the section itself belongs to a subreport.
 RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
     requireDesign(section);
     soundLength(place.x);
@@ -82,7 +82,7 @@ RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
     return existing(objectCast<RunningDocument>(&document), refusal::notSupported);
 }
 
-// When the subreport can't get an object, its document is deleted again.
+// Deletes the subreport's document again if its object can't be created.
 AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POINT place) {
     constexpr SIZE usualSize{8640, 720};
     constexpr LONG leastWidth = 1440;
@@ -105,14 +105,16 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
     object->makeRoomForBorder();
     place = object->getPosition();
     if (width <= 0) {
-        // Its right border shows, too, unless it begins near the margin.
+        // Ends the object at the page margin, so that its right border shows, unless there is hardly any
+        // room.
         const LONG room = shownWidthOf(section) - place.x;
         width = room < leastWidth ? usualSize.cx : std::min(usualSize.cx, room);
     }
     return placeObject(std::move(object), place, {width, usualSize.cy});
 }
 
-// Its title, or the name of its file.
+// Returns the imported report's title or, if it has none or another subreport has the same, the name of its
+// file.
 CString nameForImport(const RDReportDocument& main, const RDReportDocument& imported, TextView path) {
     constexpr int mostOfOneFile = 99;
     const CZSummaryInfo* const summary = imported.summaryInfo();
@@ -137,7 +139,7 @@ RDReportObject& objectToDelete(RDSection& section, const Argument& given) {
     return *object;
 }
 
-// A heading stands in the page header over its field. Fields of the same name may share it.
+// Returns the text in the page header that is the heading of this object, or null if another field shares it.
 RDReportObject* findFieldHeading(const RDSection& section, const RDReportObject& object) {
     const RDFieldDefinition* const field = object.getFieldDefinition();
     const RDSection* const pageHeader = reportOf(section).getSection(AreaPairKind::page, 0, 0, true);
@@ -190,7 +192,7 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
                                          Argument endSection) {
-    // A host's rounding makes no upright line of a flat one.
+    // A line that rises no more than this is horizontal: hosts round its ends.
     constexpr LONG mostRounding = 20;
     DrawingShape shape = shapeFrom(section, {left, top, right, bottom}, endSection);
     const LONG width = std::abs(shape.end.x - shape.start.x), height = std::abs(shape.end.y - shape.start.y);
@@ -264,13 +266,14 @@ AddedObject AddingMembers::ImportSubreport(RDSection& section, TextView path, LO
 void AddingMembers::DeleteObject(RDSection& section, Argument given) {
     requireDesign(section);
     RDReportDefinition& report = reportOf(section);
-    // Whoever hears of it may delete the subreport with all that is in it.
+    // Observes both, because a host that is notified of the deletion may delete the whole subreport.
     const ObservedPtr<RDSection> living(&section);
     const ObservedPtr<RDReportObject> object(&objectToDelete(section, given));
     if (RDReportObject* heading = findFieldHeading(section, *object.get()))
         report.deleteObject(*heading, false);
     if (object) report.deleteObject(*object.get(), false);
-    // Its heading stood in another section, and so may the end of a box, or a chart of a cross-tab.
+    // Fits all sections, because the object's heading, the end of a box or a chart of a cross-tab may have
+    // been in others.
     for (std::size_t i = 0; living && i < report.sections().size(); ++i) fitSection(*report.sections()[i], 0);
 }
 

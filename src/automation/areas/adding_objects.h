@@ -1,5 +1,4 @@
-// The members by which hosts put objects into a section and take them out. Each answers the new object's
-// proxy.
+// The members that add objects to a section and delete them. Those that add one return its proxy.
 #pragma once
 
 #include "automation/fields/field_enumerations_interfaces.h"
@@ -17,11 +16,11 @@ class RDSection;
 
 using AddedObject = CountedPtr<CZProxy>;
 
-// Whether the formula still is as `AddUnboundFieldObject` makes it, or just names a column. Any other is
-// somebody's own.
+// Whether `AutoSetUnboundFieldSource` may bind the formula to a column: `AddUnboundFieldObject` made it, and
+// it has its first text or is just a column.
 bool isUnbound(const RDFormulaFieldDefinition& formula);
 
-// The object was made for the section, which grows to hold it.
+// Inserts the object into the section for which it was made. The section grows to fit it.
 AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT place, SIZE size);
 
 struct AddingMembers {
@@ -32,7 +31,7 @@ struct AddingMembers {
                                                 LONG top);
     static AddedObject AddSummaryFieldObject(RDSection& section, Argument field, host::QVSummaryType type,
                                              LONG left, LONG top, Argument secondFieldOrFactor);
-    // With a formula of its own, to which hosts give its source later.
+    // Creates a formula for the object. Hosts set its source later.
     static AddedObject AddUnboundFieldObject(RDSection& section, host::QVFieldValueType type, LONG left,
                                              LONG top);
 
@@ -47,11 +46,11 @@ struct AddingMembers {
     static AddedObject AddCrossTabObject(RDSection& section, LONG left, LONG top);
     static AddedObject AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top);
     static AddedObject ImportSubreport(RDSection& section, TextView path, LONG left, LONG top);
-    // The new chart has bars side by side, and no fields yet.
+    // The new chart has bars side by side and no fields.
     static AddedObject AddGraphObject(RDSection& section, host::QVGraphDataType type, LONG left, LONG top,
                                       Argument crossTab);
 
-    // A field of the details takes its heading with it.
+    // Deletes the heading of a field in the details, too.
     static void DeleteObject(RDSection& section, Argument object);
 };
 

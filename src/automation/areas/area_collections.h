@@ -9,7 +9,7 @@ class RDArea;
 class RDReportDocument;
 
 CountedPtr<CZCollection> createAreas(RDReportDocument& document);
-// All of the report, in their order, or those of one area.
+// Contain all sections of the report, in their order, or those of one area.
 CountedPtr<CZCollection> createSections(RDReportDocument& document);
 CountedPtr<CZCollection> createSections(RDArea& area);
 CountedPtr<CZCollection> createRecordSortFields(RDReportDocument& document);

@@ -94,7 +94,7 @@ struct AreaMembers : PrintOptionMembers<AreaOptions>, GroupMembers {
         markChanged(document);
     }
 
-    // --- The details alone.
+    // --- Only for the details.
     static constexpr ColumnLength DetailWidth{&DetailColumnLayout::detailWidth};
     static constexpr ColumnLength DetailHeight{&DetailColumnLayout::detailHeight};
     static constexpr ColumnLength HorizontalGap{&DetailColumnLayout::horizontalGap};
@@ -112,7 +112,7 @@ struct AreaMembers : PrintOptionMembers<AreaOptions>, GroupMembers {
 using RDAreaProxy = Proxy<RDArea, IAreaFace, AreaMembers, AreaState>;
 const ProxyRegistration<RDArea, RDAreaProxy> areaRegistration;
 
-// In the order in which hosts count them.
+// Returns the areas in the order in which hosts count them.
 std::vector<RDArea*> areasOf(const RDReportDefinition& report) {
     RDAreaPair* const page = report.getPageAreaPair();
     const std::vector<RDGroupAreaPair*> groups = report.groups();

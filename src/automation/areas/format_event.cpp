@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// What the cursor of the event that runs says; false between events.
+// A member that asks the cursor during an event. It is false between the events of a job.
 struct FormattingFact {
     bool operator()(RDReportDefinition& report) const {
         require(report.document()->isProcessing(), E_ACCESSDENIED,
@@ -54,7 +54,7 @@ SectionEventSource::SectionEventSource(RDSection& section)
       events_(*this, ISectionEvent::description, static_cast<PagedDocument&>(*getOwnerDocument())) {}
 
 void SectionEventSource::fireFormat() {
-    // Kept from event to event, it would keep the report open.
+    // Creates the object for each event: a stored one would keep the report open.
     const auto info = makeObject<CMFormattingInfo>(*static_cast<RDReportDocument*>(getOwnerDocument()));
     events_.fire(ISectionEvent::format, {Variant(static_cast<IDispatch*>(info.get()))});
 }

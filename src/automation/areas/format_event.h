@@ -9,12 +9,12 @@ namespace varnock {
 class PagedDocument;
 class RDSection;
 
-// `HostedReport` answers `hasFormatListener` and `fireFormatEvent` with these. Whoever fires the event has
-// put the section into its format event, and given the document the cursor.
+// Implement `hasFormatListener` and `fireFormatEvent` of `HostedReport`. Before firing the event, the caller
+// puts the section into the state for it, and gives the document the cursor.
 bool hasFormatSinks(const RDSection& section) noexcept;
 void fireFormatEvent(RDSection& section);
 
-// For events that fire while pages are made.
+// A connection point for events that fire while pages are made. Tells the document when listeners come or go.
 class PageEventPoint : public CZEventPoint {
 public:
     PageEventPoint(CCmdTarget& owner, const InterfaceDescription& events, PagedDocument& document)
@@ -26,7 +26,7 @@ private:
     PagedDocument& document_;
 };
 
-// The base of a section's proxy.
+// The base class of a section's proxy, which fires the section's event.
 class SectionEventSource : public CZProxy {
 public:
     explicit SectionEventSource(RDSection& section);

@@ -16,7 +16,7 @@ namespace varnock {
 
 namespace {
 
-// In the order of the engine's codes.
+// Returns the conditions for values of the type. The index of each is the engine's code.
 std::span<const host::QVGroupCondition> groupConditionsOf(ValueType type) noexcept {
     using namespace host;
     static constexpr QVGroupCondition ofFlags[] = {qvGCAnyValue, qvGCToYes,     qvGCToNo,    qvGCEveryYes,
@@ -52,7 +52,7 @@ std::optional<host::QVGroupCondition> conditionOfCode(ValueType type, LONG code)
     return conditions[static_cast<std::size_t>(code)];
 }
 
-// `none` without a field.
+// Returns the type of the group's field, or `none` without a field.
 ValueType groupedType(const RDGroupOptions& options) noexcept {
     return options.conditionField() ? options.conditionField()->valueType() : ValueType::none;
 }
@@ -91,7 +91,7 @@ bool isGroupedByValue(const RDGroupOptions& options) noexcept {
 
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field) {
     const auto condition = conditionOfCode(groupedType(options), options.condition());
-    // With the order that only the old condition needed.
+    // Resets the sort order, too, if only the old condition needed it.
     options.setCondition(0);
     options.setConditionField(&field);
     options.setCondition(condition ? codeOfCondition(field.valueType(), *condition).value_or(0) : 0);

@@ -1,4 +1,5 @@
-// How groups are formed, as hosts say it: for the groups of a report and those of cross-tabs and charts.
+// Converts the conditions and specified groups of hosts to those of the engine and back, for the groups of
+// reports, cross-tabs and charts.
 #pragma once
 
 #include "automation/areas/area_enumerations_interfaces.h"
@@ -10,15 +11,17 @@ class RDFieldDefinition;
 class RDGroupOptions;
 class RDValueRangeList;
 
-// The engine numbers the conditions of each type of values from 0. Refuses what the field doesn't have.
+// Returns the engine's code, which counts from 0 for each type of values. Refuses conditions that don't suit
+// the field.
 LONG groupConditionFor(const RDFieldDefinition& field, host::QVGroupCondition condition);
 host::QVGroupCondition groupConditionOf(const RDGroupOptions& options) noexcept;
-// Texts and numbers are, which have no periods.
+// Whether the groups have no other condition than a group for each value, as for texts and numbers.
 bool isGroupedByValue(const RDGroupOptions& options) noexcept;
-// The condition stays where the new field has it too.
+// Keeps the condition if it suits the new field, otherwise resets it.
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field);
 
-// An array of two rows, names and formulas. All refuse for groups that are not in a specified order.
+// Convert the specified groups to and from an array of two rows, names and formulas. All refuse if the groups
+// aren't in a specified order.
 Variant specifiedGroupsToVariant(const RDGroupOptions& options);
 RDValueRangeList specifiedGroupsFromVariant(const RDGroupOptions& options, const VARIANT& groups);
 void setSpecifiedGroupsFromVariant(RDGroupOptions& options, const VARIANT& groups);

@@ -29,7 +29,7 @@ void changeGroupOptions(RDArea& area, Change&& change, ReportChange told = Repor
     announce(document, told);
 }
 
-// Which groups are shown, in the order of a summary.
+// Which groups are shown, or in which order, by one of their summaries.
 struct TopOrBottomN {
     host::QVTopBottomNGroupSortOrder order = host::qvAllGroupsUnsorted;
     LONG count = 0;
@@ -47,7 +47,7 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
     const RDSortField* const sort = reportOf(area).sortByTotalOf(group);
     TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};
     if (options.hasLimit()) {
-        // The total that chose the groups may have gone with its column.
+        // Checks `sort`, because the total that chose the groups may have been deleted with its column.
         const bool isTop = sort && sort->getSortDirection() == QVSortDirection::descending;
         state.order = options.topN() == 0 || !sort ? host::qvUnknownGroupsSortOrder
                       : isTop                      ? host::qvTopNGroups
@@ -63,8 +63,8 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
     return state;
 }
 
-// `sort` comes last in the list, in place of the group's first one. Those behind that follow it, and go on
-// deciding between equal groups. Without `sort`, all go.
+// Moves the group's sort fields to the end of the list, and replaces the first of them by `sort`; the others
+// still decide between equal groups. Without `sort`, removes them all.
 void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& group,
                            std::unique_ptr<RDSortField> sort) {
     KeyFields<RDSortField>& sorts = report.groupSort();
@@ -97,7 +97,7 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
         group.collectSummaryFields(summaries, false);
         require(!summaries.empty(), refusal::invalidSummaryField,
                 u"Groups are put in the order of a summary: add one to the group's header or footer first.");
-        // The summary that orders the groups also chooses them.
+        // Chooses the groups by the summary that already sorts them, if the host hasn't set one.
         const RDSortField* const present = reportOf(area).sortByTotalOf(group);
         if (!wanted.summary) wanted.summary = present ? present->getField() : summaries.front();
         const bool descends = isLimited ? wanted.order == host::qvTopNGroups
@@ -111,7 +111,7 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
     const auto count = static_cast<WORD>(isLimited ? std::max(wanted.count, 1) : 0);
     const auto change = [&](RDGroupOptions& options) {
         options.setTopOrBottomN(count, wanted.discardsOthers, 0);
-        // Groups that no summary orders stay as they are.
+        // Leaves the sort fields alone if all groups are to be sorted, but no summary is set.
         if (isSorted || wanted.order == host::qvAllGroupsUnsorted)
             replaceGroupSortField(reportOf(area), group, std::move(sort));
     };
@@ -190,7 +190,7 @@ host::QVTopBottomNGroupSortOrder GroupMembers::TopOrBottomNGroupSortOrder(RDArea
 }
 
 HRESULT GroupMembers::TopOrBottomNGroupSortOrder(RDArea& area, host::QVTopBottomNGroupSortOrder order) {
-    // Whoever ends the order doesn't wait for one.
+    // Turning off the order clears the number and the summary, too.
     if (order == host::qvAllGroupsUnsorted && order != TopOrBottomNGroupSortOrder(area))
         return applyTopOrBottomN(area, {});
     return changeTopOrBottomN(area, &TopOrBottomN::order, order);

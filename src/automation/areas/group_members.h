@@ -11,17 +11,18 @@ namespace varnock {
 
 class ISummaryFieldDefinition;
 
-// Both refuse an area that isn't a group's; `groupToChange` also refuses while a job runs.
+// Return the group of the area, and refuse areas that have none. `groupToChange` refuses while a job runs,
+// too.
 RDGroupAreaPair& groupOf(const RDArea& area);
 RDGroupAreaPair& groupToChange(const RDArea& area);
 
-// What a host has said of the top or bottom groups before it asked for them.
+// The number and the summary for top or bottom groups, if a host sets them before the order.
 struct LimitToCome {
     LONG count = 0;
     FieldReference summary{FieldClaim::observe};
 };
 
-// The group's header has it for both areas.
+// The base class of an area's proxy. For both areas of a group, the header's proxy stores `limitToCome`.
 class AreaState : public CZProxy {
 public:
     using CZProxy::CZProxy;
@@ -56,7 +57,7 @@ struct GroupMembers {
     static Variant SpecifiedGroups(RDArea& area);
     static void SpecifiedGroups(RDArea& area, VARIANT& groups);
 
-    // --- Groups in the order of a summary. A put that leaves them in such an order answers S_FALSE.
+    // --- Groups sorted by a summary. Setters return S_FALSE if the groups are sorted so afterwards.
     static host::QVTopBottomNGroupSortOrder TopOrBottomNGroupSortOrder(RDArea& area);
     static HRESULT TopOrBottomNGroupSortOrder(RDArea& area, host::QVTopBottomNGroupSortOrder order);
     static LONG NumberOfTopOrBottomNGroups(RDArea& area);
@@ -66,7 +67,7 @@ struct GroupMembers {
     static RDFieldDefinition* TopOrBottomNSortField(RDArea& area);
     static HRESULT TopOrBottomNSortField(RDArea& area, ISummaryFieldDefinition* summary);
 
-    // --- Groups within groups.
+    // --- Hierarchies of groups.
     static bool EnableHierarchicalGroupSorting(RDArea& area);
     static void EnableHierarchicalGroupSorting(RDArea& area, bool on);
     static RDFieldDefinition& InstanceIDField(RDArea& area);

@@ -9,7 +9,7 @@
 namespace varnock {
 
 const PrintCondition& printConditionOf(const Argument& name) {
-    // In the order of the hosts' numbers.
+    // In the order of the numbers that hosts use.
     using Options = RDSectionOptionsInstance;
     static constexpr PrintCondition conditions[] = {
         {ConditionId::sectionVisibility, SectionOption::visible, nullptr},
@@ -55,7 +55,7 @@ void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCon
 RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option) {
     if (area.sections().size() != 1 || !area.options().isAvailable(option)) return nullptr;
     RDSection& section = *area.sections().front();
-    // What a host sets in a format event holds for the section alone.
+    // In a format event, hosts change only the section itself.
     return isInFormatEvent(section) ? nullptr : &section.ownOptions();
 }
 

@@ -1,4 +1,4 @@
-// What areas and sections have in common: how they are printed, and the formulas that decide it.
+// The print options of areas and sections, and the formulas that decide them.
 #pragma once
 
 #include "automation/formats/options.h"
@@ -13,26 +13,27 @@ class RDSection;
 struct PrintCondition {
     ConditionId id;
     SectionOption option;
-    // For options that decide about pages. Their formulas are the area's, even for hosts that ask a section.
+    // The flag of an option that decides about pages, otherwise null. The area has the formulas of these
+    // options, even if a host sets them for a section.
     bool RDSectionOptionsInstance::*pageOption;
 };
 
-// By the hosts' number or name.
+// Finds a condition by the number or name that hosts use.
 const PrintCondition& printConditionOf(const Argument& name);
-// Refuses where the area or section can't have the option.
+// Sets the option's formula. Refuses if the area or section can't have the option.
 void writePrintCondition(RDReportDocument& document, RDSectionOptions& options,
                          const PrintCondition& condition, TextView text);
-// Writes the formula of an option that decides about pages. It stands with the area, and takes the place of
-// what the area's only section says.
+// Sets the formula of an option that decides about pages. The area stores it, and the formula of its only
+// section is deleted.
 void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCondition& condition,
                         TextView text);
 
-// The options of the area's only section, or of the section's area, since pages follow both. None with
-// several sections, and for an option that the area can't have.
+// Return the other options that decide about pages: for an area those of its only section, for a section
+// those of its area. Null if the area has several sections or can't have the option.
 RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option);
 RDSectionOptions* otherPageOptions(RDSection& section, SectionOption option);
 
-// The row for an option that decides about pages. `Kind` is as for `Option`.
+// The row for an option that decides about pages. `Kind` is the same as in `Option`.
 template <class Kind>
 struct PageOption {
     using Owner = typename Kind::Owner;
@@ -63,7 +64,7 @@ struct PageOption {
     Kind kind{};
 };
 
-// `Kind` is the record of options of an area or of a section.
+// The options that areas and sections share. `Kind` tells `Option` how to read and change them.
 template <class Kind>
 struct PrintOptionMembers {
     using Id = ConditionId;

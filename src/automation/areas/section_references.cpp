@@ -7,10 +7,10 @@ namespace varnock {
 
 namespace {
 
-// More than a report has of groups or sections.
+// Limits parsed numbers, which could overflow. No report has as many groups or sections.
 constexpr LONG beyondAllCounts = 0x10000;
 
-// Takes the digits from the text's beginning; none without any.
+// Removes the digits at the beginning of the text and returns their number, or nothing without digits.
 std::optional<LONG> takeGroupNumber(TextView& text) {
     std::optional<LONG> number;
     for (; !text.empty() && text.front() >= u'0' && text.front() <= u'9'; text.remove_prefix(1))
@@ -18,7 +18,8 @@ std::optional<LONG> takeGroupNumber(TextView& text) {
     return number;
 }
 
-// Takes the area's code from the text's beginning. A group without a number is the first.
+// Removes the area's code at the beginning of the text and returns the area. A group without a number is the
+// first.
 RDArea* takeArea(const RDReportDefinition& report, TextView& text) {
     if (text.starts_with(u'D')) {
         text.remove_prefix(1);
@@ -38,7 +39,7 @@ RDArea* takeArea(const RDReportDefinition& report, TextView& text) {
     return pair ? &pair->area(isHeader) : nullptr;
 }
 
-// "a" is the first, and so are no letters at all; "aa" is the 27th.
+// "a" or an empty text is the first section, "aa" the 27th.
 RDSection* findSectionByLetters(const RDArea& area, TextView letters) {
     LONG position = letters.empty() ? 1 : 0;
     for (const char16_t letter : letters) {
@@ -57,7 +58,7 @@ RDSection* parseSectionShortName(const RDReportDefinition& report, TextView text
 
 RDArea* findAreaByCode(const RDReportDefinition& report, TextView code) {
     if (code.size() > 2 && code.front() == u'G') {
-        // The number may have blanks and a sign before it, and anything behind.
+        // Skips blanks and a plus sign before the number, and ignores what comes after it.
         TextView rest = code.substr(std::min(code.find_first_not_of(u" \t\r\n", 2), code.size()));
         if (rest.starts_with(u'+')) rest.remove_prefix(1);
         const LONG number = takeGroupNumber(rest).value_or(0);

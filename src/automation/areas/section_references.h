@@ -1,5 +1,5 @@
-// How hosts name areas and sections: "RH", "PH", "GH2", "D", "GF2", "RF" and "PF" are areas, and letters
-// behind them count their sections, as in "GH2b".
+// Finds areas and sections by the short names that hosts use. Areas are "RH", "PH", "GH2", "D", "GF2", "RF"
+// and "PF"; letters after them count their sections, as in "GH2b".
 #pragma once
 
 #include "automation/frame/arguments.h"
@@ -9,14 +9,14 @@ namespace varnock {
 class RDArea;
 class RDSection;
 
-// Each answers none for a text that names nothing.
+// All functions that find something return null if the text names nothing.
 RDArea* findAreaByCode(const RDReportDefinition& report, TextView code);
-// By its name, where letter case counts, else by its short name.
+// Finds a section by its name, in which case matters, or else by its short name.
 RDSection* findSectionByText(const RDReportDefinition& report, TextView text);
-// By its name in any letter case, its letters, or its short name.
+// Finds a section by its name in any case, by its letters or by its short name.
 RDSection* findSectionByText(const RDArea& area, TextView text);
 
-// Its object, its position from 1, or a text.
+// Finds a section by its object, its position from 1, or a text.
 RDSection& resolveSectionArgument(const RDReportDefinition& report, const Argument& section);
 
 }  // namespace varnock

@@ -130,7 +130,7 @@ struct SectionsMembers : CollectionMembers {
 
 struct ReportSectionsMembers : SectionsMembers<RDReportDefinition> {
     static RDReportDocument* Parent(RDReportDefinition& report) { return report.document(); }
-    // Only an area knows where a section goes.
+    // Always refuses, because only the sections of an area have a place for a new one.
     static frame::NoResult Add(RDReportDefinition& report, Argument) {
         changeable(report);
         refuse(E_INVALIDARG,
@@ -141,7 +141,7 @@ struct ReportSectionsMembers : SectionsMembers<RDReportDefinition> {
 struct AreaSectionsMembers : SectionsMembers<RDArea> {
     static RDArea& Parent(RDArea& area) { return area; }
 
-    // A number is the place of the new one, from 0; a text names the one that it follows.
+    // `index` is the position of the new section, from 0, or the name of the section before it.
     static CountedPtr<CZProxy> Add(RDArea& area, Argument index) {
         RDReportDefinition& report = changeableReportOf(area);
         const auto count = static_cast<LONG>(Count(area));

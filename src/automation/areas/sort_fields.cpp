@@ -11,14 +11,14 @@ namespace varnock {
 
 namespace {
 
-// Records are sorted up or down, and in no other way.
+// Refuses all orders other than ascending and descending.
 QVSortDirection upOrDown(host::QVSortDirection direction) {
     require(direction == host::qvAscendingOrder || direction == host::qvDescendingOrder, E_INVALIDARG,
             u"Records are sorted by qvAscendingOrder or qvDescendingOrder.");
     return static_cast<QVSortDirection>(direction);
 }
 
-// Groups are put in the order of their summaries only.
+// Returns the field to sort by. Refuses fields other than summaries for groups.
 FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool sortsRecords) {
     FieldReference field = requireField(report, given);
     require(sortsRecords || field->getKind() == FieldKind::summary, refusal::invalidSummaryField,
