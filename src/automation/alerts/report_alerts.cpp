@@ -22,7 +22,7 @@ struct AlertRenameChange : CZChangeData {
     CString newName;
 };
 
-// The instances in the data of the report's own run, which is made ready when there is none yet.
+// Counts the instances in the data of the report's own run, which it prepares if there is none yet.
 DWORD countAlertInstances(const RDReportAlert& alert) {
     auto& document = static_cast<DataDocument&>(*reportOf(alert).document()).rootData();
     DSReportParametersRef* run = document.getSharedObjectPool().findParametersRef(document, false, true);
@@ -37,7 +37,7 @@ DWORD countAlertInstances(const RDReportAlert& alert) {
                                                                 : 0;
 }
 
-// All instances of an alert say the same.
+// All instances of an alert have the same message, so each stands for the alert itself.
 struct AlertInstanceMembers {
     static RDReportAlert& Parent(RDReportAlert& alert) { return alert; }
     static const CString& AlertMessage(RDReportAlert& alert) { return alert.alertMessage(); }
@@ -68,7 +68,7 @@ struct AlertFormula {
             (alert.*set)(formula);
         }
         formula->setFormulaText(text, report.document()->getFormulaSyntax());
-        // A text that doesn't compile stays; the run that needs it says why.
+        // Keeps a text that doesn't compile. The run that needs it reports the error.
         formula->compile().ignore();
         markChanged(*report.document());
     }
@@ -120,7 +120,7 @@ using RDReportAlertProxy = Proxy<RDReportAlert, IReportAlertFace, AlertMembers>;
 const ProxyRegistration<RDReportAlert, RDReportAlertProxy> alertRegistration;
 
 struct AlertsMembers : CollectionMembers {
-    // Numbers go on into the subreports; names are those of the report's own alerts.
+    // Numbers continue with the alerts of subreports, but names are only those of the report's own alerts.
     static RDReportAlert& find(RDReportDefinition& report, Argument index, Outcome unknownName) {
         if (const auto position = index.find<LONG>()) {
             auto place = static_cast<WORD>(placeOf(*position, static_cast<std::size_t>(Count(report))));

@@ -7,7 +7,8 @@ namespace varnock {
 
 namespace {
 
-// One pie would show the first of several series alone.
+// Changes a single pie or doughnut to several ones, or back, if the chart's values require it: a single one
+// would show only the first series.
 void fitPie(RDChartStyle& style, const RDValueGridDefinitionBase& values) {
     if (!style.type.isPieOrDoughnut() || typeFitsValues(style.type, values)) return;
     using namespace chart_subtype;
@@ -49,7 +50,7 @@ void announceChart(RDChartObject& chart) {
 
 void showNewStyle(RDChartObject& chart) {
     styleOf(chart).applyToGraph();
-    // A job that runs keeps the pictures that it has made.
+    // Drops the pages unless a job is running, which keeps the pictures that it has made.
     if (!documentOf(chart).isProcessing()) {
         dropPages(documentOf(chart));
         chart.invalidateInstancesOnly(true);
@@ -61,13 +62,14 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
     RDReportDocument& document = documentOf(chart);
     const ObservedPtr<RDChartObject> living(&chart);
     {
-        // In the middle of the change, hosts hear of fields that lose their last use, and may delete the
-        // chart.
+        // Keeps the chart's definition alive: during the change, hosts are notified of fields that are no
+        // longer used, and may delete the chart.
         const CountedPtr<RDAnalysisObjectDefinition> held(chart.definition());
         dropPages(document);
         chart.invalidateInstances(true);
         change();
-        // A chart of the report's groups needs the totals of the innermost that it shows.
+        // Updates the chart's group: a chart of the report's groups needs the totals of the innermost group
+        // that it shows.
         if (living) chart.followGroups();
     }
     markChanged(document);

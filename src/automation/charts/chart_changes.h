@@ -1,4 +1,5 @@
-// How hosts change a chart. Its own settings hold for all its pictures, so no format event may change them.
+// Changes to charts by hosts. A chart's own settings apply to all its pictures, so they can't be changed in a
+// format event.
 #pragma once
 
 #include <functional>
@@ -9,19 +10,19 @@
 
 namespace varnock {
 
-// Both are E_POINTER for a chart whose file had no definition.
+// Both refuse a chart whose file had no definition, with E_POINTER.
 RDChartStyle& styleOf(const RDChartObject& chart);
 RDValueGridDefinitionBase& valuesOf(const RDChartObject& chart);
 
-// E_ACCESSDENIED while a job runs.
+// Refuses with E_ACCESSDENIED while a job runs.
 RDChartStyle& styleToChange(const RDChartObject& chart);
-// Whether charts of the type show all values.
+// Whether charts of the type can show all the values.
 bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values);
-// Hosts hear that the chart has changed, or is about to.
+// Notifies hosts that the chart has changed, or is about to.
 void announceChart(RDChartObject& chart);
-// After a change of the style: the graph takes it, and hosts hear of it.
+// Applies a changed style to the graph, and notifies hosts.
 void showNewStyle(RDChartObject& chart);
-// Changes what the chart shows. False when a host deleted the chart meanwhile.
+// Calls `change`, which changes what the chart shows. Returns false if a host deleted the chart meanwhile.
 bool changeChartValues(RDChartObject& chart, const std::function<void()>& change);
 
 }  // namespace varnock

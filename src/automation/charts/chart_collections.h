@@ -1,4 +1,4 @@
-// What a chart shows, as collections for hosts. Each call makes a new one.
+// The condition fields and summaries of a chart, as collections for hosts. Each call makes a new one.
 #pragma once
 
 #include "foundation/automation/collection.h"
@@ -7,7 +7,7 @@ namespace varnock {
 
 class RDChartObject;
 
-// The fields on whose change the chart groups. A chart of an OLAP grid has none, and refuses.
+// Contains the fields by which the chart groups its values. Refuses a chart of an OLAP grid, which has none.
 CountedPtr<CZCollection> createChartConditions(RDChartObject& chart);
 CountedPtr<CZCollection> createChartSummaries(RDChartObject& chart);
 

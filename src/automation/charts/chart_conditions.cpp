@@ -15,7 +15,7 @@ using ConditionFields = std::vector<RDFieldDefinition*>;
 
 constexpr std::size_t mostConditionFields = 2;
 
-// The condition fields that the layout takes from the cross-tab: at most `count`.
+// Returns at most `count` of the cross-tab's fields that the layout uses as condition fields.
 ConditionFields conditionsInCrossTab(const RDCrossTabObject* crossTab, ValueGridLayout layout,
                                      std::size_t count) {
     using enum ValueGridLayout;
@@ -43,8 +43,7 @@ ConditionFields conditionFieldsOf(const RDChartObject& chart) {
     return fields;
 }
 
-// The layout with exactly these groups. Only the outermost groups of the cross-tab have one; others are
-// refused.
+// Returns the layout that shows exactly these groups. Refuses all but the outermost groups of the cross-tab.
 ValueGridLayout layoutWithConditions(const RDCrossTabObject* crossTab, const ConditionFields& wanted) {
     using enum ValueGridLayout;
     constexpr Outcome invalidCrossTabField = Outcome::message(30450);
@@ -64,7 +63,8 @@ void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinitio
     if (changeChartValues(chart, change)) announceChart(chart);
 }
 
-// A chart shows the groups right below its own, in their order: its file has only how many.
+// Returns the report's group by this field. Refuses any but the next one inside those that the chart shows
+// already, because a file stores only their number.
 const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field,
                                     const RDStandardValueGridDefinition& values) {
     const RDGroupAreaPair* const next =
@@ -82,7 +82,7 @@ RDGroupOptions ownGroupOn(RDFieldDefinition& field) {
     return {&field, 0, QVSortDirection::ascending};
 }
 
-// By its position, its object, or as formulas write it.
+// Finds a condition by its position, its object, or its name in formulas.
 std::size_t placeOfCondition(const RDChartObject& chart, const ConditionFields& fields,
                              const Argument& given) {
     if (const std::optional<LONG> position = given.find<LONG>()) return placeOf(*position, fields.size());
@@ -103,7 +103,7 @@ using OfConditionsChart = OfModel<RDChartObject>;
 
 struct ChartConditionsMembers : CollectionMembers {
     static RDChartObject& Parent(RDChartObject& chart) { return chart; }
-    // None once the chart is gone.
+    // Returns 0 once the chart is deleted.
     static std::size_t Count(OfConditionsChart* parent) {
         return parent->subject() ? conditionFieldsOf(*parent->subject()).size() : 0;
     }

@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// In a style, a height below zero is the size in dots of the screen.
+// Converts negative heights in the style, which are in pixels of the screen, to twips.
 LogicalFont* ChartFontObjects::Link::shownFont() {
     LOGFONTW record = styleOf(proxy_.chart()).font(which_);
     if (record.lfHeight < 0)
@@ -17,7 +17,7 @@ LogicalFont* ChartFontObjects::Link::shownFont() {
 void ChartFontObjects::Link::showFont(LogicalFont& font) {
     LOGFONTW& record = styleOf(proxy_.chart()).font(which_);
     font.toLogFont(record, false);
-    // The font's size, not the height of its cells, by which it would grow with every change.
+    // Stores the font's size, not the height of its cells, or the font would grow with every change.
     record.lfHeight = static_cast<LONG>(font.size());
     record.lfWidth = 0;
     showNewStyle(proxy_.chart());

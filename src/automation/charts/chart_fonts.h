@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// The base of a chart's proxy.
+// The base class of a chart's proxy. Has a link for each font object.
 class ChartFontObjects : public RDReportObjectProxy {
 public:
     explicit ChartFontObjects(RDChartObject& chart) : RDReportObjectProxy(chart) {}

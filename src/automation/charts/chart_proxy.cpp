@@ -1,4 +1,4 @@
-// A chart as a whole, and the settings of the values that it shows.
+// The proxy of a chart, and the settings of the values that it shows.
 #include "automation/areas/group_conditions.h"
 #include "automation/charts/chart_collections.h"
 #include "automation/charts/chart_fonts.h"
@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// E_INVALIDARG for charts of groups and grids.
+// Refuses charts of groups and grids with E_INVALIDARG.
 RDDetailValueGridDefinition& detailValuesOf(const RDChartObject& chart) {
     auto* const details = objectCast<RDDetailValueGridDefinition>(&valuesOf(chart));
     require(details != nullptr, E_INVALIDARG,

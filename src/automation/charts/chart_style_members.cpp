@@ -7,12 +7,12 @@ namespace varnock::chart_style {
 
 namespace {
 
-// Types from here on have no number for hosts.
+// The first of the engine's types that have no number for hosts.
 constexpr LONG firstUnnumberedType = 110;
 constexpr LONG typesInFamily = 10;
 
-// The types that hosts number otherwise than the engine. Where several rows have one subtype, hosts read the
-// number of the first.
+// The types that have another number for hosts than for the engine. If several rows have the same subtype,
+// hosts get the number of the first.
 struct TypeNumber {
     LONG forHosts;
     LONG subtype;
@@ -27,7 +27,7 @@ LONG translatedType(LONG number, LONG TypeNumber::*from, LONG TypeNumber::*to) {
     return row == std::end(typeNumbers) ? number : row->*to;
 }
 
-// The graph starts anew, as one of the style's type and colours.
+// Rebuilds the graph for the style's type and colours.
 void showNewTemplate(RDChartObject& chart) {
     styleOf(chart).rebuildGraph(valuesOf(chart));
     showNewStyle(chart);
@@ -82,7 +82,8 @@ LONG Members::LegendPosition(RDChartObject& chart) {
     return host::qvPlaceRight + static_cast<LONG>(styleOf(chart).legendPosition);
 }
 
-// Older hosts count from 0: right, below, and a place that only a designer can give, which changes nothing.
+// Accepts the numbers of older hosts, too: 0 for the right, 1 for the bottom, and 2 for a custom place, which
+// only a designer can set and which changes nothing.
 void Members::LegendPosition(RDChartObject& chart, LONG position) {
     using enum ChartLegendPosition;
     static constexpr std::pair<LONG, ChartLegendPosition> places[] = {{0, right},

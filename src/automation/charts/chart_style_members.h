@@ -1,4 +1,4 @@
-// The members of a chart that say how it looks: its type, titles, axes and legend.
+// The members of a chart for its looks: its type, titles, axes and legend.
 #pragma once
 
 #include <cmath>
@@ -11,18 +11,18 @@ namespace varnock {
 
 namespace chart_style {
 
-// What no chart can have is E_INVALIDARG.
+// Refuses values that no chart can have, with E_INVALIDARG.
 template <class Given>
 void admit(const RDChartObject& chart, Given given) {
     constexpr LONG mostDivisions = 100;
     styleToChange(chart);
     if constexpr (std::is_enum_v<Given>) requireMember(given);
     if constexpr (std::is_same_v<Given, double>) require(std::isfinite(given));
-    // Among the settings, only counts of divisions are whole numbers.
+    // Limits whole numbers to counts of divisions, as no other setting is one.
     if constexpr (std::is_same_v<Given, LONG>) requireBetween(given, 1, mostDivisions);
 }
 
-// Nothing happens where the style has the value already.
+// Stores the value and updates the chart, unless the style has the value already.
 template <class Value, class Given>
 void put(RDChartObject& chart, Value& stored, Given given) {
     admit(chart, given);
@@ -51,7 +51,7 @@ struct AxisSetting {
 
 struct TitleText {
     const CString& operator()(RDChartObject& chart) const { return styleOf(chart).title(which).text; }
-    // The host's text stays: the system doesn't make this title any more.
+    // Keeps the host's text: the title is no longer made from the chart's fields.
     void operator()(RDChartObject& chart, TextView text) const;
 
     ChartTitle which;
@@ -73,7 +73,7 @@ struct Members {
     static LONG GraphType(RDChartObject& chart);
     static void GraphType(RDChartObject& chart, host::QVGraphType type);
 
-    // --- Titles. Those of the axes have several names.
+    // --- Titles. The titles of axes have several names.
     static constexpr TitleText Title{ChartTitle::title};
     static constexpr TitleText SubTitle{ChartTitle::subtitle};
     static constexpr TitleText FootNote{ChartTitle::footnote};

@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// None for the chart of a grid, which draws one of the grid's summaries.
+// Returns null for the chart of a grid, which draws one of the grid's summaries.
 RDStandardValueGridDefinition* ownValuesOf(const RDChartObject& chart) {
     return objectCast<RDStandardValueGridDefinition>(&valuesOf(chart));
 }
@@ -22,7 +22,7 @@ using OfSummariesChart = OfModel<RDChartObject>;
 
 struct ChartSummariesMembers : CollectionMembers {
     static RDChartObject& Parent(RDChartObject& chart) { return chart; }
-    // None once the chart is gone.
+    // Returns 0 once the chart is deleted.
     static WORD Count(OfSummariesChart* parent) {
         if (!parent->subject()) return 0;
         const RDStandardValueGridDefinition* const values = ownValuesOf(*parent->subject());
