@@ -18,7 +18,7 @@ namespace {
 
 constexpr Outcome alreadyAmongValues = Outcome::message(31439);
 
-// The values for the next run of the parameter's report.
+// Returns the values for the next run of the parameter's report, or null if there are none yet.
 DSDataSourceParameters* findRunValues(const RDPromptingVarFieldDefinition& parameter) {
     RDReportDocument& document = documentOf(parameter);
     auto* const root = objectCast<RunningDocument>(&document.rootReport());
@@ -36,11 +36,12 @@ std::size_t discreteCount(const DSPromptingVarValue* values) {
     return values && !values->holdsRanges() ? values->getValueCount() : 0;
 }
 
-// The sets that runs of the parameter's report may take its values from.
+// Returns all sets of values that runs of the parameter's report may use.
 std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinition& parameter) {
     const auto& document = static_cast<DataDocument&>(documentOf(parameter));
     std::vector<DSPromptingVarValue*> found;
-    // A subreport that was printed alone has a run of its own beside that of its main report.
+    // Searches two runs, because a subreport that was printed alone has a run of its own in addition to its
+    // main report's.
     for (const DataDocument* owner : {&std::as_const(document.rootData()), &document}) {
         const auto* run = document.getSharedObjectPool().findParametersRef(*owner, true, true);
         const auto* set = run ? run->parameters().findParameterSet(&document) : nullptr;
@@ -50,15 +51,16 @@ std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinit
     return found;
 }
 
-// Subreports have parameters of their own. One that has had the same value as its namesake in the main report
-// was most likely meant to choose the same records. So it needs another value when that one gives its value
-// up, unless the host has given it one since the last run.
+// Withdraws the values of parameters in subreports when the main report's parameter of the same name gives up
+// the same value: both were most likely meant to select the same records. Keeps a value that the host has set
+// in the subreport since the last run.
 class ValueGivenUp {
 public:
     explicit ValueGivenUp(const RDPromptingVarFieldDefinition& parameter)
         : parameter_(parameter), type_(parameter.valueType()) {
         const std::vector<DSPromptingVarValue*> own = findAllValues(parameter);
-        // Whoever adds thousands of values doesn't wait for copies of all those before.
+        // Copies the present values only if a subreport may have the same ones, so that adding thousands of
+        // values stays fast.
         const auto mayBeSame = [&](const DSPromptingVarValue* values) {
             return values->getValueCount() == own.front()->getValueCount();
         };
@@ -103,7 +105,8 @@ private:
     std::vector<ValueCopy> former_;
 };
 
-// While nothing uses the parameter, its values wait for that, and `value` is the default one, too.
+// Stores a value for the next run. While nothing uses the parameter, the value waits until something does,
+// and is suggested to users as the default.
 template <class Store>
 void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
     const ValueGivenUp former(parameter);
@@ -232,7 +235,7 @@ void CurrentValueMembers::AddCurrentRange(Parameter& parameter, Argument givenSt
     require(isOpen || areNumbers || givenStart.value().vt == givenEnd.value().vt, DISP_E_TYPEMISMATCH);
     require(areSoundBounds(bounds));
     const ValueType type = parameterTypeOf(parameter, Argument(Variant()));
-    // An open side has the value of the other.
+    // Gives the open side of a range the value of the other side.
     const ValueCopy start =
         parameterValueOf(type, bounds & host::qvRangeNoLowerBound ? givenEnd : givenStart);
     const ValueCopy end = parameterValueOf(type, bounds & host::qvRangeNoUpperBound ? givenStart : givenEnd);

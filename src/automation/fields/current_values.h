@@ -1,5 +1,5 @@
-// The members of a parameter that give it values for the next run. These are kept with the main report's job,
-// and only for a parameter that the report uses.
+// The members for the values that a parameter has in the next run. The main report's job stores them, and
+// only returns them while the report uses the parameter.
 #pragma once
 
 #include "automation/fields/field_enumerations_interfaces.h"

@@ -16,7 +16,8 @@ namespace varnock {
 
 namespace {
 
-// Hosts see no formulas that belong to something else, and no summaries of cross-tabs and charts.
+// Whether hosts can list the field. Excludes formulas that belong to something else, and summaries of
+// cross-tabs and charts.
 bool isListedForHosts(const RDFieldDefinition* field) {
     if (const auto* formula = objectCast<RDFormulaFieldDefinition>(field))
         return formula->formulaKind() == FormulaKind::ordinary;
@@ -45,7 +46,7 @@ struct FieldListMembers : ReportCollectionMembers {
     }
 };
 
-// Fields that hosts name themselves. `nameFlags` are those by which `GetItemByName` compares.
+// A collection of fields that have names from hosts. `GetItemByName` compares names with `nameFlags`.
 template <FieldKind kind, DWORD nameFlags, ReportChange added, ReportChange deleted>
 struct NamedFieldsMembers : FieldListMembers<kind> {
     using List = FieldListMembers<kind>;
@@ -118,7 +119,7 @@ struct RunningTotalsMembers
 };
 
 struct SummariesMembers : FieldListMembers<FieldKind::summary> {
-    // A summary that came from a file, and that nothing uses, would be deleted when its first claim ends.
+    // Keeps an unused summary from a file, which would otherwise be deleted as soon as the host releases it.
     static RDFieldDefinition& Item(RDReportDefinition& report, LONG index) {
         auto& summary = static_cast<RDSummaryFieldDefinition&>(FieldListMembers::Item(report, index));
         if (!summary.isClaimed()) summary.keep();
@@ -142,7 +143,7 @@ struct SummariesMembers : FieldListMembers<FieldKind::summary> {
             deleteUnusedField(FieldListMembers::Item(report, *position));
         } else {
             require(index.find<TextView>().has_value(), refusal::invalidName);
-            // Listed before the name is looked up, which makes the summary that it names.
+            // Lists the summaries first, because looking up a name creates the summary that it describes.
             const std::vector<RDFieldDefinition*> items = listed(report);
             const FieldReference field = requireField(report, index, refusal::invalidName);
             require(std::ranges::count(items, field.get()) > 0, refusal::invalidName);

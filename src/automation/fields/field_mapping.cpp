@@ -1,4 +1,4 @@
-// The event in which a host tells which fields of a changed table take the place of those that are gone.
+// Fires the event in which a host tells which new columns of a changed table replace missing ones.
 #include "database/tables/field_mapping.h"
 
 #include "automation/fields/field_mapping_faces.h"
@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// As it was when the event was fired.
+// A copy of the field from when the event was fired.
 struct MappedField : OfReport {
     FieldMappingEvent::Field field;
 };
@@ -39,7 +39,7 @@ Variant buildFieldMappingArray(RDReportDocument& document, std::span<const Field
     return array;
 }
 
-// The host may have put another array in the place of ours; what it doesn't say stays unmapped.
+// Reads the host's answer, which may be another array. Fields that it lacks stay unmapped.
 void readFieldMappingIndexes(const Variant& answer, std::span<FieldMappingEvent::Field> fields) {
     if (answer.vt != (VT_ARRAY | VT_DISPATCH) || !answer.array) return;
     for (LONG place = 0; auto& field : fields) {

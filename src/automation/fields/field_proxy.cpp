@@ -1,4 +1,4 @@
-// What all fields have, and the kinds that add little to it.
+// The members that all fields have, and the kinds of fields that add only a few.
 #include "automation/fields/field_proxy.h"
 
 #include "automation/formats/condition_formulas.h"
@@ -40,7 +40,7 @@ host::QVFieldKind FieldMembers::Kind(RDFieldDefinition& field) {
 
 namespace {
 
-// A text that is no good is a result of the check, not its failure.
+// Returns an error in the text as the result of the check, so that the call itself succeeds.
 void tellCheckResult(ErrorNumber error, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {
     isGood.set(!error);
     if (error) message.set(describeError(*ensureCurrentError(error)));
@@ -61,11 +61,11 @@ struct FormulaFieldMembers : FieldMembers {
         RDReportDefinition& report = changeableReportOf(formula);
         const ObservedPtr<RDFormulaFieldDefinition> living(&formula);
         report.setFormulaText(formula, text, report.document()->getFormulaSyntax());
-        // Compiled at once, since formats follow the formula's type. A mistake shows in the next run.
+        // Compiles the formula at once, because formats depend on its type. The next run reports errors.
         if (living && formula.isClaimed()) formula.compile().ignore();
     }
     static void Check(RDFormulaFieldDefinition& formula, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {
-        // A job goes on with the code that it has.
+        // Accepts the formula during a job, which continues with the code compiled before.
         const bool isRunning = documentOf(formula).isProcessing() && formula.hasCode();
         tellCheckResult(isRunning ? errors::none : formula.compile(), isGood, message);
     }
@@ -95,7 +95,7 @@ struct GroupNameMembers : FieldMembers {
     static CString GroupNameConditionFormula(RDGroupNameFieldDefinition& field) {
         return handOutFormulaText(field.getConditionFormula());
     }
-    // The formula belongs to the group's options, which keep it in use and save it.
+    // Creates a formula that belongs to the group's options, which keep it in use and save it.
     static void GroupNameConditionFormula(RDGroupNameFieldDefinition& field, TextView text) {
         RDReportDefinition& report = changeableReportOf(field);
         RDReportDocument& document = *report.document();
@@ -108,7 +108,7 @@ struct GroupNameMembers : FieldMembers {
         formula->setFormulaText(text, document.getFormulaSyntax());
         options.setGroupNameFormula(formula);
         options.setUseGroupNameFormula(true);
-        // What is wrong with it shows when it is to run.
+        // Ignores errors, which the run that needs the formula reports.
         formula->compile().ignore();
         markChanged(document);
     }
@@ -147,7 +147,7 @@ const ProxyRegistration<RDSQLExpressionFieldDefinition, RDSQLExpressionFieldDefi
 const ProxyRegistration<RDSpecialVarFieldDefinition, RDSpecialVarFieldDefinitionProxy>
     specialVariableRegistration;
 const ProxyRegistration<RDGroupNameFieldDefinition, RDGroupNameFieldDefinitionProxy> groupNameRegistration;
-// Custom functions are no fields for hosts.
+// Gives custom functions no proxy, because hosts don't see them as fields.
 const ProxyFactoryEntry customFunctionRegistration(RDCustomFunctionFieldDefinition::runtimeClass,
                                                    [](CZObjectWithProxy&) {
                                                        return std::unique_ptr<CZProxy>();

@@ -1,4 +1,4 @@
-// What hosts see of every field. The kinds derive their members and their proxies from these.
+// The members of all fields. Each kind of field derives its members and its proxy from these.
 #pragma once
 
 #include "automation/fields/field_definitions_faces.h"
@@ -26,7 +26,7 @@ struct FieldMembers {
     static Variant NextValue(RDFieldDefinition& field) { return valueOfField(field, RecordPlace::next); }
 };
 
-// The row for the name without its braces and sign.
+// The row for a field's name without braces and sign, such as "Total" for {@Total}.
 struct StoredFieldName {
     const CString& operator()(RDFieldDefinition& field) const { return field.storedName(); }
 };

@@ -15,7 +15,7 @@ namespace varnock {
 
 namespace {
 
-// Empty for what hosts don't see.
+// Describes the first place that uses the field. Returns an empty text if hosts can't see that place.
 CString findUse(const RDFieldDefinition& field) {
     const RDReportDefinition& report = reportOf(field);
     const RDFieldManager& fields = *report.getFieldManager();

@@ -1,11 +1,11 @@
-// Fields that are in use can't be deleted.
+// Refuses to delete fields that are in use.
 #pragma once
 
 namespace varnock {
 
 class RDFieldDefinition;
 
-// Refuses with the first place that uses the field.
+// Refuses if the field is in use, and names the first place that uses it.
 void requireUnused(const RDFieldDefinition& field);
 
 }  // namespace varnock

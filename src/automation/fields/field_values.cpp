@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// Hosts count the types from 1, and without the gap before those of pictures.
+// Hosts number the types from 1, without the engine's gap before the types of pictures.
 constexpr LONG plainTypeOffset = host::qvInt8sField - static_cast<LONG>(ValueType::int8s);
 constexpr LONG pictureTypeOffset = host::qvBitmapField - static_cast<LONG>(ValueType::bitmap);
 

@@ -10,12 +10,13 @@ namespace varnock {
 class RDFieldDefinition;
 
 host::QVFieldValueType fieldValueTypeToAutomation(ValueType type) noexcept;
-// `none` for a number that stands for no type.
+// Returns `none` for a number that isn't a type.
 ValueType automationToFieldValueType(LONG type) noexcept;
 
-// `value` has the type's stored layout. Empty for no value, and for memos and pictures.
+// Converts a value in the type's stored layout. Returns an empty variant for null, memos and pictures.
 Variant valueToVariant(ValueType type, const void* value);
-// In the record of the event that runs; empty outside events, and for a field that the report doesn't use.
+// Returns the value in the record of the running event. Empty outside events, and for fields that the report
+// doesn't use.
 Variant valueOfField(const RDFieldDefinition& field, RecordPlace place);
 
 }  // namespace varnock

@@ -12,7 +12,7 @@ namespace {
 
 using ParameterField = RDPromptingVarFieldDefinition;
 
-// Those of queries and stored procedures are defined by the database.
+// Refuses parameters of queries and stored procedures, which the database defines.
 void requireReportParameter(const ParameterField& parameter) {
     constexpr Outcome notReportParameter = Outcome::message(31417);
     require(parameter.options().parameterType == QVParameterFieldType::report, notReportParameter);
@@ -65,7 +65,7 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         announce(documentOf(parameter), ReportChange::parameter);
     }
 
-    // --- Which values it takes
+    // --- Allowed values
     static constexpr ParameterFlag EnableNullValue{&Options::allowNull, &Parameter::setAllowNull};
     static constexpr ParameterFlag EnableMultipleValues{&Options::allowMultipleValues,
                                                         &Parameter::setAllowMultipleValues};
@@ -152,7 +152,7 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
                         [&] { parameter.deleteDefaultValue(defaultPlace(parameter, index)); });
     }
 
-    // --- How users choose among them
+    // --- How users choose default values
     static constexpr ParameterFlag EnableShowDescriptionOnly{
         &Options::showDescriptionOnly, &Parameter::setShowDescriptionOnly, ReportChange::parameterPicklist};
     static CString NthValueDescription(Parameter& parameter, std::int16_t index) {
@@ -183,7 +183,8 @@ private:
         return placeOf(index, NumberOfDefaultValues(parameter));
     }
 
-    // Another type takes all default values away, so nothing may fail after it is set.
+    // Converts and checks the value first: setting another type deletes all default values, so nothing may
+    // fail after it.
     static ValueCopy takeDefault(Parameter& parameter, const Argument& given, const Argument& givenType) {
         const varnock::ValueType type = parameterTypeOf(parameter, givenType);
         ValueCopy value = parameterValueOf(type, given);

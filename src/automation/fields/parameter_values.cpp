@@ -22,7 +22,7 @@ bool hasNumberLimits(ValueType type) {
     return type == ValueType::number || type == ValueType::currency || type == ValueType::string;
 }
 
-// A date, a time or both; what the type lacks is 0.
+// Reads a date, a time or both. A part that the type lacks is 0.
 ParameterMoment momentIn(ValueType type, const void* value) {
     DWORD words[2] = {};
     std::memcpy(type == ValueType::time ? &words[1] : words, value, storedLength(type));
@@ -33,7 +33,7 @@ double secondsOf(ParameterMoment moment) {
     return moment.day * double{secondsPerDay} + moment.seconds;
 }
 
-// The number by which a value is held against the limits.
+// Returns the number that is compared with the limits, such as the length of a text.
 double measureOf(ValueType type, const void* value) {
     if (type == ValueType::string)
         return static_cast<double>(TextView(static_cast<const char16_t*>(value)).size());
@@ -50,7 +50,7 @@ ParameterMoment momentLimit(const ParameterLimits& limits, ValueType type, Limit
     return isMinimum ? limits.minimumDateTime : limits.maximumDateTime;
 }
 
-// The limit as `measureOf` gives values; infinite when it was never set.
+// Returns a limit as a number that can be compared with `measureOf`; infinite if a date or time has no limit.
 double limitOf(const ParameterLimits& limits, ValueType type, Limit which) {
     if (hasNumberLimits(type)) return which == Limit::minimum ? limits.minimum : limits.maximum;
     const ParameterMoment moment = momentLimit(limits, type, which);
@@ -115,7 +115,7 @@ T givenAs(const Argument& value, TextView wanted) {
     return *found;
 }
 
-// Whether the limits are on doesn't count. They limit the length of a text.
+// Whether the value is within the limit, even if limits are turned off. For a text, compares its length.
 bool isWithin(Limit which, const ParameterLimits& limits, ValueType type, const void* value) {
     if (!value || type == ValueType::boolean) return true;
     const double measure = measureOf(type, value), limit = limitOf(limits, type, which);
@@ -184,7 +184,7 @@ Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit whi
     const ValueType type = parameter.valueType();
     if (hasNumberLimits(type)) return Variant(limitOf(parameter.options(), type, which));
     if (type == ValueType::boolean) {
-        // Hosts know the maximum as 1, not as VARIANT_TRUE.
+        // Hosts expect 1 for the maximum, not VARIANT_TRUE.
         Variant flag(false);
         flag.boolean = which == Limit::maximum;
         return flag;

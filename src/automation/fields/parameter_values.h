@@ -11,20 +11,21 @@ class RDPromptingVarFieldDefinition;
 // Whether hosts can give parameters values of the type.
 bool isParameterType(ValueType type);
 
-// The type that the argument names, else the parameter's own. DISP_E_TYPEMISMATCH for one that no parameter
-// has.
+// Returns the type that the argument names, or else the parameter's own. Refuses types that no parameter can
+// have, with DISP_E_TYPEMISMATCH.
 ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const Argument& type);
-// No value for an argument that isn't given; DISP_E_TYPEMISMATCH for one of another type.
+// Returns no value if the argument isn't given. Refuses values of another type with DISP_E_TYPEMISMATCH.
 ValueCopy parameterValueOf(ValueType type, const Argument& value);
 
-// Refuse what the parameter's limits, if they are on, don't allow.
+// Refuse values beyond the parameter's limits, if these are turned on.
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, ValueType type, const ValueCopy& value);
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, const ValueCopy& start,
                  const ValueCopy& end);
 
 enum class Limit { minimum, maximum };
 Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit which);
-// Turns the limits on. Default values beyond this one go, except for dates alone and times alone.
+// Sets a limit and turns limits on. Deletes default values beyond the limit, except for the types `date` and
+// `time`.
 void setLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argument& value);
 
 }  // namespace varnock

@@ -12,7 +12,8 @@ namespace {
 
 using RunningTotal = RDRunningTotalFieldDefinition;
 
-// When a record is added, or when the total starts anew. The rows below serve both.
+// The condition for adding a record to the total, or for starting the total again. The rows below are used
+// for both.
 struct TotalsCondition {
     QVRunningTotalCondition kindIn(const RunningTotal& total) const {
         const RDRunningTotalCondition* const condition = (total.*get)();
@@ -23,7 +24,7 @@ struct TotalsCondition {
         require(kindIn(total) == kind, otherCondition);
         return *(total.*get)();
     }
-    // Sets a new condition: other totals may share the old one.
+    // Replaces the whole condition, because other totals may share the old one.
     template <class Fill>
     void replace(RunningTotal& total, QVRunningTotalCondition kind, Fill&& fill) const {
         RDReportDefinition& report = changeableReportOf(total);

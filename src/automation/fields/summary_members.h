@@ -1,4 +1,4 @@
-// What hosts see alike of summaries and running totals.
+// The members that summaries and running totals share.
 #pragma once
 
 #include "automation/fields/field_proxy.h"
@@ -8,11 +8,13 @@ namespace varnock {
 
 inline constexpr Outcome unsuitableSummaryType = Outcome::message(31442);
 
-// Any type does for a total that learns of its field later.
+// Whether the total can have this type for the field. Without a field, any type is allowed.
 bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition* field);
-// In use, so that a formula knows its type and its own operands. E_INVALIDARG when it depends on the total.
+// Returns the field and keeps it in use, so that a formula has a type and operands. Refuses a field that
+// depends on the total, with E_INVALIDARG.
 FieldReference operandFor(RDSummaryFieldDefinitionBase& total, const Argument& field);
-// The change compiles formulas that named the summary as it was, and so may delete it.
+// Changes one setting of the summary. Formulas that contain the old summary are compiled again, which may
+// delete it.
 template <class Value>
 void changeSummary(RDSummaryFieldDefinitionBase& total, Value SummarySettings::*member,
                    std::type_identity_t<Value> value, ReportChange told) {
@@ -36,7 +38,7 @@ struct SummaryBaseMembers : FieldMembers {
     static DWORD HierarchicalSummaryType(RDSummaryFieldDefinitionBase& total) {
         return total.hierarchicalSummaryType();
     }
-    // Numbers that mean nothing yet are kept, too. Files hold 16 bits of them.
+    // Stores numbers without a meaning, too. Keeps only 16 bits, as files do.
     static void HierarchicalSummaryType(RDSummaryFieldDefinitionBase& total, LONG type) {
         changeSummary(total, &SummarySettings::hierarchicalType, static_cast<WORD>(type),
                       ReportChange::areas);

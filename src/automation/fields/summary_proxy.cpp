@@ -1,4 +1,4 @@
-// Summaries, as hosts see them. To them, a percentage is the quotient of two summaries.
+// Summaries, as hosts see them. For hosts, a percentage is the quotient of two summaries.
 #include "automation/fields/summary_fields_faces.h"
 #include "automation/fields/summary_members.h"
 #include "automation/fields/summary_request.h"
@@ -32,7 +32,8 @@ namespace {
 
 constexpr DWORD percentageOfRows = 1;
 
-// Of a cross-tab or chart, by the numbers under which percentages know them: none for the grand total.
+// Returns the group fields of a cross-tab or chart, in the order in which percentages number them. The first
+// is null and stands for the grand total.
 std::vector<RDFieldDefinition*> groupFieldsAround(const RDSummaryFieldDefinition& summary) {
     std::vector<RDFieldDefinition*> fields{nullptr};
     if (const ReportValueGrid* values = summary.valueGrid()) {
@@ -45,7 +46,8 @@ std::vector<RDFieldDefinition*> groupFieldsAround(const RDSummaryFieldDefinition
     return fields;
 }
 
-// Owns the two summaries that a percentage is shown as. They are no fields of the report.
+// The proxy of a summary. For a percentage, owns the two summaries that represent it, which aren't fields of
+// the report.
 class SummaryState : public RDFieldDefinitionProxy {
 public:
     using RDFieldDefinitionProxy::RDFieldDefinitionProxy;
@@ -58,7 +60,8 @@ public:
     bool isPart(const Argument& field) const {
         return part_ && getModelObjectFromUnknown(field.find<IUnknown*>().value_or(nullptr)) == part_.get();
     }
-    // In a cross-tab or chart, the field of the group; none there for the grand total.
+    // Returns the total of which the percentage is a share. In a cross-tab or chart, returns the field of its
+    // group, or null for the grand total.
     RDFieldDefinition* whole() {
         const WORD level = summary().percentageOfLevel();
         if (summary().areaPair()) return &helper(whole_, reportOf(summary()).getAreaPairForLevel(level));
@@ -156,7 +159,7 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
     static RDFieldDefinition* SecondarySummarizedField(SummaryState& proxy) {
         return proxy.summary().isAnyPercentage() ? proxy.whole() : proxy.summary().getSecondaryField();
     }
-    // A null is no field, and for a percentage the grand total.
+    // A null removes the second field, or makes a percentage one of the grand total.
     static void SetSecondarySummarizedField(RDSummaryFieldDefinition& summary, Argument given) {
         changeableReportOf(summary);
         const bool isNone = !given.isGiven() || given.value().vt == VT_NULL;
@@ -190,7 +193,7 @@ private:
         const FieldReference field = requireField(reportOf(summary), given);
         return existing(objectCast<RDSummaryFieldDefinition>(field.get()), E_INVALIDARG).settings();
     }
-    // Any other field than that of a group stands for the grand total.
+    // Returns the number of the group with this field. Any other field stands for the grand total.
     static WORD levelOfWhole(const RDSummaryFieldDefinition& summary, const Argument& given) {
         const FieldReference field = requireField(reportOf(summary), given);
         require(field->getKind() != FieldKind::summary);

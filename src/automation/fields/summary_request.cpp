@@ -39,7 +39,7 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
             u"A percentage wants the number of an outer group as its last argument, 0 for the report. "
             u"The report's own sections have none.";
         require(secondFieldOrFactor.isGiven(), E_INVALIDARG, wantsOuterGroup);
-        // Negative levels are the report's, too.
+        // Negative levels mean the whole report.
         const LONG whole = std::max(secondFieldOrFactor.as<LONG>(E_INVALIDARG), 0);
         require(whole < place.getLevel(), E_INVALIDARG, wantsOuterGroup);
         if (whole > 0) settings.whole = report.getAreaPairForLevel(whole);

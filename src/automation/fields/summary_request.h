@@ -1,4 +1,4 @@
-// The summary that a host asks for by its operation and operands.
+// Creates the summary that a host requests by its operation and operands.
 #pragma once
 
 #include "automation/fields/field_enumerations_interfaces.h"
@@ -10,19 +10,20 @@ namespace varnock {
 class RDAreaPair;
 class RDSummaryFieldDefinition;
 
-// Whether the field's values can be summed up in that way. For a percentage, the field must be a summary.
+// Whether this type of summary suits the field's values. For a percentage, the field must be a summary.
 bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefinition& field);
 
-// For the second field of a summary or running total, such as the weights of an average.
+// Refuses a second field that isn't a number, such as weights of an average.
 void requireNumbersInSecondField(const RDFieldDefinition& field);
 
-// Over the report or one of its groups. The last argument is the second field or the number of operations
-// that take one, and for a percentage the level of the whole. Nobody claims a new one yet.
+// Returns a summary of the report or of one of its groups, and creates it if necessary. The last argument is
+// the second field or the number that some operations need, or the level of the whole for a percentage. The
+// caller must claim a new summary.
 RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& field,
                                               host::QVSummaryType type, const Argument& secondFieldOrFactor);
 
-// For a cross-tab or chart that sums up records by itself. A summary tells how its own field is to be summed
-// up; otherwise numbers are added, and the rest counted.
+// Returns the settings for a cross-tab or chart that summarizes records itself: those of the field if it is a
+// summary, otherwise a sum for numbers and a count for all else.
 SummarySettings summaryOfRecords(RDFieldDefinition& field);
 
 }  // namespace varnock
