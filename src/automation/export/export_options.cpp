@@ -17,7 +17,7 @@ struct OfExportOptions : OfHostedReport {
     }
 };
 
-// An option whose setter refuses the values that it can't have.
+// An option whose setter refuses invalid values.
 template <class Value>
 struct CheckedExportOption {
     LONG operator()(const ExportOptionValues& values) const { return static_cast<LONG>(values.*member); }
@@ -31,7 +31,7 @@ struct CheckedExportOption {
     HRESULT (ExportOptionValues::*set)(LONG);
 };
 
-// The sheet's module takes 16 bits of a page number.
+// Stores only 16 bits of a page number, as many as the module for workbooks takes.
 struct SheetPageNumber {
     LONG operator()(const ExportOptionValues& values) const { return values.*member; }
     void operator()(ExportOptionValues& values, LONG value) const {

@@ -1,4 +1,4 @@
-// What a host says about the exports of a report.
+// The options for exports of a report.
 #pragma once
 
 #include "platform/com/command_target.h"
@@ -7,7 +7,7 @@ namespace varnock {
 
 class HostedReport;
 
-// All such objects of one report show the same values.
+// Returns a new object with the export options. All such objects of a report share the same values.
 CountedPtr<CCmdTarget> createExportOptions(HostedReport& report);
 
 }  // namespace varnock

@@ -19,7 +19,7 @@ ConditionId servedCondition(const ObjectConditions& conditions, const Argument& 
     return option;
 }
 
-// None for options whose formulas the object keeps itself.
+// Returns null for options whose formulas the object stores itself.
 RDFormatOptionsBase* conditionRecordToChange(RDReportObject& object, ConditionId option) {
     auto* const field = objectCast<RDFieldObject>(&object);
     switch (describeCondition(option).record) {

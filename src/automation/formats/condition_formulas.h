@@ -1,4 +1,4 @@
-// The formulas that decide options, as hosts name, read and write them.
+// The formulas that decide options: finds them by the names and numbers of hosts, and reads and writes them.
 #pragma once
 
 #include "automation/frame/arguments.h"
@@ -12,7 +12,7 @@ class RDFormatOptionsBase;
 class RDFormulaFieldDefinition;
 class RDReportObject;
 
-// What refusals say about types of condition formulas.
+// Advice for errors with condition types.
 inline constexpr TextView sectionConditionTypes =
     u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
     u"\"Suppress\", as far as they have the option. No formula hides areas for drill-down: set "
@@ -22,33 +22,34 @@ inline constexpr TextView objectConditionTypes =
     u"option. Those with \"SectionArea\" in their names are for sections. Rotation, ZeroValueString, "
     u"UseSystemDefault and TightVertical take no formula: set the property, where there is one.";
 
-// By number or name. An unknown name is E_INVALIDARG.
+// Returns the number of a condition type, given by its number or name. Refuses unknown names with
+// E_INVALIDARG.
 LONG conditionTypeOf(const Argument& type);
-// `none` for a number that stands for no formula.
+// Returns `none` for a number that isn't a condition type.
 ConditionId conditionOfType(LONG type) noexcept;
 
-// Empty without a formula.
+// Returns an empty text for null.
 CString textOfFormula(const RDFormulaFieldDefinition* formula);
-// Like `textOfFormula`; the report also notes in which syntax the formula is written.
+// Returns the formula's text, and tells the report which syntax was read last.
 CString handOutFormulaText(const RDFormulaFieldDefinition* formula);
 
-// What a formula formats decides which texts compile.
+// The field or object that a formula formats. Which texts compile depends on it.
 struct FormattedThing {
     RDFieldDefinition* field = nullptr;
     ReportObject* object = nullptr;
 };
-// The option's formula gets the text, or a new one does, which the caller gives to the option. A text that
-// doesn't compile is kept, and fails the next run.
+// Sets the text of the option's formula. If there is none yet, creates one, which the caller must store in
+// the option. Keeps a text that doesn't compile: the next run fails.
 RDFormulaFieldDefinition& writeCondition(RDReportDocument& document, RDFormulaFieldDefinition* present,
                                          ConditionId option, TextView text, FormattedThing formatted);
 void writeCondition(RDReportDocument& document, RDFormatOptionsBase& record, ConditionId option,
                     TextView text, FormattedThing formatted = {});
 
-// The part that has the option for values of the field; none for options that no field format has.
+// Returns the part of the format that has the option for values of the field, or null if no part has it.
 RDFormatOptionsBase* partForCondition(RDFieldFormat& format, ConditionId option,
                                       const RDFieldDefinition* field);
 
-// The row for an object's `ConditionFormula`. It works in every state of the section.
+// The row for an object's `ConditionFormula`, which can be set in every state of the section.
 struct ObjectConditions {
     CString operator()(RDReportObject& object, Argument type) const;
     void operator()(RDReportObject& object, Argument type, TextView text) const;
@@ -56,7 +57,7 @@ struct ObjectConditions {
     bool (*serves)(LONG type);
 };
 
-// Whether the number stands for a formula of the border or of the object's own format.
+// Whether the condition type belongs to the border or to the object's own format.
 constexpr bool isObjectCondition(LONG type) {
     return type >= 40 && type < 80;
 }

@@ -17,8 +17,8 @@ namespace {
 
 struct FieldElementMembers;
 
-// Hosts can change it in any state of the section. In the section's format event, its format changes for that
-// record.
+// A field within a text. Hosts can change it in any state of the section. Changes of its format in the
+// section's format event apply only to the current record.
 class CMFieldElement final
     : public Automates<CZDualWrapperObject, IFieldElementFace<CMFieldElement, FieldElementMembers>>,
       public FieldFormatOwner,
@@ -37,7 +37,8 @@ public:
     RDFieldElement& element() const { return existing(subject()); }
     RDTextObject& text() const { return existing(text_.subject()); }
 
-    // A job that runs goes on reading what the element needed before.
+    // Changes the element. First keeps the fields that it used for a running job, which continues to read
+    // them.
     template <class Change>
     void change(Change&& apply, bool lasts) {
         RDReportDocument& document = documentOf(text());
@@ -68,8 +69,7 @@ public:
         change([&](RDFieldElement& changed) { apply(changed.fieldFormat()); }, !text().isInFormatEvent());
     }
 
-    // A font that is given as a whole is taken whatever the section's state is, and announced as a change of
-    // the text.
+    // Sets a whole font object, in any state of the section, and announces it as a change of the text.
     void putFont(IFontDisp* font) {
         takesWholeFont_ = true;
         try {
@@ -152,7 +152,7 @@ private:
         require(part, refusal::invalidFormulaName, objectConditionTypes);
         return *part;
     }
-    // From 1.
+    // Returns the positions of the field and of what follows it, counted from 1.
     static std::pair<LONG, LONG> positions(CMFieldElement& wrapper) {
         requireEditable(wrapper.owningSection());
         LONG begin = 0;

@@ -64,7 +64,7 @@ LONG storedLineSpacing(double spacing, host::QVLineSpacingType type) {
     const LONG unit = type == host::qvMultipleSpacing ? single : 1;
     requireBetween(spacing, 0, longestLength / unit);
     const double stored = spacing * unit;
-    // A spacing of 0 lines means one.
+    // Stores a spacing of 0 lines as a single line.
     return type == host::qvMultipleSpacing && static_cast<LONG>(stored) == 0 ? single
                                                                              : static_cast<LONG>(stored);
 }
@@ -108,7 +108,7 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
     owner.changeFormat([&](RDFieldFormat& format) {
         format.date() =
             (form == host::qvUseWindowsLongDate ? defaults.systemLongDateFormat() : system).date();
-        // A format that follows the user's settings has their times, too.
+        // Dates with times use the system defaults again if their times have the user's format, too.
         constexpr DWORD allOptions = 0xFFFFFFFF;
         const bool hasUsersTime = !format.time().isOptionValueDifferent(allOptions, system.time());
         if (type == ValueType::date || (type == ValueType::dateTime && hasUsersTime))
@@ -118,7 +118,7 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
 
 void Members::CurrencySymbol(FieldFormatOwner& owner, TextView given) {
     Option{symbol, Plain{&Number::currencySymbol}, Id::currencySymbol}(owner, given);
-    // Another user's symbol would change what the amount is worth.
+    // Makes sure that the amount keeps the symbol: another user's would change what the amount is worth.
     const CString& users = getDefaultFieldFormats().systemFormat().currency().currencySymbol;
     if (!given.empty() && trimmed(given) == trimmed(users)) numberSign.confirm(owner);
 }

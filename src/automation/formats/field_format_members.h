@@ -1,4 +1,4 @@
-// The options of a field's format, for field objects and for the fields within texts.
+// The options of a field's format, for field objects and for fields within texts.
 #pragma once
 
 #include <functional>
@@ -13,7 +13,7 @@ namespace varnock {
 
 class RDSection;
 
-// A base of the automation object.
+// A base class of the automation object, through which the options are read and changed.
 class FieldFormatOwner {
 public:
     virtual const RDFieldFormat& formatInEffect() = 0;
@@ -42,11 +42,12 @@ struct FormatPart {
     void confirm(Owner& owner) const;
 
     Defaults defaults;
-    // The same for a host that sets what the user has just then. Most options go on following other users.
+    // Whether setting an option to the value that the user's settings have anyway ends their use, too. For
+    // most options, it doesn't: other users still get their own settings.
     Defaults whenConfirmed = Defaults::stay;
 };
 
-// Line spacing as it is stored: multiples have 16 bits behind the point.
+// Converts line spacing to and from its stored form, in which multiples have 16 binary places.
 LONG storedLineSpacing(double spacing, host::QVLineSpacingType type);
 double shownLineSpacing(LONG stored, LineSpacingType type);
 
@@ -61,7 +62,7 @@ using Text = RDStringFieldFormatInstance;
 
 inline constexpr FormatPart<RDCommonFieldFormat> common{Defaults::stay};
 inline constexpr FormatPart<RDNumericFieldFormat> number{Defaults::end};
-// Another user's would cut or round the amounts.
+// Ends the use of regional settings for amounts, because those of another user could cut off or round them.
 inline constexpr FormatPart<RDNumericFieldFormat> decimals{Defaults::end, Defaults::endForCurrency};
 inline constexpr FormatPart<RDNumericFieldFormat> numberSign{Defaults::end, Defaults::end};
 inline constexpr FormatPart<RDNumericFieldFormat> symbol{Defaults::endForCurrency};
@@ -73,7 +74,7 @@ inline constexpr FormatPart<RDTimeFieldFormat> time{Defaults::end};
 inline constexpr FormatPart<RDTimeFieldFormat> timeForm{Defaults::end, Defaults::end};
 inline constexpr FormatPart<RDStringFieldFormat> text{Defaults::stay};
 
-// The type or the place of the currency symbol, which the symbol itself may follow.
+// The type or position of the currency symbol. The symbol changes with it if it is the default one.
 template <class Value>
 struct SymbolOption : Plain<Number, Value> {
     constexpr SymbolOption(Value Number::*option) : Plain<Number, Value>{option} {}
@@ -132,7 +133,7 @@ struct Members {
     static auto DateWindowsDefaultType(FieldFormatOwner& owner) {
         return owner.formatInEffect().date().windowsDefaultType;
     }
-    // The user's long or short date takes the place of all options of dates, and of their formulas.
+    // Replaces all options of dates, and their formulas, by the user's long or short date.
     static void DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form);
     static constexpr Option DateOrder{dateForm, Plain{&Date::dateOrder}, Id::dateOrder};
     static constexpr Option YearType{date, Plain{&Date::yearType}, Id::yearType};

@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// Hosts count sizes in ten-thousandths of a point.
+// Hosts measure font sizes in ten-thousandths of a point.
 constexpr std::int64_t sizeUnitsPerTwip = 10000 / FontStyle::twipsPerPoint;
 
 HRESULT findPropertyNotifyPoint(IUnknown& source, CountedPtr<IConnectionPoint>& point) {
@@ -17,7 +17,7 @@ HRESULT findPropertyNotifyPoint(IUnknown& source, CountedPtr<IConnectionPoint>& 
     return container ? container->FindConnectionPoint(IPropertyNotifySink::iid, point.out()) : E_NOINTERFACE;
 }
 
-// None when the printer has no such font.
+// Returns null if the font can't be read, or if the printer has no such font.
 LogicalFont* findFont(FontManager& fonts, IFontDisp& font) {
     Bstr name;
     CY size{};
@@ -34,8 +34,8 @@ LogicalFont* findFont(FontManager& fonts, IFontDisp& font) {
                          {twips, italic != 0, underline != 0, strikeout != 0, static_cast<WORD>(weight)});
 }
 
-// With the name that the report asks for, not that of this machine's substitute: the next change would save
-// it.
+// Uses the font name from the report, not that of this machine's substitute, which the next change would
+// save.
 FontValues valuesOf(const LogicalFont& font) {
     return {.name = font.getFaceName(),
             .size = {font.size() * sizeUnitsPerTwip},
@@ -74,7 +74,7 @@ public:
     }
     HRESULT OnRequestEdit(DISPID) override { return S_OK; }
 
-    // None once the link has let go of the font, which may keep the sink all the same.
+    // Null once the link has released the font, which may still keep the sink.
     FontLink* link;
 };
 
@@ -89,7 +89,7 @@ IFontDisp& FontLink::fontObject() {
         CountedPtr<IFontDisp> made;
         check(varnockCreateFont(existing(shownFont(), E_FAIL).getFaceName().c_str(), made.out()));
         connect(*made);
-        // Makes the object take its values now, since it may outlive the report.
+        // Makes the font object read its values now, because it may outlive the report.
         std::int16_t weight = 0;
         check(made->get_Weight(&weight));
     }
@@ -104,7 +104,7 @@ void FontLink::setFontObject(IFontDisp* font) {
 }
 
 void FontLink::change(LogicalFont& font) {
-    // When the report refuses it, the object goes back to what the report has.
+    // Clears `told_`, so that the font object gets the report's font again if the report refuses the change.
     told_.reset();
     showFont(font);
     told_ = fontNow();

@@ -1,4 +1,5 @@
-// The font object that hosts have of something in a report. What they change of it reaches the report.
+// Links the font of something in a report to the font object that hosts get for it. Changes of the font
+// object change the report.
 #pragma once
 
 #include "foundation/drawing/logical_font.h"
@@ -9,23 +10,23 @@ namespace varnock {
 class CZCOMObject;
 class RDSection;
 
-// A base of the automation object. The font object doesn't keep that alive, and always tells the font that
-// the report has by now, whoever has changed it.
+// A base class of the automation object. The font object doesn't keep the automation object alive. It always
+// has the report's current font, even if something else has changed that.
 class FontLink : private FontSource {
 public:
     FontLink(const FontLink&) = delete;
     FontLink& operator=(const FontLink&) = delete;
 
-    // The same one each time, until another is set.
+    // Returns the same font object each time, until another one is set.
     IFontDisp& fontObject();
-    // The report takes its font, now and whenever it changes.
+    // Sets the report's font, now and whenever the font object changes.
     void setFontObject(IFontDisp* font);
 
 protected:
     explicit FontLink(CZCOMObject& owner) noexcept;
     ~FontLink();
 
-    // These refuse when what has the font is gone.
+    // These refuse if the object with the font has been deleted.
     virtual RDSection& owningSection() = 0;
     virtual LogicalFont* shownFont() = 0;
     virtual void showFont(LogicalFont& font) = 0;
@@ -36,7 +37,7 @@ private:
 
     void connect(IFontDisp& font);
     void change(LogicalFont& font);
-    // None when what has the font is gone.
+    // Returns null if the object with the font has been deleted.
     LogicalFont* fontNow() noexcept;
     bool takesChanges() noexcept override;
     std::optional<FontValues> takeNewValues(bool wasOthers) noexcept override;
@@ -46,7 +47,7 @@ private:
     CountedPtr<IFontDisp> font_;
     CountedPtr<Sink> sink_;
     DWORD cookie_ = 0;
-    // The report's font as the font object last had it.
+    // The report's font when the font object last read it.
     LogicalFontPtr told_;
 };
 

@@ -1,15 +1,15 @@
-// The row for one option of a format. A put does nothing where the option has the value already and no
-// formula decides it; otherwise the value takes the place of the formula.
+// The row for one option of a format. Setting the value does nothing if the option has it already and no
+// formula decides it; otherwise the value replaces the formula.
 //
 //     static constexpr Option KeepTogether{objectFormat, Plain{&Format::keepTogether},
 //     Id::keepObjectTogether};
 //
-// The first argument is the kind of record. It has
+// The first argument, the kind, reads and changes the record that stores the option. It has
 //     using Owner = ...;
-//     void admit(Owner&) const;                 // may refuse a put before anything is compared
+//     void admit(Owner&) const;                   // may refuse a new value before it is compared
 //     const Record& read(Owner&) const;
-//     void change(Owner&, Change&& apply) const;  // calls apply(Record&), and makes the change known
-//     void confirm(Owner&) const;                 // if there is one: hears of a put of the present value
+//     void change(Owner&, Change&& apply) const;  // calls apply(Record&) and announces the change
+//     void confirm(Owner&) const;                 // optional; called if the value is the current one
 #pragma once
 
 #include "automation/frame/arguments.h"
@@ -19,15 +19,15 @@
 namespace varnock {
 
 inline constexpr COLORREF noColour = 0xFFFFFFFF;
-// As red, green and blue; the second one lets `noColour` pass.
+// Convert a host's colour to red, green and blue. The second function accepts `noColour`, too.
 COLORREF rgbOf(COLORREF hostsColour);
 inline COLORREF rgbOrNoneOf(COLORREF hostsColour) {
     return hostsColour == noColour ? noColour : rgbOf(hostsColour);
 }
 
-// --- How the value stands in its record.
+// --- How the record stores the value.
 
-// Stored as hosts give it. An enumeration takes its members only.
+// Stores the value as hosts give it. For an enumeration, accepts only its members.
 template <class Record, class Value>
 struct Plain {
     const Value& stored(const Record& record) const { return record.*member; }
@@ -69,7 +69,7 @@ struct Bounded : Plain<Record, Value> {
     LONG most;
 };
 
-// Behind a getter and a setter of the record.
+// Reads and changes the value through a getter and a setter of the record.
 template <class Record, class Value>
 struct Accessed {
     Value stored(const Record& record) const { return (record.*get)(); }
