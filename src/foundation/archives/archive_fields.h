@@ -1,18 +1,18 @@
-// The old archive form of a class, listed once. It is only read:
+// Reads objects from the archives of the oldest report files. Each class lists its fields once:
 //
 //     ErrorNumber RDLineObject::loadArchive(CArchive& archive) {
 //         ArchiveFields fields(archive, RDDrawingObject::loadArchive(archive));
 //         const WORD version = fields.version(0x0501);
-//         fields.int16(style_);         // a short or a 16-bit BOOL, whatever the member's type
+//         fields.int16(style_);         // reads 16 bits, whatever the member's type
 //         fields.rect(area_);
-//         fields.object(formula_);      // std::unique_ptr or CountedPtr: this object is an owner
-//         fields.reference(section_);   // plain pointer: somebody else is
+//         fields.object(formula_);      // owned by this object, with a std::unique_ptr or CountedPtr
+//         fields.reference(section_);   // owned by another object: a plain pointer
 //         fields.skip16();
 //         if (version > 0x0500) fields.string(name_);
 //         return fields.error();
 //     }
 //
-// The first error sticks: later fields keep their values, and `error` answers it.
+// After the first error, `error` returns it, and the remaining fields keep their values.
 #pragma once
 
 #include "foundation/archives/archive_values.h"
@@ -27,7 +27,7 @@ class ArchiveFields {
 public:
     static constexpr WORD firstVersion = 0x0500;
 
-    // Takes the result of reading the base class. An archive that is being written is not supported.
+    // `base` is the result of reading the base class. Returns notSupported for an archive being written.
     explicit ArchiveFields(CArchive& archive, ErrorNumber base = errors::none)
         : archive_(archive), error_(archive.isLoading() ? base : errors::notSupported) {}
 
@@ -36,7 +36,7 @@ public:
         if (!error_) error_ = error;
     }
 
-    // The version word that each class of a hierarchy has; it must lie between the given ones.
+    // Reads the version word of one class of a hierarchy. Fails unless it is from `oldest` to `newest`.
     WORD version(WORD newest = firstVersion, WORD oldest = firstVersion) {
         WORD stored = 0;
         int16(stored);
@@ -44,7 +44,7 @@ public:
         return stored;
     }
 
-    // Integers, enumerations and booleans of any width, from the width that the method names.
+    // Read a number of 8, 16, 32 or 64 bits into an integer, enumeration or boolean of any width.
     template <class T>
     void int8(T& value) {
         number<BYTE>(value);
@@ -68,7 +68,7 @@ public:
     void string(CString& text) {
         read([&] { text = archive_.readString(); });
     }
-    // A text behind a flag that says when it is missing: the member then keeps its own.
+    // Reads a text after a flag that says whether it is missing. If it is, the member stays unchanged.
     void optionalString(CString& text) {
         bool missing = true;
         int16(missing);
@@ -78,7 +78,7 @@ public:
         texts.removeAll();
         list([&] { texts.add(archive_.readString()); });
     }
-    // Points and sizes.
+    // Reads the two numbers of a point or size.
     template <class T>
     void pair(T& first, T& second) {
         int32(first);
@@ -89,7 +89,7 @@ public:
         pair(rectangle.right, rectangle.bottom);
     }
 
-    // An object of the member's class, or none.
+    // Reads an object that the member will own; null if the file has none.
     template <class Owner>
     void object(Owner& owner) {
         run([&] { return archiveReadObjectSafe(archive_, owner); });
@@ -98,11 +98,11 @@ public:
     void reference(T*& object) {
         run([&] { return archiveReadObjectSafe(archive_, object); });
     }
-    // Other objects may still refer to it.
+    // Reads an object that no member stores, because later parts of the file may refer to it.
     void skipObject() {
         read([&] { archive_.ReadObject(nullptr); });
     }
-    // A 32-bit count and the objects, into a vector of owners. What was read before an error stays.
+    // Reads a 32-bit count and the objects into a vector of owners. Keeps the objects before an error.
     template <class Owner>
     void objects(std::vector<Owner>& owners) {
         owners.clear();
@@ -122,9 +122,9 @@ public:
         });
     }
 
-    // For objects that refer to each other all over the file, so that one may be read inside another that it
-    // should own. When all have been read, the members take theirs, and then the actions run; see
-    // CArchive::whenRead.
+    // For files whose objects refer to each other, so that an object may be read inside another one that it
+    // should own. Once all objects have been read, the members take ownership of theirs, and then the actions
+    // given to `whenRead` run; see CArchive::whenRead.
     template <class T>
     void objectLater(std::unique_ptr<T>& owner) {
         T* object = nullptr;
@@ -150,29 +150,29 @@ public:
     void whenRead(Action&& action) {
         later(CArchive::Step::goOn, [action = std::forward<Action>(action)] { orThrow(action()); });
     }
-    // Runs now what waits for the end, as the reader of the outermost object needs its parts before that.
+    // Runs the waiting actions at once, for the reader of the outermost object, which needs its parts.
     void completeParts() {
         read([&] { archive_.runWaiting(); });
     }
 
-    // A member with an archive form of its own.
+    // Reads a member that has its own `loadArchive`.
     template <class T>
     void part(T& member) {
         run([&] { return member.loadArchive(archive_); });
     }
-    // What has no description: the function reads from the archive itself and answers an error number.
+    // Reads anything else: the function reads from the archive itself and returns an error number.
     template <class Read>
     void custom(Read&& read) {
         run([&] { return read(archive_); });
     }
-    // Fields that later versions put beside the archive, where the file has them:
+    // Reads fields that later versions store in a separate side archive, if the file has it:
     // `fields.side(1282, [&](ArchiveFields& more) { more.int16(limit_); });`
     template <class Read>
     void side(WORD id, Read&& read) {
         if (error_) return;
         const CZErrorInfoPtr before = getCurrentError();
         CArchive* beside = sideArchive(archive_, id);
-        // A file without this side archive is sound, so the failed search leaves no error behind.
+        // Restores the previous error, because a file without this side archive is sound.
         if (!beside) {
             setCurrentError(before).ignore();
             return;
@@ -187,7 +187,7 @@ private:
     void later(CArchive::Step step, Action&& action) {
         read([&] { archive_.whenRead(step, std::forward<Action>(action)); });
     }
-    // None for the number 0, which stands for no object.
+    // Takes ownership of the object with this number; null for 0, which means no object.
     template <class T>
     static std::unique_ptr<T> take(CArchive& archive, DWORD number) {
         if (number == 0) return nullptr;
@@ -199,7 +199,7 @@ private:
     }
     template <class Operation>
     void run(Operation&& operation) {
-        // The operation may read fields itself, and their errors count too.
+        // The operation may read fields itself; if one of these fails, `fail` keeps that first error.
         if (!error_) fail(operation());
     }
     template <class Operation>

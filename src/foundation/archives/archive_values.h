@@ -1,5 +1,5 @@
-// Single values of the old archive form, with error numbers in place of exceptions. A class that has a whole
-// list of fields describes it with archive_fields.h.
+// Reads and writes single values in the archives of the oldest files, and returns error numbers instead of
+// throwing. For a class with several fields, use archive_fields.h.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Each answers the error that errorCodeFromException makes of what was thrown.
+// These return the error number that errorCodeFromException gives for a thrown exception.
 template <class T>
 ErrorNumber archiveRead(CArchive& archive, T& value) {
     return guarded([&] { value = archive.readValue<T>(); });
@@ -61,8 +61,8 @@ ErrorNumber archiveWriteRectSafe(CArchive& archive, const RECT& rectangle);
 ErrorNumber archiveWriteStringSafe(CArchive& archive, TextView text);
 ErrorNumber archiveWriteObjectSafe(CArchive& archive, const CObject* object);
 
-// The next object, which must be a T and becomes the caller's; an object that has another owner raises
-// badIndex.
+// Reads the next object, which must be a T, and makes the caller its owner. Throws badIndex if the object
+// already has another owner.
 template <class T>
 T* takeArchiveObject(CArchive& archive, ObjectOwner owner) {
     CObject* object = archive.ReadObject(&T::runtimeClass);
@@ -72,18 +72,19 @@ T* takeArchiveObject(CArchive& archive, ObjectOwner owner) {
     return static_cast<T*>(object);
 }
 
-// The next object, which must be a T, or none.
-// Somebody else owns it, now or later: at the end, CArchive::takeOrphans gives the objects that nobody took.
+// Reads the next object, which must be a T; null if the file has none.
+// Another object owns it, now or later. CArchive::takeOrphans returns the objects that are left without an
+// owner.
 template <class T>
 ErrorNumber archiveReadObjectSafe(CArchive& archive, T*& object) {
     return guarded([&] { object = static_cast<T*>(archive.ReadObject(&T::runtimeClass)); });
 }
-// The caller is its only owner.
+// Reads the next object and makes the caller its only owner.
 template <class T>
 ErrorNumber archiveReadObjectSafe(CArchive& archive, std::unique_ptr<T>& object) {
     return guarded([&] { object.reset(takeArchiveObject<T>(archive, ObjectOwner::one)); });
 }
-// The caller is one of its users.
+// Reads the next object and makes the caller one of its users, which share it by reference counting.
 template <class T>
 ErrorNumber archiveReadObjectSafe(CArchive& archive, CountedPtr<T>& object) {
     return guarded([&] { object = takeArchiveObject<T>(archive, ObjectOwner::counted); });

@@ -1,4 +1,5 @@
-// Data that later versions put beside an archive, so that the archive itself keeps its older layout.
+// Side archives: separate streams for data that later versions added, so that the main archive keeps its
+// older layout.
 #pragma once
 
 #include <map>
@@ -7,10 +8,10 @@
 
 namespace varnock {
 
-// The names of the report's objects, which the archive itself has no place for.
+// The number of the side archive for the names of objects, for which the main archive has no room.
 inline constexpr WORD objectNamesArchive = 0x0101;
 
-// The document that a report's archive belongs to.
+// The document of a report's archive, which opens the streams of the side archives.
 class SideStreams {
 public:
     // Whether the file being read has the side archive with this number.
@@ -22,7 +23,7 @@ protected:
     ~SideStreams() = default;
 };
 
-// One side archive with the stream that it lies in.
+// A side archive and its stream.
 class CZSlipStream : public CZObject {
     VARNOCK_RUNTIME_CLASS(CZSlipStream)
 
@@ -36,15 +37,16 @@ private:
 
 class CZObjectArchive : public CArchive {
 public:
-    // The stream outlives the archive. Without side streams there are no side archives.
+    // The stream must outlive the archive. If `sideStreams` is null, there are no side archives.
     CZObjectArchive(CZFileBase& stream, Mode mode, SideStreams* sideStreams = nullptr,
                     std::uint32_t bufferSize = 4096);
 
-    // The same archive each time until this one is closed; none when the file has none or it can't be opened.
+    // Returns the side archive with this number, which stays open until this archive is closed. Null if the
+    // file has none or it can't be opened.
     CArchive* sideArchive(WORD id);
     std::vector<std::unique_ptr<CObject>> takeOrphans() override;
     void deleteMappedObjects() { sideArchives_.clear(); }
-    // Closes the side archives first. Throws what goes wrong with any of them.
+    // Closes the side archives first. Throws if closing any of them fails.
     void close();
 
 private:
@@ -54,7 +56,7 @@ private:
     std::map<WORD, std::unique_ptr<CZSlipStream>> sideArchives_;
 };
 
-// For classes that are handed any archive; only a CZObjectArchive has others beside it.
+// Returns the side archive of any archive; null unless that is a CZObjectArchive with such a side archive.
 CArchive* sideArchive(CArchive& archive, WORD id);
 
 }  // namespace varnock

@@ -1,21 +1,21 @@
-// The records that say what changed: receivers inside read them directly, hosts through their interface.
+// Records that describe a change. Receivers in the library read their members, hosts use their interface.
 #pragma once
 
 #include "foundation/automation/dual_object.h"
 
 namespace varnock {
 
-// Stands on the stack of the operation that announces the change; receivers use it during the notification.
+// A local variable of the operation that announces the change: valid only during the notification.
 class CZChangeData : public CZDualObject {
     VARNOCK_RUNTIME_CLASS(CZChangeData)
 
     explicit CZChangeData(WORD flag = 1) noexcept : flag(flag) {}
 
-    // For the receivers to use; the document's own records carry 0.
+    // Free for receivers to use; 0 in the document's own records.
     WORD flag;
 };
 
-// What the views of a parent document hear of a change in a subdocument.
+// Forwards a change in a subdocument to the views of the parent document.
 class CZSubdocumentChangeData : public CZChangeData {
 public:
     CZSubdocumentChangeData(DWORD hint, CZChangeData& record)

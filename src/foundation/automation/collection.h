@@ -5,20 +5,20 @@
 
 namespace varnock {
 
-// Its enumerator reads the model at every step, so it sees what joins or leaves meanwhile.
+// Enumerating reads the model at every step, so it sees items that are added or removed meanwhile.
 class CZCollection : public Implements<CZDualWrapperObject, IEnumVARIANT> {
     VARNOCK_RUNTIME_CLASS(CZCollection)
 
     using Implements::Implements;
 
-    // A new collection of the same content, none when memory is exhausted.
+    // Returns a new collection with the same content, or null if memory is exhausted.
     virtual CountedPtr<CZCollection> createCopy() const = 0;
-    // Below 0 when what the collection stands for is gone.
+    // Returns the number of items, or a negative number if the collection's model no longer exists.
     virtual LONG getCount() const = 0;
-    // From 1; none when the item can't be given.
+    // Returns the item at `index`, which counts from 1; null if it isn't available.
     virtual CountedPtr<IDispatch> getItem(LONG index) = 0;
 
-    // The answer to a collection's _NewEnum.
+    // Implements the `_NewEnum` member of collections.
     HRESULT newEnumerator(IUnknown** out) const;
 
     HRESULT Next(ULONG count, VARIANT* out, ULONG* fetched) override;

@@ -8,7 +8,7 @@ namespace varnock {
 namespace {
 
 constexpr LONG applicationNameText = 57344;
-// Numbers for the failures of outside components (`engineErrorFromHResult`); two results have their own.
+// Error numbers for failures of outside components (`engineErrorFromHResult`). Two results have their own.
 constexpr ErrorNumber repositoryFailed{31937};
 constexpr ErrorNumber repositoryFailed403F3{31938};
 constexpr ErrorNumber repositoryFailed403F0{31939};
@@ -17,7 +17,7 @@ HRESULT engineFailure(ErrorNumber number) {
     return makeResult(0x80040000 | static_cast<DWORD>(number.value() + 0x200));
 }
 
-// Many messages begin with a line that only names the report's file, and would show a gap in its place.
+// Removes a first line that only names the report's file, because the file name would be missing from it.
 TextView withoutFileHeading(TextView pattern) {
     constexpr TextView headingEnd = u"%1s:\n";
     const std::size_t at = pattern.find(headingEnd);

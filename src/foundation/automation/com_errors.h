@@ -1,4 +1,4 @@
-// Errors on their way to a host, and from outside components into the engine.
+// Converts engine errors to results for hosts, and results of outside components to engine errors.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -6,24 +6,25 @@
 
 namespace varnock {
 
-// Leaves error information for the thread's caller and answers the failure that stands for the number.
+// Sets the thread's error information for the caller, and returns the result code for the error number.
 HRESULT raiseAutomationError(const IID& interfaceId, ErrorNumber number, TextView description);
-// `memoryFull` and `notImplemented` have results of their own. Any other error comes with the number and
-// message of the innermost cause that has a message.
+// Reports an engine error to a host, with the number and message of the innermost cause that has a message.
+// `memoryFull` and `notImplemented` become standard result codes instead.
 HRESULT setComErrorFromEngineError(const IID& interfaceId, ErrorNumber error);
-// Like `setComErrorFromEngineError`, but with the innermost cause, whether it has a message or not.
+// Like `setComErrorFromEngineError`, but reports the innermost cause even if it has no message.
 HRESULT setComErrorFromRootCause(const IID& interfaceId, ErrorNumber error);
-// The message of that id, without inserts.
+// Reports the message with this id, without inserting any values.
 HRESULT setComErrorFromMessage(const IID& interfaceId, ErrorNumber message);
 
-// 0 for success.
+// Converts a result code to an error number; 0 for success.
 ErrorNumber engineErrorFromHResult(HRESULT result);
-// Like `engineErrorFromHResult`; the error is recorded with what the failed component said about it.
+// Like `engineErrorFromHResult`, but also records the error with the failed component's description.
 ErrorNumber engineErrorFromComError(HRESULT result);
 
-// E_OUTOFMEMORY when the text can't be copied; `out` is unwritten then.
+// Copies the text to `out`. Returns E_OUTOFMEMORY if that fails, and leaves `out` unchanged.
 HRESULT returnBstr(BSTR* out, TextView text) noexcept;
-// Every plain failure passes here on its way to a host, so one place sees them all.
+// Returns `result`. Every plain failure passes through here on its way to a host, so that all can be observed
+// in one place.
 inline HRESULT returnHResult(HRESULT result) noexcept {
     return result;
 }

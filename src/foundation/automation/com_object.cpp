@@ -12,7 +12,7 @@ ULONG CZCOMObject::externalAddRef() {
 }
 
 void CZCOMObject::takeOwnerReference() {
-    // An object without a document isn't changed: threads share the application object, which has none.
+    // Doesn't write to an object without a document, such as the application object, which threads share.
     OwnerDocument* const document = heldDocument_ ? nullptr : getOwnerDocument();
     if (!document) return;
     heldDocument_ = document;
@@ -25,11 +25,11 @@ void CZCOMObject::giveBackOwnerReference() {
 
 void CZCOMObject::onFinalRelease() {
     if (!deleteOnFinalRelease()) {
-        // This may end the document, and with it this object's owner and the object itself.
+        // Does nothing after this call, which may delete the document, this object's owner and the object.
         giveBackOwnerReference();
         return;
     }
-    // The object may need its document until its destructor has run.
+    // Releases the document last, because the object's destructor may need it.
     OwnerDocument* document = std::exchange(heldDocument_, nullptr);
     CCmdTarget::onFinalRelease();
     if (document) document->externalRelease();

@@ -1,4 +1,4 @@
-// The first base of automation objects: it keeps the report's document alive while a host holds the object.
+// The base class of automation objects. It keeps the report's document alive while a host holds the object.
 #pragma once
 
 #include "foundation/automation/owner_document.h"
@@ -9,16 +9,16 @@ namespace varnock {
 class CZCOMObject : public CCmdTarget {
     VARNOCK_RUNTIME_CLASS(CZCOMObject)
 
-    // The first external reference takes one on the owner document; the end of all references gives it back.
+    // The first external reference also adds one to the owner document, until the last one is released.
     ULONG externalAddRef() override;
 
     void takeOwnerReference();
     void giveBackOwnerReference();
 
-    // Runs serializeArchive and throws its error.
+    // Calls `serializeArchive`, and throws if it returns an error.
     void Serialize(CArchive& archive) override;
     virtual ErrorNumber serializeArchive(CArchive& archive);
-    // False for an object that somebody owns: it survives its last reference.
+    // Whether the last release deletes the object. False if another object owns it.
     virtual bool deleteOnFinalRelease() const { return false; }
     virtual OwnerDocument* getOwnerDocument() const { return nullptr; }
 

@@ -44,7 +44,7 @@ ULONG CZConnectionPoint::externalAddRef() {
 
 ULONG CZConnectionPoint::externalRelease() {
     const ULONG left = internalRelease();
-    // The last reference on the owner ends this point, too, so nothing here may be touched afterwards.
+    // Releases the owner last, because this may delete the owner and this connection point with it.
     owner_.externalRelease();
     return left;
 }
@@ -83,7 +83,7 @@ HRESULT CZConnectionPoint::Unadvise(DWORD cookie) {
         return connection.cookie == cookie;
     });
     if (found == sinks_.end()) return CONNECT_E_NOCONNECTION;
-    // The sink may call this object again when its last reference goes, so it leaves the list first.
+    // Removes the sink from the list before releasing it, because its destructor may call this object again.
     const CountedPtr<IUnknown> leaving = std::move(found->sink);
     sinks_.erase(found);
     onAdvise(false);
@@ -102,7 +102,7 @@ void CZEventPoint::fire(DISPID event, std::initializer_list<Variant> arguments) 
         DISPPARAMS passed;
         passed.arguments = reversed.data();
         passed.count = static_cast<ULONG>(reversed.size());
-        // What hosts hand in for an event interface is an IDispatch that knows its numbers.
+        // The cast is safe, because the event interfaces of hosts are always an IDispatch.
         static_cast<IDispatch*>(sink.get())
             ->Invoke(event, IID(), userDefaultLocale, DISPATCH_METHOD, &passed, nullptr, nullptr, nullptr);
     }

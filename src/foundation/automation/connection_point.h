@@ -1,4 +1,4 @@
-// Where hosts connect their sinks for one kind of events.
+// Connection points, at which hosts register their sinks for one event interface.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// A member of the object that fires the events; its references count on that object.
+// A member of the object that fires the events. References to it keep that object alive.
 class CZConnectionPoint : public Implements<CCmdTarget, IConnectionPoint> {
     VARNOCK_RUNTIME_CLASS(CZConnectionPoint)
 
@@ -20,10 +20,10 @@ class CZConnectionPoint : public Implements<CCmdTarget, IConnectionPoint> {
     virtual void onAdvise(bool connecting);
     // -1: no limit.
     virtual LONG getMaxConnections() const { return -1; }
-    // The interface that the events go to; none refuses the sink.
+    // Returns the interface of the sink that will receive the events; null refuses the sink.
     virtual CountedPtr<IUnknown> querySinkInterface(IUnknown& sink) const;
 
-    // A copy, so that sinks may come and go while they are called.
+    // Returns a copy of the list, because sinks may be added or removed while they are called.
     std::vector<CountedPtr<IUnknown>> sinks() const;
     bool hasSinks() const noexcept { return !sinks_.empty(); }
 
@@ -49,14 +49,14 @@ private:
     DWORD lastCookie_ = 0;
 };
 
-// Events that reach their sinks by number. A sink without the event interface is called through IDispatch.
+// Fires events by their dispatch ids. Also accepts sinks that have IDispatch, but not the event interface.
 class CZEventPoint : public CZConnectionPoint {
 public:
     CZEventPoint(CCmdTarget& owner, const InterfaceDescription& events)
         : CZConnectionPoint(owner, *events.id) {}
 
     CountedPtr<IUnknown> querySinkInterface(IUnknown& sink) const override;
-    // Arguments in their order. A failing sink stops nothing.
+    // Sends the event to all sinks, even if one fails. `arguments` are in the order of their declaration.
     void fire(DISPID event, std::initializer_list<Variant> arguments = {}) const;
 };
 

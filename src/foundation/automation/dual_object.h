@@ -1,4 +1,4 @@
-// Automation objects that hosts call through slots, by name or by number.
+// Automation objects that hosts call through a function table, by name or by number.
 #pragma once
 
 #include "foundation/automation/com_object.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// Leads from an interface that a host hands in to the object of this program behind it.
+// An interface of this library's objects only, which leads from a host's interface pointer to the object.
 class IProgramObject : public IUnknown {
 public:
     static constexpr IID iid{0xB74E9903, 0x4005, 0x11D1, {0x9B, 0xF0, 0x00, 0xA0, 0xC9, 0x32, 0xF7, 0xF4}};
@@ -21,15 +21,15 @@ class CZDualObject : public Implements<CZCOMObject, IProgramObject, ISupportErro
     // S_OK for the dual interface, S_FALSE for all others.
     HRESULT InterfaceSupportsErrorInfo(const IID& id) override;
 
-    // None without a dual interface.
+    // These return null if the object has no dual interface.
     const IID* getDualInterfaceId() const;
     CountedPtr<ITypeInfo> getTypeInfo() const;
 };
 
-// The object behind a host's interface, none when it is not one of this program's.
+// Returns the object behind a host's interface, or null if it isn't an object of this library.
 CCmdTarget* getCZObjectFromUnknown(IUnknown* unknown);
 
-// An automation object made for a host: it lives by references alone and belongs to a document or none.
+// An automation object that is created for a host and deleted with its last reference.
 class CZDualWrapperObject : public CZDualObject {
     VARNOCK_RUNTIME_CLASS(CZDualWrapperObject)
 
@@ -42,7 +42,7 @@ private:
     OwnerDocument* document_;
 };
 
-// Hands a host a new object's interface; an object that lacks the interface is gone again.
+// Gives a host an interface of a new object. If the object lacks the interface, it is deleted.
 template <class Interface>
 HRESULT giveInterface(CountedPtr<CCmdTarget> object, Interface** out) {
     *out = nullptr;

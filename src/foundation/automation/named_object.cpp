@@ -61,7 +61,7 @@ bool CZNamedObjectWithProxy::isNameFree(TextView name) const {
 
 bool CZNamedObjectWithProxy::attachOwner(OwnerDocument* document) {
     if (!document) document = getDocument();
-    // Nobody can contest the name of an object that belongs to no document yet.
+    // Succeeds without a document, because no other object can have the name there.
     if (!document) return true;
     if (!document->registerName(*this)) return false;
     owner_ = document;

@@ -11,45 +11,47 @@ class CZNamedObjectWithProxy : public CZObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(CZNamedObjectWithProxy)
 
     CZNamedObjectWithProxy() = default;
-    // A name belongs to one object; a copy starts without.
+    // Copies no name, because a name belongs to one object.
     CZNamedObjectWithProxy(const CZNamedObjectWithProxy& other) : CZObjectWithProxy(other) {}
     CZNamedObjectWithProxy& operator=(const CZNamedObjectWithProxy&) { return *this; }
     ~CZNamedObjectWithProxy() override;
 
-    // Makes a name first when there is none.
+    // Returns the name, and creates one first if the object has none.
     CString getName();
-    // As it stands, maybe empty.
+    // Returns the name without creating one, so it may be empty.
     const CString& storedName() const noexcept { return name_; }
-    // Without regard to case, in the user's locale.
+    // Compares without regard to case, in the user's locale.
     bool hasName(TextView name) const;
-    // False for a name that is not valid or belongs to another object.
+    // Returns false if the name is invalid or belongs to another object.
     virtual bool setName(TextView name);
-    // A letter, then letters, digits and underscores.
+    // A valid name is a letter, followed by letters, digits and underscores.
     static bool isValidName(TextView name);
     bool isNameFree(TextView name) const;
 
-    // Enters the name in the registry of the document (none: the object's own); false when it is taken.
+    // Registers the name with `document`, or with the object's own document if that is null. Returns false if
+    // the name is taken.
     bool attachOwner(OwnerDocument* document);
     bool detachName();
-    // The object's document ends, and the object may stay.
+    // Called when the document drops all names, because the object may outlive it.
     void forgetOwner() noexcept { owner_ = nullptr; }
     bool clearName();
 
-    // The automation class of this kind of object; false when it has none.
+    // Gets the id of the automation class for this kind of object. Returns false if it has none.
     virtual bool getCoclassId(CLSID& out) const;
     virtual void writeName(CArchive& archive) const;
     virtual void readName(CArchive& archive);
-    // Made names are this prefix and a number.
+    // Created names consist of this prefix and a number.
     virtual CString getNamePrefix() const = 0;
-    // Names of one kind are numbered through; 0: each name takes the first free number.
+    // Created names of one kind share a counter. With kind 0, each name gets the first free number instead.
     virtual WORD getNameKind() const = 0;
 
-    // The number that hosts call the object by, -1 for none.
+    // The id by which hosts call the object as a member of its report; -1 for none.
     LONG index() const noexcept { return index_; }
     void setIndex(LONG index) noexcept { index_ = index; }
 
     ErrorNumber loadArchive(CArchive& archive) override;
-    // Name and number, for the records of the derived classes. Loading needs the document.
+    // Reads or writes the name and the id in the records of derived classes. When loading, the object must
+    // already have its document.
     void nameFields(RecordFields& record);
 
 private:

@@ -17,7 +17,7 @@ struct ProxyFactories {
 };
 
 ProxyFactories& proxyFactories() {
-    // Entries of modules end in any order, so this is never destroyed.
+    // Never deleted, because the registrations of modules end in any order.
     static auto* factories = new ProxyFactories;
     return *factories;
 }
@@ -64,7 +64,7 @@ void CZObjectWithProxy::cutProxy() noexcept {
     proxy_->onModelObjectEnding();
     CZProxy* const proxy = std::exchange(proxy_, nullptr);
     proxy->modelObject_ = nullptr;
-    // A proxy that hosts still hold goes with their last reference.
+    // If hosts still hold the proxy, their last release deletes it.
     if (proxy->referenceCount() == 0) delete proxy;
 }
 

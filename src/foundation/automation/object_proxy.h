@@ -1,4 +1,4 @@
-// Model objects that hosts see through an automation object, their proxy.
+// Model objects, and the automation objects through which hosts use them: their proxies.
 #pragma once
 
 #include <new>
@@ -10,20 +10,21 @@ namespace varnock {
 
 class CZObjectWithProxy;
 
-// Belongs to its model object as long as that lives, then to the hosts that still hold it.
+// The model object owns its proxy. If hosts still hold the proxy when the model object is deleted, it lives
+// until their last release.
 class CZProxy : public CZDualObject {
     VARNOCK_RUNTIME_CLASS(CZProxy)
 
     explicit CZProxy(CZObjectWithProxy& modelObject);
 
-    // None once the model object is gone; every member then answers E_POINTER.
+    // Null once the model object has been deleted; every member then returns E_POINTER.
     CZObjectWithProxy* getModelObject() const noexcept { return modelObject_; }
 
     bool deleteOnFinalRelease() const override { return !modelObject_; }
     OwnerDocument* getOwnerDocument() const override { return document_; }
 
 protected:
-    // The model object is about to go: what the proxy keeps of the model must go now.
+    // Called before the model object is deleted: the proxy must release all that it keeps of the model.
     virtual void onModelObjectEnding() noexcept {}
 
 private:
@@ -36,26 +37,27 @@ class CZObjectWithProxy : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(CZObjectWithProxy)
 
     CZObjectWithProxy() = default;
-    // A copy makes a proxy of its own.
+    // A copy gets its own proxy.
     CZObjectWithProxy(const CZObjectWithProxy& other) : CZObjectWithDependencies(other) {}
     CZObjectWithProxy& operator=(const CZObjectWithProxy&) { return *this; }
     ~CZObjectWithProxy() override;
-    // Destructors tell hosts of what they give back, so the proxy is cut before the first of them runs.
+    // Disconnects the proxy before the first destructor runs, because destructors may notify hosts, which
+    // could then use the object.
     static void operator delete(CZObjectWithProxy* object, std::destroying_delete_t) noexcept;
-    // The ordinary operators: a class with a destroying `delete` must have these two beside it.
+    // The ordinary operators, which must be declared next to a destroying `delete`.
     static void* operator new(std::size_t size);
     static void operator delete(void* block) noexcept;
 
     virtual OwnerDocument* getDocument() const = 0;
-    // As registered for the object's class or its nearest base (see ProxyRegistration); none when there is
-    // none.
+    // Creates the proxy registered for the object's class or its nearest base class (see ProxyRegistration);
+    // null if none is registered.
     virtual std::unique_ptr<CZProxy> createProxy();
 
-    // Made at the first request; none when it can't be made.
+    // Returns the proxy, which the first call creates; null if that fails.
     CZProxy* getProxy();
-    // None when nobody has asked yet.
+    // Null if the proxy hasn't been created yet.
     CZProxy* existingProxy() const noexcept { return proxy_; }
-    // E_OUTOFMEMORY when no proxy can be made.
+    // Returns E_OUTOFMEMORY if no proxy can be created.
     HRESULT queryProxyInterface(const IID& id, void** out);
     template <class Interface>
     HRESULT queryProxyInterface(Interface** out) {
@@ -73,7 +75,8 @@ private:
     CZProxy* proxy_ = nullptr;
 };
 
-// The folder that holds the proxies stands above the model, so each proxy class announces itself:
+// Registers a proxy class for a model class, because the model can't include the higher folder that has its
+// proxies:
 //   static const ProxyRegistration<RDArea, RDAreaProxy> registration;
 class ProxyFactoryEntry {
 public:
@@ -98,7 +101,7 @@ public:
                             }) {}
 };
 
-// The model object behind an interface that a host hands in; none when there is none or it is gone.
+// Returns the model object behind an interface that a host passes in; null if there is none.
 CZObjectWithProxy* getModelObjectFromUnknown(IUnknown* unknown);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// The document as automation objects and named objects see it. CZDoc is one.
+// The interface of a document that automation objects and named objects use. CZDoc implements it.
 #pragma once
 
 #include "foundation/objects/object_root.h"
@@ -13,27 +13,27 @@ class CZNamedObjectWithProxy;
 
 class OwnerDocument {
 public:
-    // References of hosts; they keep the root document alive too.
+    // Count the references of hosts, which also keep the root document alive.
     virtual ULONG externalAddRef() = 0;
     virtual ULONG externalRelease() = 0;
 
-    // False when the name belongs to another object. Names are told apart without regard to case.
+    // Returns false if the name belongs to another object. Names are compared without regard to case.
     virtual bool registerName(CZNamedObjectWithProxy& object) = 0;
     virtual void unregisterName(const CZNamedObjectWithProxy& object) = 0;
     virtual CZNamedObjectWithProxy* findNamedObject(TextView name) const = 0;
-    // 1 for the first call with a kind, then one more each time.
+    // Returns the next number for created names of this kind, beginning with 1.
     virtual DWORD nextNameIndex(WORD kind) = 0;
-    // Made names are the prefix and a number: all below this one are taken.
+    // Returns the lowest number that may be free for a name with this prefix. All lower numbers are taken.
     virtual DWORD firstFreeNumber(TextView) { return 1; }
 
-    // Tells every view but the sender of a change.
+    // Notifies all views except the sender about a change.
     virtual void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) = 0;
 
 protected:
     ~OwnerDocument() = default;
 };
 
-// The document whose contents the archive holds, or none.
+// Returns the document whose contents the archive holds, or null.
 OwnerDocument* ownerDocument(const CArchive& archive);
 
 }  // namespace varnock

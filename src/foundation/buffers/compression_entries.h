@@ -1,16 +1,16 @@
-// What the compression module offers, and what it expects of its callers. Nothing but plain C types, so that
-// modules of any origin fit.
+// The functions of the compression module, and the callbacks that they need. They use only plain C types, so
+// that a module from any compiler fits.
 #pragma once
 
 extern "C" {
 
-// Brings up to *size bytes; answers how many, 0 at the end of the data.
+// Reads up to *size bytes into `buffer`, and returns their number; 0 at the end of the data.
 typedef unsigned CompressionRead(char* buffer, unsigned* size, void* parameter);
-// Takes *size bytes; answers how many, fewer when they can't be written.
+// Writes *size bytes, and returns how many were written, which is less after a failure.
 typedef unsigned CompressionWrite(char* buffer, unsigned* size, void* parameter);
 
-// Both answer a CompressionResult. The work area belongs to the caller and holds what the module needs while
-// it runs; it is aligned as memory blocks are.
+// Both return a CompressionResult. `work` is a buffer of the caller for the module's state while it runs,
+// aligned like allocated memory.
 typedef unsigned ImplodeEntry(CompressionRead* read, CompressionWrite* write, char* work, void* parameter,
                               const unsigned* type, const unsigned* dictionarySize);
 typedef unsigned ExplodeEntry(CompressionRead* read, CompressionWrite* write, char* work, void* parameter);
@@ -27,10 +27,10 @@ enum CompressionResult : unsigned {
     noCompressionModule = 0xFFFFFFFF,
 };
 
-// Bytes stand as they are, or in a code that suits text.
+// The two compression types: bytes are stored unchanged, or in a code that suits text.
 inline constexpr unsigned binaryCompression = 0;
 inline constexpr unsigned textCompression = 1;
-// 1024, 2048 or 4096.
+// Dictionaries have 1024, 2048 or 4096 bytes.
 inline constexpr unsigned largestDictionary = 4096;
 
 inline constexpr unsigned implodeWorkSize = 36312;

@@ -26,7 +26,7 @@ struct CompressionModule {
 };
 
 CompressionModule& compression() {
-    // Lives as long as the process: threads may still compress while it ends.
+    // Never deleted, because threads may still compress while the process ends.
     static auto* state = new CompressionModule;
     return *state;
 }
@@ -35,7 +35,7 @@ CString findCompressionModule() {
     CZFileFinder finder;
     CString path;
     if (finder.initForModules(u"implode.dll")) return {};
-    // A missing module is no error yet; the next call looks again.
+    // Clears the error, because a missing module isn't a failure yet: the next call searches again.
     if (finder.findNext(path) == errors::noMoreFiles) clearCurrentError();
     return path;
 }
@@ -56,7 +56,8 @@ bool loadCompressionLibrary() {
         const CString path = findCompressionModule();
         if (path.empty()) return false;
         auto module = std::make_unique<CZImplodeDLL>(path);
-        // A module that can't be used is kept, so that it isn't tried again.
+        // Keeps a module that can't be used, so that it isn't tried again. If only the machine failed, the
+        // next call tries again.
         if (isFailureOfMachine(module->load())) return false;
         state.module = std::move(module);
     }

@@ -1,17 +1,17 @@
-// The module that implodes and explodes: older report files hold such data.
+// The module that compresses (implodes) and expands (explodes) the data of older report files.
 #pragma once
 
 #include "foundation/buffers/compression_entries.h"
 
 namespace varnock {
 
-// True when the module is loaded, which the first call does. One that was found but can't be loaded is not
-// tried again.
+// Loads the module at the first call, and returns whether it is loaded. A module that was found but is
+// unusable isn't tried again.
 bool loadCompressionLibrary();
-// At shut-down.
+// Called at shutdown.
 void unloadCompressionLibrary();
 
-// Both need the module to be loaded, else they answer noCompressionModule.
+// Both return noCompressionModule if the module isn't loaded.
 unsigned callImplode(CompressionRead* read, CompressionWrite* write, char* work, void* parameter,
                      const unsigned* type, const unsigned* dictionarySize);
 unsigned callExplode(CompressionRead* read, CompressionWrite* write, char* work, void* parameter);

@@ -5,7 +5,7 @@ namespace varnock {
 bool allocCountedBuffer(CountedBuffer& buffer, DWORD size) {
     freeCountedBuffer(buffer);
     if (size > CountedBuffer::maxSize) return false;
-    // Even lengths, as the block's 16-bit words need them.
+    // Rounds up to an even length, because the block consists of 16-bit words.
     const std::size_t length = (size + sizeof(WORD) + 1) & ~std::size_t{1};
     buffer.block_.reset(static_cast<BYTE*>(std::calloc(length, 1)));
     if (!buffer) return false;

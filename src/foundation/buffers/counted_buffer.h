@@ -1,4 +1,4 @@
-// Blocks of up to 64 KiB that carry their own size, as chunk files hand them out.
+// Buffers of up to 64 KiB that store their own size, for the chunks of chunk files.
 #pragma once
 
 #include <cstdlib>
@@ -8,13 +8,13 @@
 
 namespace varnock {
 
-// Points at the data; the 16-bit size stands before it.
+// Owns a block that begins with its 16-bit size, followed by the data.
 class CountedBuffer {
 public:
     static constexpr DWORD maxSize = 65532;
 
     BYTE* data() const noexcept { return block_ ? block_.get() + sizeof(WORD) : nullptr; }
-    // Only for a buffer that holds a block.
+    // The buffer must have a block.
     WORD size() const noexcept {
         WORD size;
         std::memcpy(&size, block_.get(), sizeof size);
@@ -32,10 +32,10 @@ private:
     std::unique_ptr<BYTE[], Free> block_;
 };
 
-// Filled with zeros, in place of what the buffer held. False, with an empty buffer, when the size is too
-// large or memory is exhausted.
+// Replaces the buffer's block by a new one, filled with zeros. Returns false and leaves the buffer empty if
+// the size is too large or memory is exhausted.
 bool allocCountedBuffer(CountedBuffer& buffer, DWORD size);
-// The text with its closing zero. A text that is too long leaves the buffer as it was.
+// Stores the text with its terminating zero. Returns false and changes nothing if the text is too long.
 bool setCountedBufferText(CountedBuffer& buffer, TextView text);
 void freeCountedBuffer(CountedBuffer& buffer) noexcept;
 inline WORD countedBufferSize(const CountedBuffer& buffer) noexcept {

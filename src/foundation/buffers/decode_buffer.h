@@ -7,34 +7,36 @@
 
 namespace varnock {
 
-// Makes and reads sections. A section is one zlib stream, as a rule enciphered; callers keep its place and
-// length.
+// Writes and reads sections. A section is one zlib stream, usually encrypted. Callers remember its position
+// and length.
 class CZDecodeBuffer : public CZObject {
 public:
     explicit CZDecodeBuffer(CZStatusSink* sink = nullptr, DWORD scale = 0) : progress_(sink, scale) {}
 
-    // Writes the section at the destination's position. Without a source, a derived class supplies the
-    // bytes; `readFlag` is for it. Without a cipher, the section stays plain.
+    // Compresses bytes of `source` into a section at the destination's current position. If `source` is null,
+    // a derived class supplies the bytes in `readSource`, which gets `readFlag`. If `cipher` is null, the
+    // section isn't encrypted.
     virtual ErrorNumber compressedStreamWrite(CZFileBase* source, std::uint32_t offset, std::uint32_t length,
                                               CZFileBase& destination, std::uint32_t& compressedLength,
                                               bool readFlag, const SectionCipher* cipher);
-    // Appends the expanded bytes to the destination, which `grow` enlarges ahead of them.
+    // Expands a section and appends its bytes to the destination. With `grow`, enlarges the destination ahead
+    // of the data.
     virtual ErrorNumber compressedStreamRead(CZFileBase* source, std::uint32_t offset,
                                              std::uint32_t compressedLength, CZFileBase& destination,
                                              std::uint32_t& expandedLength, bool grow,
                                              std::uint32_t initialReserve, const SectionCipher* cipher);
 
-    // Bytes to take from the source, and those taken.
+    // Return how many bytes will be read from the source, and how many have been.
     virtual std::uint32_t getCount() const { return total_; }
     virtual std::uint32_t getDone() const { return done_; }
     virtual std::uint32_t getSourceLength() const;
-    // The count of bytes read; fewer than asked when no more can be had.
+    // Returns the number of bytes read, which is less than `count` only if the source can't supply more.
     virtual std::uint32_t readSource(BYTE* buffer, std::uint32_t count, bool readFlag);
     virtual bool isCancelled() const { return false; }
 
 private:
     ErrorNumber start(CZFileBase* source, std::uint32_t offset, std::uint32_t total);
-    // The next bytes of the source; none after the last.
+    // Reads the next bytes of the source; sets `done` to 0 after the last.
     ErrorNumber readPiece(std::span<BYTE> buffer, std::uint32_t& done, bool readFlag);
 
     CZFileBase* source_ = nullptr;

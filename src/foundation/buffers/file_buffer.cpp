@@ -56,7 +56,7 @@ ErrorNumber CZFileBuffer::readFile(std::uint32_t offset, void* buffer, std::uint
     done = 0;
     if (!file_) return setError(errors::invalidFileHandle);
     if (ErrorNumber error = file_->seekTo(offset)) return error;
-    // The end of the data is no error here, so it doesn't stay behind as the thread's last one either.
+    // Restores the thread's previous error at the end of the data, which isn't an error here.
     const CZErrorInfoPtr before = getCurrentError();
     const ErrorNumber error = file_->read(buffer, count, done);
     if (error != errors::endOfFile) return error;
@@ -66,7 +66,7 @@ ErrorNumber CZFileBuffer::readFile(std::uint32_t offset, void* buffer, std::uint
 
 ErrorNumber CZFileBuffer::writeFile(std::uint32_t offset, const void* buffer, std::uint32_t count) {
     if (!file_) return setError(errors::invalidFileHandle);
-    // Positions have 32 bits; one that wrapped would overwrite the start of the file.
+    // Refuses to write past the highest 32-bit position, which would wrap to the start of the file.
     if (count >= unknownPosition - offset) return setError(errors::diskFull);
     if (ErrorNumber error = file_->seekTo(offset)) return error;
     return file_->write(buffer, count);
@@ -100,7 +100,7 @@ ErrorNumber CZFileBuffer::read(void* buffer, std::uint32_t count, std::uint32_t&
     takeBuffered();
     if (done == count) return errors::none;
 
-    // Whole buffers go straight to the caller.
+    // Reads whole multiples of the buffer's size directly into the caller's memory.
     const std::uint32_t rest = count - done;
     if (const std::uint32_t direct = bytes_.capacity() ? rest - rest % bytes_.capacity() : rest) {
         if (ErrorNumber error = writeBack()) return error;

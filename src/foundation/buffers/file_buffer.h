@@ -7,7 +7,7 @@
 namespace varnock {
 
 struct CZByteBuffer {
-    // Drops the old block. A size of 0 leaves none.
+    // Replaces the block by a new one. With a size of 0, only frees the old one.
     ErrorNumber allocate(std::uint32_t size);
     void clear() noexcept { position = end = 0; }
 
@@ -18,29 +18,31 @@ struct CZByteBuffer {
 
     KeptBytes block;
     std::uint32_t position = 0;
-    std::uint32_t end = 0;  // of the bytes that hold data
+    std::uint32_t end = 0;  // the end of the bytes that hold data
 };
 
-// The file must outlive the buffer, whose end writes what is left; `flush` tells whether that worked.
+// The file must outlive the buffer. The destructor writes the remaining bytes but ignores errors, so call
+// `flush` first to get them.
 class CZFileBuffer final : public CZFileBase {
 public:
     static constexpr std::uint32_t defaultCapacity = 64512;
 
-    // Goes on at the file's position. With a capacity of 0 every transfer goes straight to the file.
+    // Starts at the file's current position. With a capacity of 0, reads and writes the file directly.
     explicit CZFileBuffer(CZFileBase* file, std::uint32_t capacity = defaultCapacity);
     ~CZFileBuffer() override;
 
     ErrorNumber setFile(CZFileBase* file);
     ErrorNumber allocate(std::uint32_t capacity);
-    // If there was something to write, the position is then at the end of the buffered bytes.
+    // Writes changed bytes to the file. If there were any, moves the position to the end of the buffered
+    // bytes.
     ErrorNumber flush();
-    // Makes the buffer hold the bytes from the offset on, as many as fit.
+    // Fills the buffer with the file's bytes from `offset` on, as many as fit.
     ErrorNumber fillAt(std::uint32_t offset);
-    // Copies all `count` bytes, or answers an error.
+    // Copies the next `count` bytes to `destination`. Fails if there are fewer.
     ErrorNumber copyTo(CZFileBase& destination, std::uint32_t count);
 
-    // For callers who move small values themselves: the place of the next `count` bytes, which counts as
-    // read or written, or none when they don't all lie in the buffer.
+    // For callers that copy small values themselves. These return a pointer to the next `count` bytes and
+    // move the position past them; null if the buffer doesn't have them all.
     const BYTE* take(std::uint32_t count) noexcept {
         if (bytes_.unread() < count) return nullptr;
         const BYTE* place = bytes_.next();
@@ -52,29 +54,30 @@ public:
         if (place) advance(count);
         return place;
     }
-    // The same in two steps, for those who know only how many bytes there can be at most.
+    // Like `place`, but in two steps, for callers that know only the largest possible number of bytes.
     BYTE* roomFor(std::uint32_t count) noexcept { return bytes_.room() < count ? nullptr : bytes_.next(); }
     void advance(std::uint32_t count) noexcept {
         bytes_.position += count;
         if (bytes_.end < bytes_.position) bytes_.end = bytes_.position;
         dirty_ = true;
     }
-    // Bytes that were written before, for a last change; none when they have left the buffer.
+    // Returns bytes that were written earlier, so that the caller can still change them; null if they have
+    // left the buffer.
     BYTE* written(std::uint32_t position, std::uint32_t count) noexcept {
         if (position < offset_ || std::uint64_t{position} - offset_ + count > bytes_.end) return nullptr;
         dirty_ = true;
         return bytes_.block.data() + (position - offset_);
     }
-    // What `take` would give at most.
+    // Returns the largest count for which `take` succeeds.
     std::uint32_t buffered() const noexcept { return bytes_.unread(); }
 
-    // At the end of the data: success and a count of 0.
+    // At the end of the data, succeeds and sets `done` to 0.
     ErrorNumber read(void* buffer, std::uint32_t count, std::uint32_t& done) override;
     ErrorNumber write(const void* buffer, std::uint32_t count) override;
     // `close` and `abort` leave the file open.
     ErrorNumber close() override;
     void abort() override;
-    // From the end, the offset counts backwards.
+    // With Origin::end, the offset counts backwards.
     ErrorNumber seek(std::int64_t offset, Origin origin, std::uint32_t& position) override;
     ErrorNumber seekToBegin() override;
     ErrorNumber seekToEnd(std::uint32_t& position) override;
@@ -91,7 +94,7 @@ private:
 
     CZFileBase* file_;
     CZByteBuffer bytes_;
-    std::uint32_t offset_ = 0;  // of the buffer's first byte in the file
+    std::uint32_t offset_ = 0;  // the position of the buffer's first byte in the file
     bool dirty_ = false;
 };
 

@@ -1,4 +1,4 @@
-// A file for one reader: a copy of its own where that is wanted and possible, else the given one.
+// A file for one reader: its own copy if it wants one and that is possible, otherwise the given file.
 #pragma once
 
 #include "foundation/errors/error_chain.h"

@@ -25,7 +25,7 @@ void CZGrowingFileWriter::reserve(std::uint64_t end) {
         }
     }
     if (reserved == reservedEnd_) return;
-    // Only saves time, so a file that can't be enlarged ahead grows by its writes.
+    // Stops reserving if the file can't be enlarged ahead, because that only saves time.
     if (reserved >= unknownPosition || destination_.setLength(static_cast<std::uint32_t>(reserved))) {
         growth_ = {};
     } else {

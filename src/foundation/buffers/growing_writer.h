@@ -1,4 +1,4 @@
-// Appends to a file that is enlarged ahead of the data, in few large steps.
+// Appends to a file, which is enlarged ahead of the data in a few large steps.
 #pragma once
 
 #include "foundation/buffers/file_buffer.h"
@@ -14,12 +14,12 @@ public:
         std::uint32_t largestStep = 10485760;
     };
 
-    // Starts at the destination's position. With a buffer of 0, every write goes straight to it.
+    // Starts at the destination's current position. With a buffer size of 0, writes to it directly.
     CZGrowingFileWriter(CZFileBase& destination, std::uint32_t bufferSize, const Growth& growth);
     ~CZGrowingFileWriter();
 
     ErrorNumber write(const void* data, std::uint32_t count);
-    // Writes what is buffered and cuts the file back to what was written.
+    // Writes the buffered bytes, and cuts off the reserved rest of the file.
     ErrorNumber finish();
 
 private:

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::uint32_t bufferSize = 65280;
 
-// What the module's call-backs work on.
+// The state for the module's callbacks.
 template <class Writer>
 struct Transfer {
     CZFileBuffer source;
@@ -18,12 +18,12 @@ struct Transfer {
     ProgressReporter progress;
     std::uint32_t total;
     std::uint32_t processed = 0;
-    ErrorNumber error{};  // of either file; the module takes the source's for the end of the data
+    ErrorNumber error{};  // from either file; the module takes a read error for the end of the data
 
     static unsigned read(char* buffer, unsigned* size, void* parameter) {
         auto& transfer = *static_cast<Transfer*>(parameter);
         std::uint32_t done = 0;
-        // No exception may cross the module.
+        // Catches exceptions, because none may pass through the module.
         if (!transfer.error) {
             transfer.error = guarded([&] { return transfer.source.read(buffer, *size, done); });
         }
@@ -32,7 +32,7 @@ struct Transfer {
         transfer.progress.report(transfer.processed, transfer.total);
         return done;
     }
-    // Of what the module answered and what the writer's last step did.
+    // Returns whether the module succeeded, by its `result`, and the writer, by the error of its last step.
     bool end(unsigned result, ErrorNumber finished) {
         if (!error) error = finished;
         if (error) ensureCurrentError(error);

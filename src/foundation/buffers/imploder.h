@@ -1,4 +1,4 @@
-// Implodes one file into another, or explodes it.
+// Compresses (implodes) one file into another, or expands (explodes) it.
 #pragma once
 
 #include "foundation/buffers/progress_reporter.h"
@@ -13,11 +13,12 @@ public:
                         CZStatusSink* sink = nullptr, DWORD scale = 0)
         : source_(source), destination_(destination), sink_(sink), scale_(scale) {}
 
-    // From the source's position to its end, to the destination's position. A new source or destination
-    // replaces the former one. When these are false, the current error says what of the files or the machine
-    // failed; without one, the data is damaged or the module missing.
+    // Reads the source from its current position to its end, and writes at the destination's position. A new
+    // source or destination replaces the previous one. If `implode` or `explode` returns false, the current
+    // error tells which failure of a file or the machine is the cause; if there is none, the data is damaged
+    // or the module is missing.
     bool implode(CZFileBase* newSource = nullptr, CZFileBase* newDestination = nullptr);
-    // `grow` enlarges the destination ahead of the data.
+    // With `grow`, enlarges the destination ahead of the data.
     bool explode(CZFileBase* newSource = nullptr, CZFileBase* newDestination = nullptr, bool grow = false,
                  std::uint32_t initialReserve = 0);
 

@@ -1,4 +1,4 @@
-// Tells a status sink how far an operation is, but not more often than anybody can read.
+// Reports an operation's progress to a status sink, at most twice a second, so that users can read it.
 #pragma once
 
 #include <chrono>

@@ -1,4 +1,4 @@
-// The bytes that a compressed section was made of.
+// Expands a compressed section.
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@ struct SectionCipher {
     CipherBlock initialVector;
 };
 
-// A cipher at work on one section.
+// The state of a cipher that encrypts or decrypts one section.
 class SectionCoder {
 public:
     explicit SectionCoder(const SectionCipher& cipher)
@@ -31,13 +31,13 @@ private:
 
 class SectionExpander {
 public:
-    // Brings the next bytes of the section; 0 when there are no more.
+    // Reads the next bytes of the section into `buffer`; sets `done` to 0 at its end.
     using Source = std::function<ErrorNumber(std::span<BYTE> buffer, std::uint32_t& done)>;
 
     SectionExpander(const SectionCipher* cipher, Source source);
 
-    // Fewer bytes than asked only at the end of the section. A section that is damaged or cut off gives
-    // invalidRecord.
+    // Reads fewer bytes than `output` can take only at the end of the section. Returns invalidRecord if the
+    // section is damaged or incomplete.
     ErrorNumber read(std::span<BYTE> output, std::uint32_t& done);
 
 private:

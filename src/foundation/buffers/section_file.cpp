@@ -9,7 +9,7 @@ namespace varnock {
 
 ErrorNumber CZZFileBufferCompressor::compress(CZFileBase& source, CZFileBase& destination,
                                               const SectionCipher* cipher, std::uint32_t& compressedLength) {
-    // Nobody could read a longer section again.
+    // Refuses a longer section, because it couldn't be read again.
     if (source.getLength() > longestSection) return setError(errors::memoryFull);
     std::uint32_t position;
     if (ErrorNumber error = destination.seekToEnd(position)) return error;

@@ -1,4 +1,4 @@
-// A compressed section as a file.
+// Reads a compressed section like a file.
 #pragma once
 
 #include "foundation/buffers/section_expander.h"
@@ -6,21 +6,21 @@
 
 namespace varnock {
 
-// Reads the section that starts at an offset of another file. Going back starts over, so a buffer belongs in
-// front of it.
+// Reads the section that starts at an offset of another file. Seeking backwards expands it from its start
+// again, so put a buffer in front of it.
 class CZZFileBufferCompressor final : public CZFileBase {
 public:
-    // No report is that large: a small hostile file could expand without end.
+    // The limit for expanded sections: a small hostile file could expand without end. No report needs more.
     static constexpr std::uint32_t longestSection = 0x10000000;
 
-    // Makes a section of the whole source at the end of the destination.
+    // Compresses the whole source into a section at the end of the destination.
     static ErrorNumber compress(CZFileBase& source, CZFileBase& destination, const SectionCipher* cipher,
                                 std::uint32_t& compressedLength);
 
     CZZFileBufferCompressor(CZFileBase& file, std::uint32_t sectionOffset, const SectionCipher* cipher);
 
     ErrorNumber read(void* buffer, std::uint32_t count, std::uint32_t& done) override;
-    // Not from the end, which only reading finds.
+    // Can't seek from the end, whose position is unknown until everything has been read.
     ErrorNumber seek(std::int64_t offset, Origin origin, std::uint32_t& position) override;
     ErrorNumber seekToBegin() override { return seekTo(0); }
     std::uint32_t getPosition() const override { return position_; }
@@ -41,7 +41,7 @@ private:
     std::uint32_t sectionOffset_;
     std::optional<SectionCipher> cipher_;
     std::optional<SectionExpander> expander_;
-    std::uint32_t fileOffset_ = 0;  // of the compressed bytes that come next
+    std::uint32_t fileOffset_ = 0;  // the position of the next compressed bytes
     std::uint32_t position_ = 0;
 };
 

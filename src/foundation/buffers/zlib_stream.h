@@ -1,4 +1,4 @@
-// zlib, piece by piece.
+// Compresses and expands data with zlib, piece by piece.
 #pragma once
 
 #include <zlib.h>
@@ -12,18 +12,18 @@ namespace varnock {
 
 enum class ZlibResult : int { goOn = 0, ended = 1, failed = 2, noMemory = 3 };
 
-// Ends and frees the stream when it goes.
+// Ends and frees the zlib stream when it is deleted.
 using ZlibStream = std::unique_ptr<z_stream, void (*)(z_stream*)>;
 
-// The level of everything that the system compresses.
+// The compression level of all data that the library writes.
 inline constexpr int compressionLevel = 3;
 
 // Both leave the stream empty on failure.
 ZlibResult zlibOpenDeflate(ZlibStream& stream, int level = compressionLevel);
 ZlibResult zlibOpenInflate(ZlibStream& stream);
 
-// Take input and fill output as far as both last; the spans become what is left of them. Once `finish` is
-// set, the input is the last one.
+// Read input and write output until one of them is used up. The spans then cover the remaining parts. Set
+// `finish` when no more input follows.
 ZlibResult zlibDeflateChunk(z_stream& stream, bool finish, std::span<const BYTE>& input,
                             std::span<BYTE>& output);
 ZlibResult zlibInflateChunk(z_stream& stream, std::span<const BYTE>& input, std::span<BYTE>& output);

@@ -1,4 +1,4 @@
-// Items of lists that are searched by a key of the item's own.
+// Items of lists that are searched by a key.
 #pragma once
 
 #include "foundation/objects/dependants.h"
@@ -8,11 +8,11 @@ namespace varnock {
 class CZAssociationItem : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(CZAssociationItem)
 
-    // What the key is, each kind of item knows: a number, a document, a section.
+    // Whether this item has the key. Each class decides what its key is: a number, a document or a section.
     virtual bool matchesKey(WordParam key) const;
 };
 
-// The index of the first item that accepts the key, or -1.
+// Returns the index of the first item that matches the key, or -1.
 template <class Items>
 LONG findByKey(const Items& items, WordParam key) {
     LONG index = 0;

@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// The cells belong to others. Indexes are the caller's to keep valid.
+// Doesn't own the objects in its cells. Callers must pass valid indexes.
 template <class T>
 class CZIndexedList {
 public:
@@ -20,7 +20,7 @@ public:
     T* getAt(WORD row, WORD column) const { return rows_[row][column]; }
     void setAt(T* cell, WORD row, WORD column) { rows_[row][column] = cell; }
 
-    // New cells are empty. An index past the end appends.
+    // New cells are null. An index past the end appends.
     void addRow(WORD index) { insert(rows_, index, Row(getColumnCount())); }
     void insertColumn(WORD index) {
         for (Row& row : rows_) insert(row, index, static_cast<T*>(nullptr));

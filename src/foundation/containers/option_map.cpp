@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-// Options are stored as a hash table with this many rows would list them, the latest of a row first.
+// Files list the options like a hash table with this many rows, the latest option of each row first.
 constexpr int storedRows = 17;
 
 int storedRow(WORD key) {

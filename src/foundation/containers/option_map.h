@@ -1,4 +1,4 @@
-// Option words by number, as export requests carry them.
+// The options of export requests: words by number.
 #pragma once
 
 #include <vector>
@@ -7,19 +7,19 @@
 
 namespace varnock {
 
-// Keys count by their low 16 bits.
+// Uses only the low 16 bits of a key.
 class CZMapDWordToDWord : public CObject {
     VARNOCK_RUNTIME_CLASS(CZMapDWordToDWord)
 
-    // Image options are on from the start.
+    // Turns on image options by default.
     CZMapDWordToDWord() { setAt(1, 0x0101); }
 
     void setAt(DWORD key, DWORD value);
-    // A missing key gives false and a value of 0.
+    // Returns false and sets `value` to 0 if the key is missing.
     bool lookup(DWORD key, DWORD& value) const;
     void removeAll() noexcept { options_.clear(); }
     LONG size() const noexcept { return static_cast<LONG>(options_.size()); }
-    // Stores every option of the other map; those that only this one has stay.
+    // Copies all options of the other map, and keeps those that only this map has.
     void setAll(const CZMapDWordToDWord& other);
 
     void Serialize(CArchive& archive) override;
@@ -29,7 +29,7 @@ private:
         WORD key;
         DWORD value;
     };
-    // A request has a handful of options, so a search from end to end is the fastest.
+    // Searched from end to end, which is fastest for the few options of a request.
     std::vector<Option> options_;
 };
 

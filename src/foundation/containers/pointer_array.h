@@ -1,4 +1,4 @@
-// Lists of objects that others own.
+// Lists of objects that the lists don't own.
 #pragma once
 
 #include "foundation/containers/value_list.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// Deletes elements only in the operations that say so; an owner's list is a std::vector of std::unique_ptr.
+// Deletes elements only in functions that say so. To own elements, use a std::vector of std::unique_ptr.
 template <class T>
 class CZTypedPtrArray : public ValueList<T*> {
 public:
@@ -18,7 +18,7 @@ public:
         (*this)[index] = element;
     }
 
-    // The first element that calls itself equal to the object, or none.
+    // Returns the first element whose `isEqual` accepts the object, or null.
     T* findMatch(const CZObject& object) const {
         for (T* element : *this) {
             if (element && element->isEqual(object)) return element;
@@ -27,7 +27,7 @@ public:
     }
     bool containsMatch(const CZObject& object) const { return findMatch(object) != nullptr; }
 
-    // Answers the former index, or -1 when the pointer was not there.
+    // Returns the former index of the element, or -1 if it wasn't in the list.
     LONG remove(const T* element, bool deleteIt = false) {
         const LONG index = this->find(const_cast<T*>(element));
         if (index < 0) return index;
@@ -39,14 +39,15 @@ public:
         return index;
     }
 
-    // A place without an element is left alone.
+    // Removes and deletes the element, but leaves a null pointer in the list.
     void deleteAt(LONG index) {
         T* element = (*this)[index];
         if (!element) return;
         this->removeAt(index);
         delete element;
     }
-    // From the last to the first. Each leaves the list before it goes, so its end may look at the list.
+    // Deletes the elements from last to first. Removes each from the list first, because its destructor may
+    // read the list.
     void deleteAll() {
         while (!this->empty()) {
             T* element = (*this)[this->size() - 1];
@@ -59,7 +60,7 @@ public:
 
 using CZPtrArray = CZTypedPtrArray<CZObject>;
 
-// Holds no two elements that are equal by their own `isEqual`.
+// A list in which `addUnique` refuses an element that is equal to another one by `isEqual`.
 template <class T = CZObject>
 class CZObjectSet : public CZTypedPtrArray<T> {
 public:

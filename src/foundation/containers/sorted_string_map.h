@@ -1,4 +1,4 @@
-// A map by text that also keeps its values in an order of the caller's.
+// A map with text keys that also keeps its values in an order that the caller chooses.
 #pragma once
 
 #include <algorithm>
@@ -15,17 +15,17 @@ namespace varnock {
 template <class T>
 class CZSortedStringMap {
 public:
-    // True when the new value belongs before the listed one.
+    // Returns true if `added` belongs before `listed`.
     using Ordering = std::function<bool(const T& listed, const T& added)>;
 
-    // Governs the values that come later; those already listed keep their places. Answers the former one.
-    // Without an ordering, values stand in the order in which they came.
+    // Sets the order for values that are added from now on, and returns the previous ordering. Values already
+    // in the map keep their places. Without an ordering, new values are appended.
     Ordering setOrdering(Ordering ordering) {
         isSorted_ = ordered_.empty();
         return std::exchange(ordering_, std::move(ordering));
     }
 
-    // In their order.
+    // Returns the values in their order.
     const std::vector<T*>& values() const noexcept { return ordered_; }
     LONG size() const noexcept { return static_cast<LONG>(ordered_.size()); }
     T* lookup(const CString& key) const {
@@ -33,14 +33,14 @@ public:
         return found == byKey_.end() ? nullptr : found->second.get();
     }
 
-    // Puts the value behind those that it equals. The value that the key had before is deleted.
+    // Adds the value after those that it equals in the ordering. Deletes the key's previous value.
     void setAt(const CString& key, std::unique_ptr<T> value) {
         removeKey(key);
         T* added = value.get();
         ordered_.insert(placeFor(*added), added);
         byKey_.emplace(key, std::move(value));
     }
-    // Hands the value to the caller; none for an unknown key.
+    // Removes the key and returns its value; null for an unknown key.
     std::unique_ptr<T> removeKey(const CString& key) {
         auto entry = byKey_.extract(key);
         if (!entry) return {};
@@ -67,7 +67,7 @@ private:
     std::unordered_map<CString, std::unique_ptr<T>> byKey_;
     std::vector<T*> ordered_;
     Ordering ordering_;
-    // Off while values of a former ordering may stand in the list.
+    // False while the list may have values in the order of a previous ordering.
     bool isSorted_ = true;
 };
 

@@ -15,7 +15,7 @@ class CZUIntArray : public ValueList<DWORD> {
 public:
     using ValueList::ValueList;
 
-    // Answers the index of the new value.
+    // Returns the index of the new value.
     LONG add(DWORD value) {
         ValueList::add(value);
         return size() - 1;
@@ -26,7 +26,7 @@ class CZStringArray : public ValueList<CString> {
 public:
     using ValueList::ValueList;
 
-    // First index or -1. Without `exact`, upper and lower case are the same.
+    // Returns the first index of the text, or -1. Without `exact`, ignores case.
     LONG find(TextView text, bool exact = true) const;
     bool contains(TextView text, bool exact = true) const { return find(text, exact) >= 0; }
 };
@@ -51,11 +51,11 @@ public:
     void removePair(LONG index) { removeAt(index); }
 };
 
-// Bit n of a set is bit n mod 8 of byte n / 8, the lowest first.
+// Bit n of a bit set is bit n mod 8 of byte n / 8, counted from the lowest bit.
 inline void clearBitInSet(BYTE* bytes, DWORD bit) {
     bytes[bit / 8] &= static_cast<BYTE>(~(1u << bit % 8));
 }
-// Both ends belong to the range.
+// Sets the bits from `first` to `last`, both included.
 void setBitRange(BYTE* bytes, DWORD first, DWORD last);
 
 }  // namespace varnock

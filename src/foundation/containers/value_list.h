@@ -1,4 +1,4 @@
-// What all small arrays share.
+// The base class of all small arrays.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Indexes are the caller's to keep valid, except where an operation says otherwise.
+// Callers must pass valid indexes, except where a function says otherwise.
 template <class T>
 class ValueList {
 public:
@@ -26,7 +26,7 @@ public:
     auto begin() const noexcept { return values_.begin(); }
     auto end() const noexcept { return values_.end(); }
 
-    // First index or -1.
+    // Returns the first index of the value, or -1.
     LONG find(const T& value) const noexcept {
         const auto found = std::find(begin(), end(), value);
         return found == end() ? -1 : static_cast<LONG>(found - begin());
@@ -36,7 +36,7 @@ public:
     // New elements are zero or empty.
     void setSize(LONG size) { values_.resize(static_cast<std::size_t>(size)); }
     void add(T value) { values_.push_back(std::move(value)); }
-    // Before the element at a valid index, else at the end.
+    // Inserts before the element at `index`, or at the end if the index is invalid.
     void insertAt(T value, LONG index) {
         const bool valid = index >= 0 && index < size();
         values_.insert(valid ? begin() + index : end(), std::move(value));

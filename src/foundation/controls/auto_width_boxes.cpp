@@ -5,7 +5,7 @@
 namespace varnock {
 
 LONG itemWidth(TextView text, const DeviceFontPtr& font) {
-    // One for each thread, since making one for each item is slow.
+    // Creates one context per thread, because creating one per item is slow.
     thread_local const DeviceContextPtr screen = createScreenContext();
     screen->select(font ? font : stockFont(StockFont::userInterface));
     return screen->textExtent(text).cx + screen->textMetrics().averageWidth;
@@ -25,7 +25,7 @@ RECT CZAutoWidthComboBox::placeList(const RECT& present, LONG itemHeight) {
     if (needed > place.bottom - place.top) {
         place.bottom += scrollBarHeight;
     } else if (!std::exchange(nudged_, true)) {
-        // There is room for a scroll bar already, but the list only looks whether it needs one when it moves.
+        // Moves the list by a pixel: it has room for a scroll bar, but shows one only after it has moved.
         ++place.left;
         ++place.right;
     }

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// In pixels, with the width of an average character to spare.
+// Returns the text's width in pixels, plus the width of an average character.
 LONG itemWidth(TextView text, const DeviceFontPtr& font);
 
 template <class Box>
@@ -66,12 +66,12 @@ protected:
 
 class CZAutoWidthComboBox : public MeasuredBox<ComboBox> {
 public:
-    // Off at first: the width of the list is then its owner's matter.
+    // Makes the list as wide as its widest item. Off by default, when the box's owner sets the width.
     void setAutoWidth(bool on);
-    // Told when the list has closed.
+    // Called when the list has closed.
     std::function<void()> onListClosed;
 
-    // Makes room for a scroll bar when the items are wider than the list.
+    // Returns where to show the list: makes room for a scroll bar if the items are wider than the list.
     RECT placeList(const RECT& present, LONG itemHeight) override;
     void listClosed() override;
 

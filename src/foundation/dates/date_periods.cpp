@@ -10,7 +10,7 @@ int order(std::int64_t a, std::int64_t b) {
     return a < b ? -1 : a > b ? 1 : 0;
 }
 
-// Whole months that begin with `first`.
+// Gets the first and last day of `count` months, beginning with month `first`.
 void setMonths(LONG year, LONG first, LONG count, LONG& firstDay, LONG& lastDay) noexcept {
     firstDay = makeDayNumber(year, first, 1);
     const LONG next = first + count;

@@ -42,7 +42,7 @@ struct DayRange {
     friend bool operator==(const DayRange&, const DayRange&) = default;
 };
 
-// 0 and 31 December 9999 stand for the ends of open ranges.
+// Returns the days that `range` means on `day`. Open ranges begin with day 0 or end with 31 December 9999.
 DayRange dayRangeFrom(DateRange range, LONG day) noexcept;
 
 }  // namespace varnock

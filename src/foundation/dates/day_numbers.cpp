@@ -13,12 +13,13 @@ namespace {
 constexpr LONG firstYear = -4713;
 constexpr LONG reformYear = 1582;
 constexpr std::int64_t reformDate = 15821015;
-constexpr std::int64_t reformDay = 2299161;  // as a Julian day
+constexpr std::int64_t reformDay = 2299161;  // a Julian day number
 constexpr std::int64_t lastDayBeforeChrist = 1721423;
 constexpr std::int64_t marchBased = 1720994;
 constexpr LONG oleDayZero = 2415019;
 
-// Years of 365.25 days and months of 30.6001, in fast whole numbers: a listing writes a date in each row.
+// Multiply by 365.25 days per year and 30.6001 days per month. They use integers for speed, because a listing
+// writes a date in each row.
 constexpr std::int64_t daysOfYears(std::int64_t years) {
     return 1461 * years / 4;
 }
@@ -38,7 +39,7 @@ LONG makeDayNumber(LONG year, LONG month, LONG day) noexcept {
     const bool isLongFebruary = month == 2 && (year >= reformYear ? isLeapYear(year) : year % 4 == 0);
     if (day > daysInMonth(1, month - 1) + (isLongFebruary ? 1 : 0)) return noDay;
 
-    // The year is taken to begin in March, which puts the leap day at its end.
+    // Counts years from March, so that the leap day is the last day of a year.
     std::int64_t y = year < 0 ? std::int64_t{year} + 1 : year;
     std::int64_t m = month;
     if (m <= 2) {
@@ -91,7 +92,8 @@ TimeParts getLocalTimeOfDay() {
 }
 
 void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept {
-    // Few times of day are exact fractions of a day, so a value just below a whole second means that second.
+    // Rounds a value just below a whole second up to that second, because few times of day are exact
+    // fractions of a day.
     constexpr double inexact = 0.001;
     const double seconds = (value - std::trunc(value)) * secondsPerDay;
     day = toLong(value);

@@ -11,7 +11,7 @@ inline constexpr LONG secondsPerDay = 86400;
 inline constexpr LONG noDay = -1;
 inline constexpr LONG noTime = -1;
 
-// -1 when there is no such date or time.
+// These return -1 if there is no such date or time.
 LONG makeDayNumber(LONG year, LONG month, LONG day) noexcept;
 constexpr LONG makeTimeSeconds(LONG hour, LONG minute, LONG second) noexcept {
     const bool isTime = hour >= 0 && hour <= 23 && minute >= 0 && minute <= 59 && second >= 0 && second <= 59;
@@ -39,7 +39,7 @@ constexpr bool isAfternoon(LONG time) noexcept {
     return hoursOf(time) >= 12;
 }
 
-// Weeks begin on Sunday, weekday 1. Weeks and fortnights are numbered through from the first day on.
+// Weeks begin on Sunday, which is weekday 1, and are numbered from the first day on, across years.
 constexpr LONG weekdayOf(LONG day) noexcept {
     return static_cast<LONG>((std::int64_t{day} + 2) % 7) + 1;
 }
@@ -48,20 +48,20 @@ constexpr void weekAndWeekday(LONG day, LONG& week, LONG& weekday) noexcept {
     weekday = weekdayOf(day);
 }
 
-// By the rule of the Gregorian calendar, whatever the year.
+// Applies the rule of the Gregorian calendar to all years.
 constexpr bool isLeapYear(LONG year) noexcept {
     return year % 400 == 0 || (year % 4 == 0 && year % 100 != 0);
 }
 constexpr LONG daysInYear(LONG year) noexcept {
     return isLeapYear(year) ? 366 : 365;
 }
-// Months are counted from 0 here.
+// `month` counts from 0 here.
 constexpr LONG daysInMonth(LONG year, LONG month) noexcept {
     constexpr BYTE lengths[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
     return lengths[month] + (month == 1 && isLeapYear(year) ? 1 : 0);
 }
 
-// By the local clock (platform/locale/local_clock.h).
+// These return the current date or time of the local clock (platform/locale/local_clock.h).
 LONG getTodayDayNumber();
 LONG getNowSeconds();
 DateParts getLocalDate();
@@ -73,16 +73,16 @@ constexpr double secondsToDayFraction(LONG time) noexcept {
 constexpr double combineDayAndTime(LONG day, LONG time) noexcept {
     return day + secondsToDayFraction(time);
 }
-// Both parts are cut toward zero.
+// Splits days with a fraction into the day and the seconds. Rounds both toward zero.
 void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept;
 
 // Moves whole days from the time into the day.
 void normalizeDateTime(LONG& day, LONG& time) noexcept;
-// Brings the time into one day; answers how many whole days its absolute value had.
+// Reduces the time to less than a day. Returns the number of whole days in its absolute value.
 LONG normalizeSeconds(LONG& time) noexcept;
 
-// The date value that modules and old hosts exchange. It counts a 29 February 1900, so that days before
-// March 1900 are one below those of automation values.
+// These return the date value that modules and old hosts use. It counts a 29 February 1900, which didn't
+// exist, so days before March 1900 are one lower than in automation values.
 LONG dayNumberToOleDays(LONG day) noexcept;
 double makeOleDateTime(LONG day, LONG time) noexcept;
 

@@ -1,4 +1,4 @@
-// Milliseconds since a start.
+// Measures the milliseconds since its start.
 #pragma once
 
 #include <chrono>

@@ -1,4 +1,4 @@
-// The numbered streams that other subsystems keep beside a document's contents.
+// The numbered streams that other subsystems store next to a document's contents.
 #include <algorithm>
 #include <unordered_set>
 
@@ -17,7 +17,7 @@ CString streamName(TextView prefix, DWORD number) {
     return numberedName(CString(prefix.empty() ? defaultPrefix : prefix) + u' ', number, suffix);
 }
 
-// The number at the end of a stream's name, or 0.
+// Returns the number at the end of a stream's name, or 0.
 DWORD numberOf(TextView name) {
     if (!name.ends_with(suffix)) return 0;
     name.remove_suffix(suffix.size());
@@ -42,7 +42,7 @@ std::unordered_set<DWORD> numbersIn(IStorage& storage) {
 }  // namespace
 
 void CZDoc::wrapBinaryDataNumber() noexcept {
-    // A damaged file may bring 0, the number that means no stream.
+    // Also replaces the number 0, which means no stream, but may come from a damaged file.
     if (nextBinaryDataNumber_ - 1 < highestBinaryDataNumber) return;
     nextBinaryDataNumber_ = 1;
     numbersWrapped_ = true;
@@ -51,10 +51,10 @@ void CZDoc::wrapBinaryDataNumber() noexcept {
 DWORD CZDoc::takeBinaryDataNumber() {
     wrapBinaryDataNumber();
     if (!rootStorage()) return nextBinaryDataNumber_++;
-    // When the numbers have started again from 1, old streams may still have some of them.
+    // Skips the numbers of existing streams, which may come next after the numbers have started again from 1.
     std::unordered_set<DWORD> taken = numbersIn(*rootStorage());
-    // So may streams of the file that a save replaces: their owners delete them by number once the save is
-    // kept.
+    // Also skips numbers in the file that a save replaces, because the owners of its streams delete them by
+    // number once the save has succeeded.
     if (homeStorage() && homeStorage() != rootStorage()) taken.merge(numbersIn(*homeStorage()));
     for (std::size_t tries = 0; taken.contains(nextBinaryDataNumber_) && tries < taken.size(); ++tries) {
         ++nextBinaryDataNumber_;
@@ -76,7 +76,7 @@ std::unique_ptr<CZOleStreamFile> CZDoc::openBinaryData(DWORD number, DWORD mode,
 }
 
 bool CZDoc::destroyBinaryData(DWORD number, TextView prefix) {
-    // Destructors call it, too, and may do so because memory is short.
+    // Catches the exception, because destructors call this function, possibly when memory is short.
     try {
         return rootStorage() && succeeded(rootStorage()->DestroyElement(streamName(prefix, number)));
     } catch (const std::bad_alloc&) {

@@ -14,7 +14,7 @@ VARNOCK_CLASS_RECORD(CZDoc, COleDocument)
 
 namespace {
 
-// What the views of a parent hear when a subdocument changed.
+// The hint for a parent's views when a subdocument has changed.
 constexpr DWORD subdocumentChanged = 3;
 
 }  // namespace
@@ -142,7 +142,7 @@ ULONG CZDoc::externalAddRef() {
 ULONG CZDoc::externalRelease() {
     CZDoc* root = root_ == this ? nullptr : root_;
     const ULONG left = COleDocument::externalRelease();
-    // The last reference of a host ends a whole report, so nothing here may be touched afterwards.
+    // Releases the root last, because a host's last reference deletes the whole report with this document.
     if (root) root->externalRelease();
     return left;
 }
@@ -162,7 +162,7 @@ bool CZDoc::afterNew() {
 }
 
 void CZDoc::SetPathName(TextView given) {
-    // A relative path is made whole now, since the host may change its current folder later.
+    // Makes a relative path absolute now, because the host may change its current folder later.
     const CString path = wholePath(given);
     const bool isOther = path != this->path();
     COleDocument::SetPathName(path);
@@ -170,7 +170,7 @@ void CZDoc::SetPathName(TextView given) {
         if (isOther) fileAccess_ = {};
         noteFileAccess(path);
     }
-    // Saved under another name, a document that could only be read goes on with a file of its own.
+    // Allows editing if the storage writes to this file, as after saving a read-only document elsewhere.
     if (holdsForWriting(rootStorage(), path)) accessMode_ = AccessMode::edit;
     for (CZDoc* child : subdocuments_) child->SetPathName(path);
 }

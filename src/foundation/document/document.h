@@ -1,5 +1,5 @@
 // The document behind every report file. It owns the open compound file, the documents of the subreports, the
-// summary information, the names of the report's objects and the streams that other parts keep beside the
+// summary information, the names of the report's objects and the streams that other parts store next to the
 // contents. The contents themselves are read and written by the report document that derives from it.
 #pragma once
 
@@ -35,10 +35,10 @@ constexpr bool isReadOnlyAccess(AccessMode mode) {
     return mode != AccessMode::shared && mode != AccessMode::edit;
 }
 
-// Tells somebody of a document's warnings and errors.
+// Receives a document's warnings and errors.
 class DocumentErrorSink {
 public:
-    // May add flags that tell the document how to go on.
+    // May add flags that tell the document how to continue.
     virtual void takeWarning(ErrorNumber number, WORD& flags) = 0;
     virtual void takeError(ErrorNumber number) = 0;
 
@@ -50,89 +50,90 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     VARNOCK_RUNTIME_CLASS(CZDoc)
 
     CZDoc();
-    // Joins the parent as the document of a subreport; a number of 0 takes the parent's next one.
+    // Creates a subreport's document and adds it to the parent. If `number` is 0, uses the parent's next one.
     CZDoc(CZDoc& parent, DWORD number);
     ~CZDoc() override;
 
-    // --- Opening. An empty path means the storage that the document already holds. After a failure the
-    // document has no path, so that no save can replace the file; it keeps a storage that was given.
+    // --- Opening. An empty path means the storage that the document already has. After a failure, the
+    // document has no path, so that no save can replace the file, but keeps a storage that was given to it.
     virtual ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy);
-    // Like `openDocument`; the path also goes into the user's list of recent files.
+    // Like `openDocument`, but then also updates the document's links to other files.
     ErrorNumber openReport(TextView path, AccessMode mode, bool useTemporaryCopy);
     AccessMode accessMode() const noexcept { return accessMode_; }
 
-    // --- Saving. Under the document's own path the file is replaced as a whole: whatever fails, the old one
-    // or the new one stands there.
+    // --- Saving. A save under the document's own path replaces the file in one step: after any failure,
+    // either the old or the new file is there.
     virtual bool saveDocument(TextView path, DWORD flags);
     ErrorNumber saveDocumentCopy(TextView path, DWORD flags);
-    // Whether the path leads to the document's own file, under whatever name.
+    // Whether the path leads to the document's own file, even by another name.
     bool isOwnFile(TextView path) const;
-    // The path, or when asked a name made of the title.
+    // Returns the path. With `useTitle`, a document without a path returns a name made from its title.
     virtual CString getDefaultSaveName(bool useTitle) const;
-    // The choices of a file dialog, and their kinds.
+    // Returns the file types for a file dialog, and adds the kind of each to `kinds`.
     virtual CString getFileFilter(std::vector<LONG>& kinds) const;
 
-    // The storage that the document's streams were read from or last kept in. While a save writes another
-    // one, that other one is `rootStorage()`.
+    // Returns the storage that has the document's streams. During a save to another storage, this is still
+    // the old one, while `rootStorage()` is the new one.
     IStorage* homeStorage() const noexcept {
         return storageBeforeSave_ ? storageBeforeSave_->get() : rootStorage();
     }
-    // For those who write streams during a save: `adopt` runs when the whole save has succeeded and the
-    // document goes on with what was written. After a copy or a failure it is dropped.
+    // For code that writes streams during a save. Calls `adopt` when the whole save has succeeded and the
+    // document continues with the new file. Drops `adopt` after a failure, or if only a copy was saved.
     void whenSaveIsKept(std::function<void()> adopt) { adoptions_.push_back(std::move(adopt)); }
 
-    // --- What the report document adds. These two throw CException; as they stand here, they read nothing
-    // and write the oldest files' archive.
+    // --- Overridden by the report document. These two throw CException. The versions here read nothing, and
+    // write the archive of the oldest files.
     virtual void loadContents(bool discardSavedData);
     virtual void saveToStorage(DWORD flags);
     virtual bool doSaveCopy(TextView path, bool remember, DWORD flags);
     virtual bool askToSaveChanges();
-    // False ends a new document or subdocument.
+    // Called for a new document or subdocument. Returns false to reject it.
     virtual bool afterNew();
-    // Before and after a change of the file under the document: what is bound to the storage is released, and
-    // bound again.
+    // These two are called before and after the document's file is replaced. They release everything that
+    // uses the storage, and open it again.
     virtual void closeStorage();
     virtual void reopenStorage();
-    // What happens to a removed subdocument that a host still holds.
+    // Deletes the contents of a removed subdocument that a host still holds.
     virtual void releaseContents();
     bool contentsReleased() const noexcept { return contentsReleased_; }
 
     // --- The document's part of the contents.
     virtual ErrorNumber saveDocumentRecord(TslvStream& stream);
     ErrorNumber loadDocumentRecord(TslvStream& stream);
-    // The oldest files, whose contents are an archive.
+    // Reads or writes the oldest files, whose contents are an archive.
     void Serialize(CArchive& archive) override;
     virtual ErrorNumber serializeArchive(CArchive& archive, DWORD flags);
     // Whether the file being read has the side archive with this number.
     bool acceptsSchema(WORD sideArchive) const override;
 
-    // The words of the file's header record; a version of 0 belongs to a document that comes from no file.
+    // The format from the file's header record. Its version is 0 if the document wasn't read from a file.
     const FileFormat& fileFormat() const override { return format_; }
     void setFileFormat(const FileFormat& format) override { format_ = format; }
     const CipherBlock* sectionKey() const override { return sectionKey_ ? &*sectionKey_ : nullptr; }
 
-    // Made when the document is opened or new; subdocuments have one only when they come from a file of their
-    // own.
+    // Null until the document is opened or created. Subdocuments have a summary only if they were opened from
+    // their own file.
     CZSummaryInfo* summaryInfo() const noexcept { return summary_.get(); }
     virtual bool setOptionWord(WORD word);
     WORD optionWord() const noexcept { return optionWord_; }
 
     // --- Changes.
-    // Marks the parent too. Notes the day and time unless the old ones are to be kept.
+    // Sets the modified flag. If `modified` is true, also marks the parent, and stores the current date and
+    // time unless `keepStamp` is set.
     virtual void setModified(bool modified, bool keepStamp);
-    // Marks the document and those around it as unsaved, but nothing that was made of them as out of date.
+    // Marks the document and its parents as unsaved, without marking what was made from them as out of date.
     void noteUnsavedChange() noexcept;
     LONG modificationDay() const noexcept { return modificationDay_; }
     LONG modificationTime() const noexcept { return modificationTime_; }
-    // This document or a subdocument at any depth.
+    // Whether this document or a subdocument at any depth is modified.
     bool anyModified() const noexcept;
-    // The parent's views hear of it as a forwarded change.
+    // Notifies the document's views, and those of the parent with a CZSubdocumentChangeData.
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
     virtual void notifySubdocuments(CObject* sender, DWORD hint, CZChangeData* record);
     void suppressNotifications(bool suppress) noexcept { notificationsSuppressed_ = suppress; }
     bool areNotificationsSuppressed() const noexcept { return notificationsSuppressed_; }
 
-    // True when anybody took it.
+    // These report to the sinks of this document and its parents, and return whether there is such a sink.
     virtual bool reportWarning(ErrorNumber number, WORD& flags);
     virtual bool reportError(ErrorNumber number);
     void setErrorSink(DocumentErrorSink* sink) noexcept { errorSink_ = sink; }
@@ -143,24 +144,25 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     DWORD subdocumentNumber() const noexcept { return number_; }
     const std::vector<CZDoc*>& subdocuments() const noexcept { return subdocuments_; }
     CZDoc* findSubdocument(DWORD number) const noexcept;
-    // Makes the object, which joins this document; none when it can't be made.
+    // Creates the object of a subdocument, which adds itself to this document; null if that fails.
     virtual CZDoc* createSubdocumentObject(DWORD number);
-    // A new subdocument with its place in the file; none after an error, which went to reportError.
+    // Creates a subdocument with its own storage in the file. Returns null if that fails, and passes an error
+    // to `reportError`.
     CZDoc* createSubdocument();
     ErrorNumber saveSubdocument(IStorage& parentStorage, bool sameAsLoad, bool remember, DWORD flags);
     ErrorNumber saveSubdocuments(DWORD flags);
     ErrorNumber loadSubdocument(IStorage& parentStorage, bool discardSavedData);
     ErrorNumber loadSubdocuments(bool discardSavedData);
-    // False when it is no subdocument of this one. What the file holds of it stays.
+    // Removes the subdocument, but keeps its part of the file. Returns false if it isn't a subdocument of
+    // this document.
     bool removeSubdocument(CZDoc* child);
-    // Like `removeSubdocument`; its part of the file goes too.
+    // Like `removeSubdocument`, but also deletes the subdocument's part of the file.
     bool deleteSubdocument(CZDoc* child);
 
-    // --- Streams beside the contents.
-    // A number that no stream of this document has, also when the numbers have started again from 1.
+    // --- Streams next to the contents.
     DWORD takeBinaryDataNumber();
-    // Creates the stream when the mode says so. None when it can't be opened. Without a prefix it is called
-    // "Binary Data", without a storage it lies in the document's own.
+    // Opens the stream, or creates it if `mode` says so. Returns null if that fails. An empty prefix means
+    // "Binary Data", a null storage the document's own.
     std::unique_ptr<CZOleStreamFile> openBinaryData(DWORD number, DWORD mode, TextView prefix = {},
                                                     IStorage* storage = nullptr) override;
     virtual bool destroyBinaryData(DWORD number, TextView prefix = {});
@@ -169,63 +171,62 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     bool registerName(CZNamedObjectWithProxy& object) override;
     void unregisterName(const CZNamedObjectWithProxy& object) override;
     CZNamedObjectWithProxy* findNamedObject(TextView name) const override { return names_.find(name); }
-    // Before all objects end, none of which takes its own name back then.
+    // Called before all objects are deleted, so that they needn't unregister their names one by one.
     void forgetNames() { names_.clear(); }
     DWORD nextNameIndex(WORD kind) override { return names_.nextIndex(kind); }
     DWORD firstFreeNumber(TextView prefix) override { return names_.firstFreeNumber(prefix); }
 
-    // --- References from hosts. Whoever holds a subdocument holds the root document too.
+    // --- References from hosts. A reference to a subdocument also keeps the root document alive.
     ULONG externalAddRef() override;
     ULONG externalRelease() override;
 
-    // --- What a user asks for; save and close mean the whole report.
+    // --- Commands of the user. Save and close apply to the whole report, even if called on a subdocument.
     virtual bool onFileSave();  // false when it isn't saved
     void onFileSaveAs();
     void onFileClose();
     void askBeforeClosing(bool ask) noexcept { askBeforeClosing_ = ask; }
-    // False when the document must stay open.
+    // Asks whether to save changes, unless that is turned off. Returns false if the document must stay open.
     bool saveModified();
     virtual bool saveModifiedPrompt();
     // Tells the user why a file could not be opened or saved.
     virtual void reportLoadSaveFailure(TextView path, const CException& exception, bool saving,
                                        LONG defaultPrompt);
 
-    // --- The objects of other programs in the document. What their programs changed marks the document.
+    // --- Objects of other programs in the document. This marks the document as modified if one of them is.
     void updateModifiedFlag();
-    // Updates the links that want it, once after each opening.
+    // Updates the links that are set to update automatically, once after each opening.
     void updateLinksOnce();
     void onEditLinks();
     bool canEditLinks() const;
-    // These two work on the object that is selected in the view, when `canUseObject` says so.
+    // These two work on the object that is selected in the view, if `canUseObject` returns true.
     void onConvertObject(DocumentView& view);
     void onFirstVerb(DocumentView& view);
     static bool canUseObject(const DocumentView& view);
 
-    // --- As part of a container's file.
+    // --- For a document inside a container's file.
     ErrorNumber initNewInStorage(IStorage* storage);
     ErrorNumber loadFromGivenStorage(IStorage* storage);
     ErrorNumber saveToGivenStorage(IStorage* storage, bool sameAsLoad);
-    // The container has finished; with a storage the document goes on in that one.
+    // Called when the container has finished saving. If `storage` isn't null, the document continues with it.
     ErrorNumber saveCompleted(IStorage* storage);
 
-    // --- The class library's steps.
+    // --- Overridden functions of the class library.
     void SetPathName(TextView path) override;
     bool newDocument() override;
     void closeDocument() override;
     void deleteContents() override;
 
     void clearOwnedObjects();
-    // Deletes those that have joined `ownedObjects_` behind the one at `ownedObjectsMark_`.
+    // Deletes the objects in `ownedObjects_` after the one at index `ownedObjectsMark_`.
     void trimOwnedObjects();
 
 protected:
-    // For `loadContents`, when the file is one of the oldest.
+    // Reads the contents of the oldest files, for use in `loadContents`.
     void loadArchiveContents();
-    // For a subdocument that was read from a file of its own: it is saved into its parent's and goes on
-    // there.
+    // Saves a subdocument that was read from its own file into its parent's file, and continues there.
     ErrorNumber moveIntoParent();
 
-    // What an archive held and no object took (CArchive::takeOrphans).
+    // Objects that were read from an archive without finding an owner (see CArchive::takeOrphans).
     std::vector<std::unique_ptr<CObject>> ownedObjects_;
     LONG ownedObjectsMark_ = -1;
 
@@ -235,16 +236,16 @@ private:
     CountedPtr<IStorage> openRootStorage(TextView path, bool useTemporaryCopy);
     void reportCurrentException(TextView path, bool saving, LONG defaultPrompt);
 
-    // A save writes to another storage between these two. `kept`: the document goes on with it.
+    // Begin and end a save to another storage. `kept` says whether the document continues with that storage.
     void writeTo(CountedPtr<IStorage> storage);
     void endSave(bool kept);
     void leaveSavedStorage(bool kept);
     void settleAdoptions(bool kept);
     void saveToOwnStorage(DWORD flags);
-    // These throw. A failure leaves the old file whole, and the document as it was.
+    // If these fail, the old file and the document stay as they were. `writeFile` throws.
     void writeFile(TextView path, bool isKept, DWORD flags);
     bool saveInPlace(DWORD flags);
-    // For changes that the document's own file refuses.
+    // Saves to a new file next to the document's own file, which refuses the changes.
     void saveElsewhere(DWORD flags, ErrorNumber refusal);
     void noteFileAccess(TextView path);
 
@@ -269,13 +270,13 @@ private:
     std::unique_ptr<CZSummaryInfo> summary_;
     std::optional<CountedPtr<IStorage>> storageBeforeSave_;
     std::vector<std::function<void()>> adoptions_;
-    // The access rights of the document's file, which somebody may remove before the next save.
+    // The access rights of the document's file, in case it is deleted before the next save.
     CZFileAccessCheck fileAccess_;
     DocumentErrorSink* errorSink_ = nullptr;
 
     CZDoc* parent_ = nullptr;
     CZDoc* root_;
-    std::vector<CZDoc*> subdocuments_;  // each with a reference from here
+    std::vector<CZDoc*> subdocuments_;  // this document holds a reference to each
     DWORD number_ = 0;
     DWORD nextSubdocumentNumber_ = 1;
     DWORD nextBinaryDataNumber_ = 1;

@@ -1,4 +1,4 @@
-// What a user or a container of embedded documents asks of a document.
+// The commands that a document gets from its user, or from a container in whose file it is embedded.
 #include "foundation/document/document.h"
 #include "foundation/document/document_messages.h"
 #include "foundation/errors/error_chain.h"
@@ -14,7 +14,7 @@ TextView fileTitle(TextView path) {
     return separator == TextView::npos ? path : path.substr(separator + 1);
 }
 
-// The prompt for a storage's failure, or the given one.
+// Returns the message for a storage's failure, or `otherwise` if there is none.
 LONG storagePrompt(HRESULT status, bool saving, LONG otherwise) {
     switch (status) {
         case STG_E_FILENOTFOUND:
@@ -73,7 +73,7 @@ void CZDoc::onFileSaveAs() {
 
 void CZDoc::onFileClose() {
     if (root_ != this) return root_->onFileClose();
-    // A change in a subreport is a change of the report.
+    // Marks the report as modified if one of its subreports is.
     setModifiedFlag(anyModified());
     if (saveModified()) closeDocument();
 }
@@ -135,7 +135,8 @@ ErrorNumber CZDoc::saveToGivenStorage(IStorage* storage, bool sameAsLoad) {
         saveToStorage(0);
     });
     leaveSavedStorage(false);
-    // Only `saveCompleted` tells whether the document goes on with another storage.
+    // After a save to another storage, leaves this to `saveCompleted`, which tells whether the document
+    // continues with it.
     if (error || sameAsLoad) settleAdoptions(!error);
     if (!error && sameAsLoad) setModified(false, false);
     return error;

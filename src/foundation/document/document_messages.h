@@ -1,4 +1,4 @@
-// What a document tells its user.
+// The numbers of the messages that a document shows to its user.
 #pragma once
 
 #include "platform/base/types.h"

@@ -1,4 +1,4 @@
-// What a document does about the objects of other programs in it.
+// How a document handles the objects of other programs in it.
 #include "foundation/document/document.h"
 
 #include <algorithm>
@@ -40,8 +40,8 @@ bool CZDoc::objectsAnswer() const {
 }
 
 bool CZDoc::saveModifiedPrompt() {
-    // When the system ends, it waits for this thread, and the programs of some objects can't be called
-    // meanwhile.
+    // Only asks whether to discard changes if the system is shutting down and waits for this thread, because
+    // the programs of some objects can't be called then.
     if (MessageQueue::isAnsweringSender() && !objectsAnswer()) {
         const CString name = path().empty() ? messageText(messages::untitled) : path();
         const DWORD style =

@@ -1,4 +1,4 @@
-// How a document comes to its contents: from a file, from a storage that a container gives, or new.
+// Opens documents from a file, or from a storage that a container gives.
 #include <thread>
 
 #include "foundation/document/document.h"
@@ -28,8 +28,8 @@ CountedPtr<IStorage> openWithoutWriters(TextView path) {
     return storage;
 }
 
-// To its readers, a part that couldn't be read for a moment looks like one that isn't there: a save would
-// lose it.
+// Loads the contents, and fails if a part couldn't be read, even if only for a moment. Otherwise the part
+// would seem to be missing, and a save would lose it.
 void loadWhole(CZDoc& document, bool discardSavedData) {
     const auto check = [&] { COleException::throwIfFailed(takeReadFailure(document.rootStorage())); };
     takeReadFailure(document.rootStorage());
@@ -48,7 +48,8 @@ CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy
     CountedPtr<IStorage> storage;
     if (StgIsStorageFile(path) == S_FALSE) {
         const bool mayConvert = accessMode_ == AccessMode::edit;
-        // Whoever reads such a file in another way works on a storage of its own, as on a copy.
+        // Allows editing, because a caller that then reads the file in its older format uses its own storage,
+        // like a copy.
         if (useTemporaryCopy) accessMode_ = AccessMode::edit;
         if (!mayConvert) throw COleException(STG_E_ACCESSDENIED);
         const HRESULT result = StgCreateDocfile(path, stgm::convert | forEditing, storage.out());
@@ -78,7 +79,7 @@ CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy
 ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
     accessMode_ = mode;
     linksUpdated_ = false;
-    // What failed before is no reason why this file can't be opened.
+    // Clears earlier errors, which could otherwise be taken for the cause of a failure below.
     clearCurrentError();
     return guarded([&] {
         try {
@@ -94,10 +95,10 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             setModified(false, false);
         } catch (...) {
             deleteContents();
-            // A storage that a container gave stays: another reader may know the form of its contents.
+            // Keeps a container's storage, because another reader may know the format of its contents.
             if (!path.empty()) {
                 setRootStorage(nullptr);
-                // A later save must not replace the file that couldn't be read.
+                // Clears the path, so that a later save can't replace the file that couldn't be read.
                 SetPathName({});
                 reportCurrentException(path, false, messages::failedToOpen);
             }

@@ -1,4 +1,4 @@
-// The document's own part of the contents, as a record and in the oldest files' archive.
+// Reads and writes the document's own part of the contents, as a record or in the oldest files' archive.
 #include "foundation/document/document.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
@@ -10,7 +10,7 @@ namespace {
 
 constexpr RecordKind documentRecord{.tag = 0, .version = 0x0700, .width = LengthWidth::two};
 constexpr WORD archiveVersion = 0x0500;
-// No report has subreports this deep; a damaged file may seem to.
+// The nesting limit for subreports. Only damaged files exceed it.
 constexpr int deepestSubdocument = 32;
 constexpr TextView contentsName = u"Contents";
 constexpr DWORD newContents = stgm::create | stgm::readWrite | stgm::shareExclusive;
@@ -37,7 +37,7 @@ ErrorNumber CZDoc::saveSummary() {
 }
 
 void CZDoc::loadSummary() {
-    // A report without a summary is a report all the same.
+    // Ignores a failure, because a report without a summary is still valid.
     if (summary_ && rootStorage()) summary_->readFromStorage(*rootStorage());
 }
 

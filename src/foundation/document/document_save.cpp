@@ -1,4 +1,4 @@
-// How a document's contents reach a file. The file is replaced by a new one in one step.
+// Saves a document's contents to a file: writes a new file, which then replaces the old one in one step.
 #include "foundation/document/document.h"
 #include "foundation/document/document_messages.h"
 #include "foundation/document/storage_open.h"
@@ -16,7 +16,7 @@ namespace {
 
 constexpr DWORD newStorage = stgm::create | stgm::transacted | stgm::readWrite | stgm::shareDenyWrite;
 
-// True when nothing can be written at the path, whatever the document holds.
+// Whether the failure means that nothing can be written at the path, whatever the document contains.
 bool isRefusal(const COleException& failure) {
     switch (failure.status) {
         case STG_E_ACCESSDENIED:
@@ -86,8 +86,8 @@ ErrorNumber CZDoc::saveDocumentCopy(TextView path, DWORD flags) {
     return guarded([&] { return doSaveCopy(path, own, flags) ? errors::none : errors::sharingViolation; });
 }
 
-// Writes into the storage that a container or the parent document gave; its owner decides whether that is
-// kept.
+// Writes to the storage that a container or the parent document gave, and leaves it to them whether to keep
+// the result.
 void CZDoc::saveToOwnStorage(DWORD flags) {
     const SaveFlags saving(*this, true, isRemember());
     try {
@@ -112,8 +112,8 @@ void CZDoc::writeFile(TextView path, bool isKept, DWORD flags) {
     }
     endSave(isKept);
     if (!isKept) return;
-    // Whatever was bound to the old storage comes to the new one, which stays open meanwhile, so that nobody
-    // else takes the file.
+    // Moves everything that used the old storage to the new one, which stays open meanwhile, so that no other
+    // program can lock the file.
     const CountedPtr<IStorage> saved = rootStorage();
     closeStorage();
     setRootStorage(saved);
@@ -164,13 +164,13 @@ void CZDoc::saveElsewhere(DWORD flags, ErrorNumber refusal) {
     SetPathName(written);
     messageBoxFromIds(messages::saveFailedCaption, messages::savedElsewhere, messageBoxStyle::exclamation,
                       {refused, written});
-    // Hosts see no message box, and must learn where the only copy of their changes is.
+    // Also reports where the only copy of the changes is, because hosts don't see the message box.
     CString whereSaved;
     loadFormattedMessage(whereSaved, messages::savedElsewhere, refused, written);
     reportError(setError(refusal, 0, whereSaved));
 }
 
-// When the file is gone, the access rights noted last stay.
+// Stores the access rights of the file. If the file no longer exists, keeps those stored before.
 void CZDoc::noteFileAccess(TextView path) {
     if (!path.empty() && fileExists(path)) fileAccess_.checkInputFile(path).ignore();
 }

@@ -34,7 +34,8 @@ void NameRegistry::remove(TextView name, const CZNamedObjectWithProxy& object) {
     if (found == objects_.end() || found->second != &object) return;
     const CString key = found->first;
     objects_.erase(found);
-    // Prefixes may end in digits, too: "Text12" is the 12th "Text" and the 2nd "Text1".
+    // Marks the number as free for every possible prefix, because prefixes may end in digits: "Text12" is the
+    // 12th "Text" and the 2nd "Text1".
     constexpr LONG mostDigits = 9;
     DWORD number = 0;
     DWORD place = 1;

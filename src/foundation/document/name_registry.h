@@ -9,7 +9,7 @@ namespace varnock {
 
 class CZNamedObjectWithProxy;
 
-// Names are told apart without regard to case.
+// Compares names without regard to case.
 class NameRegistry {
 public:
     NameRegistry() = default;
@@ -17,22 +17,22 @@ public:
     NameRegistry(const NameRegistry&) = delete;
     NameRegistry& operator=(const NameRegistry&) = delete;
 
-    // Its objects keep their names, but don't take them back from here when they end.
+    // Forgets all names. The objects keep theirs, but no longer unregister them here when they are deleted.
     void clear();
-    // False when the name belongs to another object.
+    // Registers the name. Returns false if it belongs to another object.
     bool enter(TextView name, CZNamedObjectWithProxy& object);
-    // Does nothing when the name is another object's.
+    // Does nothing if the name belongs to another object.
     void remove(TextView name, const CZNamedObjectWithProxy& object);
     CZNamedObjectWithProxy* find(TextView name) const;
-    // 1 for the first call with a kind, then one more each time.
+    // Returns the next number for names of this kind, beginning with 1.
     DWORD nextIndex(WORD kind) { return ++lastIndexes_[kind]; }
-    // The first number that makes a free name of the prefix.
+    // Returns the first number that gives a free name with this prefix.
     DWORD firstFreeNumber(TextView prefix);
 
 private:
     std::unordered_map<CString, CZNamedObjectWithProxy*> objects_;
     std::unordered_map<WORD, DWORD> lastIndexes_;
-    // By prefix: the names with all numbers below are taken.
+    // For each prefix, a number below which all names are taken.
     std::unordered_map<CString, DWORD> freeNumbers_;
 };
 

@@ -1,4 +1,4 @@
-// Objects of other programs and still pictures that stand in a report.
+// Embedded or linked objects of other programs, and static pictures, in a report.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -14,45 +14,45 @@ class CZOleItem : public COleClientItem {
 
     explicit CZOleItem(CZDoc* document = nullptr);
 
-    // The record holds the item's place; the object itself lies in the item's own storage.
+    // The record has the item's number, link flag and aspect. The object itself is in the item's storage.
     ErrorNumber save(TslvStream& stream);
     ErrorNumber load(TslvStream& stream);
     ErrorNumber saveObject();
     ErrorNumber loadObject();
-    // Back to what the storage holds.
+    // Restores the object from its storage.
     ErrorNumber reloadObject() { return loadObject(); }
 
-    // The item becomes a picture.
+    // These turn the item into a static picture.
     ErrorNumber createFromPictureFile(TextView path);
     bool createFromEnhMetafile(MetafilePtr metafile);
-    // At its own size when the extent, in 0.01 mm, is empty.
+    // `extent` is in 0.01 mm. If it is empty, the picture gets its own size.
     bool createFromMetafile(std::span<const BYTE> windowsMetafile, SIZE extent = {});
     bool createFromDib(GlobalBlockPtr bitmap, JpegSourcePtr jpeg = {});
 
-    // False when the item is no link or its source has no name.
+    // Gets the name of the link's source. Returns false if the item isn't a link or its source has no name.
     bool getLinkSource(CString& name) const;
-    // These two accept a link's source whose class has changed. The user is told when nothing was created.
+    // These two accept a link source whose class has changed. `createRebinding` tells the user if it fails.
     bool createRebinding(const ItemCreation& wanted);
     bool updateLinkRebinding();
 
-    // Stretched over a rectangle in the context's logical units. While the item is being drawn, further calls
-    // succeed without doing anything.
+    // Draws the item stretched over a rectangle in the context's logical units. If the item is already being
+    // drawn, does nothing and returns true.
     bool drawStretched(DeviceContext& context, const RECT& target);
 
 private:
     bool drawing_ = false;
 };
 
-// Tells the user that an object's program failed, unless the item takes the failure itself.
+// Tells the user that an object's program failed, unless the item handles the failure itself.
 void reportObjectFailure(COleClientItem& item);
 
-// The links of a report. Their sources can be looked for before they are updated.
+// The links of a report. With `checkSources`, a link is updated only if its source exists.
 class CZOleLinkInfo : public COleUILinkInfo {
 public:
     CZOleLinkInfo(const COleDocument& document, bool checkSources) noexcept
         : COleUILinkInfo(document), checkSources_(checkSources) {}
 
-    // A link whose source is gone is left as it is.
+    // Returns false and leaves the link unchanged if its source is checked and missing.
     bool updateLink(COleClientItem& link) const override;
     static bool monikerSourceExists(const Moniker& moniker);
 

@@ -42,7 +42,7 @@ void pad(std::vector<BYTE>& bytes) {
     bytes.resize((bytes.size() + wordSize - 1) / wordSize * wordSize);
 }
 
-// How long a type's values are: a fixed size, or a 32-bit count and so many units.
+// The size of a type's values: fixed, or a 32-bit count followed by that many units.
 struct ValueForm {
     PropertyType type;
     BYTE fixedSize;
@@ -70,7 +70,7 @@ std::uint64_t countedSize(Bytes bytes, std::size_t unitSize) {
     return wordSize + std::uint64_t{loadLittle<DWORD>(bytes.data())} * unitSize;
 }
 
-// The size of the value that begins the bytes, or noValue when it isn't whole.
+// Returns the size of the value at the beginning of the bytes; noValue if it is incomplete or unknown.
 std::uint64_t valueSize(Bytes bytes, PropertyType type) {
     const DWORD code = static_cast<DWORD>(type);
     const DWORD vector = static_cast<DWORD>(PropertyType::vector);
@@ -108,7 +108,7 @@ CString narrowTextOf(Bytes bytes, CodePage codePage) {
     return toWideString({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, codePage);
 }
 
-// Texts are stored with a closing zero; some writers add more of them.
+// Cuts off the terminating zero, and any others that some writers add.
 CString upToZero(CString text) {
     const LONG end = text.find(u'\0');
     return end < 0 ? text : text.left(end);
@@ -332,12 +332,12 @@ bool CZPropertySection::readFromStream(IStream& stream) {
         }
         auto property = std::make_unique<CZProperty>(id);
         if (!property->readFrom(value) || !ids.insert(id).second) continue;
-        // Entries of a damaged file may share one long value.
+        // Limits the total size, because entries of a damaged file may share one long value.
         taken += property->get().size();
         if (taken > size) return false;
         properties_.push_back(std::move(property));
     }
-    // Names are in the code page that the section gives.
+    // Reads the names last, because their code page is one of the section's properties.
     readDictionary(dictionary);
     return true;
 }
@@ -394,7 +394,7 @@ bool CZPropertySet::readFromStream(IStream& stream) {
         if (failed(stream.Seek(static_cast<std::int64_t>(offset), SeekOrigin::begin, nullptr))) return false;
         auto section = std::make_unique<CZPropertySection>(formatId);
         if (!section->readFromStream(stream)) return false;
-        // Sections of a damaged file may lie over each other.
+        // Limits the total size, because sections of a damaged file may overlap.
         std::uint64_t end = 0;
         if (!getPosition(stream, end) || end - offset > left) return false;
         left -= end - offset;

@@ -1,4 +1,4 @@
-// Property sets: typed values in sections, kept in a stream in the published serialized format.
+// Property sets: typed values in sections, stored in a stream in the published serialized format.
 #pragma once
 
 #include <memory>
@@ -46,13 +46,13 @@ class CZProperty : public CZObject {
 
     DWORD id() const noexcept { return id_; }
     PropertyType type() const noexcept { return type_; }
-    // False, and nothing changed, for an unknown type or bytes that are no value of it.
+    // Returns false and changes nothing if the type is unknown or the bytes aren't a value of it.
     bool set(std::span<const BYTE> value, PropertyType type);
     std::span<const BYTE> get() const noexcept { return value_; }
 
-    // The type word, the value and its padding, as they stand in a file.
+    // Appends the type word, the value and its padding, as files store them.
     void writeTo(std::vector<BYTE>& section) const;
-    // Takes the value that begins the bytes; what follows it is not looked at.
+    // Reads the value at the beginning of the bytes, and ignores what follows it.
     bool readFrom(std::span<const BYTE> bytes);
 
 private:
@@ -68,28 +68,28 @@ class CZPropertySection : public CZObject {
 
     const GUID& formatId() const noexcept { return formatId_; }
 
-    // Replaces a property of the same id.
+    // Sets the property, and adds it if the section has none with this id.
     bool setValue(DWORD id, std::span<const BYTE> value, PropertyType type);
-    // The value's bytes; `found` tells an absent property from an empty one.
+    // Returns the value's bytes. `found` distinguishes a missing property from an empty one.
     std::span<const BYTE> getValue(DWORD id, bool* found = nullptr) const;
     const CZProperty* findProperty(DWORD id) const;
     void remove(DWORD id);
     void removeAll();
-    // The dictionary gives names to properties.
+    // Sets the property's name in the dictionary of the section.
     bool setName(DWORD id, TextView name);
-    // An empty text for a property without a name.
+    // Returns an empty text if the property has no name.
     CString getName(DWORD id) const;
 
-    // Narrow text is converted with the section's code page.
+    // Texts are stored as UTF-16. `getText` also reads one-byte texts, in the section's code page.
     bool setText(DWORD id, TextView text);
     CString getText(DWORD id) const;
     bool setInt32(DWORD id, LONG value);
     bool setFileTime(DWORD id, std::uint64_t time);
-    // 0 when the property is absent or of another type.
+    // Returns 0 if the property is missing or has another type.
     std::uint64_t getFileTime(DWORD id) const;
 
     bool writeToStream(IStream& stream) const;
-    // Values of unknown types, and damaged ones, are left out.
+    // Skips damaged values and those of unknown types.
     bool readFromStream(IStream& stream);
 
     const std::vector<std::unique_ptr<CZProperty>>& properties() const noexcept { return properties_; }
@@ -115,7 +115,7 @@ private:
 class CZPropertySet : public CZObject {
     VARNOCK_RUNTIME_CLASS(CZPropertySet)
 
-    // The section with the id, made when it is missing.
+    // Returns the section with this format id, and adds it if it is missing.
     CZPropertySection& addSection(const GUID& formatId);
     CZPropertySection* findSection(const GUID& formatId) const;
     void removeAll() { sections_.clear(); }

@@ -5,17 +5,17 @@
 
 namespace varnock {
 
-// Tries up to ten times, 100 ms apart, while another program keeps the file to itself. A small file that is
-// only read comes into memory and isn't kept open.
+// Tries up to ten times, 100 ms apart, while another program locks the file. If `mode` only reads, a small
+// file is copied into memory and not kept open.
 HRESULT openStorageWithRetry(TextView path, DWORD mode, IStorage** out);
-// Only for reading, and only files of up to 1 MiB.
+// Opens a copy of the file in memory. Only for reading, and only for files of up to 1 MiB.
 HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out);
-// For a save that replaces the file, which may be open in `own` (see `StgCreateDocfile`). Simultaneous saves
-// take turns.
+// Creates the storage for a save that replaces the file, which may be open in `own` (see `StgCreateDocfile`).
+// Waits for other saves of the same file.
 HRESULT createStorageWithRetry(TextView path, DWORD mode, IStorage* own, IStorage** out);
-// Opens a copy that nobody else sees, and that goes with the storage.
+// Opens a copy that no other program can see, and that is deleted with the storage.
 HRESULT openTemporaryCopy(TextView path, IStorage** out);
-// Whether the storage keeps other writers from the file; one that only reads it, or a copy, doesn't.
+// Whether the storage has this file open for writing. False if it only reads the file, or a copy of it.
 bool holdsForWriting(IStorage* storage, TextView path);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// The documents of a report's subreports, each in a storage of its own inside its parent's.
+// The documents of a report's subreports. Each has its own storage inside that of its parent.
 #include "foundation/document/document.h"
 
 #include <algorithm>
@@ -114,7 +114,7 @@ void CZDoc::openOwnStorage(IStorage& parentStorage) {
 
 void CZDoc::endSubdocument(CZDoc& child) {
     std::erase(subdocuments_, &child);
-    // The root lives as long as a host holds the child; a parent between them may not.
+    // Makes the root the parent, which lives as long as a host holds the child. The former one may not.
     child.parent_ = root_;
     child.COleDocument::closeDocument();
     const bool heldByHost = child.referenceCount() > 1;
@@ -151,7 +151,7 @@ void CZDoc::reopenStorage() {
             CountedPtr<IStorage> opened;
             const DWORD mode = stgm::transacted | stgm::readWrite | stgm::shareDenyWrite;
             if (failed(openStorageWithRetry(path(), mode, opened.out()))) {
-                // A program that lets nobody else write was quicker: the document goes on as a read-only one.
+                // Continues as read-only, because another program has locked the file against other writers.
                 const DWORD reading = stgm::transacted | stgm::read | stgm::shareDenyNone;
                 COleException::throwIfFailed(StgOpenStorage(path(), reading, opened.out()));
                 accessMode_ = AccessMode::readOnly;

@@ -18,7 +18,7 @@ namespace {
 constexpr GUID summaryFormat{0xF29F85E0, 0x4FF9, 0x1068, {0xAB, 0x91, 0x08, 0x00, 0x2B, 0x27, 0xB3, 0xD9}};
 constexpr TextView summaryStream = u"\5SummaryInformation";
 
-// Readers expect an operating system here: the lower half holds its version.
+// The operating system that readers expect in the header. The lower half is its version.
 constexpr DWORD systemVersion = 0x0002'000A;
 
 LONG numberIn(TextView text) {
@@ -106,7 +106,7 @@ void CZSummaryInfo::prepareSave() {
     const auto revision = static_cast<DWORD>(numberIn(getStringProperty(Id::revisionNumber))) + 1;
     setProperty(Id::revisionNumber, toWideString(std::to_string(static_cast<LONG>(revision))));
     setProperty(Id::lastAuthor, getStringProperty(Id::author));
-    // A clock that was set back takes nothing away.
+    // Adds no time if the clock was set back.
     const FileTime spent = now - std::min(now, editingSince_);
     section.setFileTime(editingTime, section.getFileTime(editingTime) + spent);
     editingSince_ = now;

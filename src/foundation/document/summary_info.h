@@ -1,4 +1,4 @@
-// The usual document summary, kept where the system's shell and other programs look for it.
+// The usual summary (title, author and so on), stored where file managers and other programs look for it.
 #pragma once
 
 #include "foundation/document/property_set.h"
@@ -31,7 +31,7 @@ class CZSummaryInfo : public CZPropertySet {
 
     CZSummaryInfo();
 
-    // The texts 2 to 9 and 18; an empty one for a property of any other type.
+    // For the text properties, 2 to 9 and 18. Returns an empty text for properties of other types.
     CString getStringProperty(Id id) const;
     bool setProperty(Id id, TextView text);
 
@@ -44,22 +44,22 @@ class CZSummaryInfo : public CZPropertySet {
     bool setAuthor(TextView text) { return setProperty(Id::author, text); }
     bool setComments(TextView text) { return setProperty(Id::comments, text); }
 
-    // Page, word and character counts.
+    // Sets the page, word or character count.
     bool setCount(Id id, LONG count);
 
-    // Clipboard data: its format tag and the picture. Empty bytes remove the thumbnail.
+    // `clipboardData` is a format tag followed by the picture. If it is empty, the thumbnail is removed.
     bool setThumbnail(std::span<const BYTE> clipboardData);
     std::span<const BYTE> getThumbnail() const;
 
-    // For a new document.
+    // Sets the properties of a new document.
     void startNew();
-    // Before each save.
+    // Updates the date, the revision number, the last author and the editing time. Called before each save.
     void prepareSave();
     bool writeToStorage(IStorage& storage) const;
-    // When it fails, the summary is as it was.
+    // Leaves the summary unchanged if it fails.
     bool readFromStorage(IStorage& storage);
 
-    // The day number of the creation date, or -1.
+    // Returns the day number of the creation date, or -1.
     LONG getCreateDay() const;
 
 private:
