@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// False when the value doesn't lie inside the bytes.
+// Copies the value at the beginning of the bytes. Returns false if it is incomplete.
 bool copyPackedValue(ValueType type, std::span<const BYTE> bytes, ValueCopy& value) {
     if (type != ValueType::string) {
         if (bytes.size() < storedLength(type)) return false;

@@ -11,29 +11,31 @@ class DSRecordCursor;
 
 class DSConstantRecordBuffer {
 public:
-    // One area as files hold it: presence bits, then the values at their true lengths.
+    // One area as files store it: presence bits, then the values without unused bytes.
     struct Packed {
         std::vector<BYTE> image;
-        // By presence bit: where each value begins. Empty when values lie where the layout says.
+        // The offset of each value, by presence bit. Empty if the values are at the offsets of the layout.
         std::vector<DWORD> offsets;
     };
 
-    // None for a null that the report doesn't convert. The pointer is valid until the place is stored again.
+    // Returns null for a null that the report doesn't convert. The pointer is valid until another value is
+    // stored at this place.
     const void* getValue(const FieldPlace& place) const noexcept;
-    // None stores a null.
+    // A null pointer stores a null.
     void storeValue(const FieldPlace& place, const void* value);
-    // Evaluates all constant formulas of the layout, in their order. The cursor reads constants from here.
+    // Evaluates all constant formulas of the layout in order. The cursor must read constants from this
+    // buffer.
     ErrorNumber evaluateFormulas(const RecordLayout& layout, DSRecordCursor& cursor);
 
-    // `area` is one of the two constant ones.
+    // `area` must be `constantDatabase` or `constantFormula`.
     void reset(RecordArea area) { valuesOf(area).clear(); }
     void reset();
     Packed pack(const RecordLayout& layout, RecordArea area) const;
-    // invalidRecord, with the area empty, when a value lies outside the image.
+    // Returns invalidRecord and leaves the area empty if a value is outside the image.
     ErrorNumber unpack(const RecordLayout& layout, RecordArea area, const Packed& packed);
 
 private:
-    // The type keeps a value from being read by a later layout as something else.
+    // A value with its type, so that a later layout can't read it as another type.
     struct Value {
         ValueType type = ValueType::none;
         ValueCopy copy;
@@ -48,7 +50,7 @@ private:
     }
     const void* findValue(const FieldPlace& place) const noexcept;
 
-    // By presence bit.
+    // Both lists are indexed by presence bit.
     Values database_;
     Values formulas_;
 };

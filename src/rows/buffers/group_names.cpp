@@ -34,7 +34,7 @@ ErrorNumber formatGroupValue(const void* value, const RDGroupOptions& options, c
     if (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime) {
         return formatWithFormat(type, value, *format, text);
     }
-    // The default format leaves out what the period makes meaningless; one that was chosen stays as it is.
+    // Leaves out parts that are meaningless for the period, but only from the default format.
     RDFieldFormat periodFormat(*format);
     LONG start[2];
     const bool isGrouped = groupValueByPeriod(value, type, options.condition(), false, start,
@@ -73,8 +73,8 @@ ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& 
     const auto read = [&](const RDFieldDefinition* field, const void*& value) {
         return field ? record.getValue(*field, value, cursor) : errors::none;
     };
-    // The order formula is evaluated only for groups in a specified order. Where records have a place for it,
-    // its value also marks the group of the others.
+    // Evaluates the order formula only for groups in a specified order, or if records have a place for its
+    // value, which then also marks the group of all others.
     const RDFieldDefinition* orderFormula = options.orderFormula();
     const void* order = nullptr;
     if (orderFormula && options.hasSpecialGroupOrder() &&

@@ -11,8 +11,8 @@ class DSRecordValueBuffer;
 class RDFieldFormat;
 class RDGroupOptions;
 
-// What the formula of a specified order answers for a record. With n specified groups, these have the codes
-// -n-1 to -2, in their order.
+// The codes that the formula of a specified group order returns for a record. With n specified groups, these
+// have the codes -n-1 to -2, in their order.
 namespace groupCode {
 inline constexpr LONG topNOthers = -1;
 inline constexpr LONG specifiedOthers = 0;
@@ -20,15 +20,15 @@ inline constexpr LONG discarded = 1;
 inline constexpr LONG ownGroup = 2;
 }  // namespace groupCode
 
-// Of the order formula's raw value; `ownGroup` without one.
+// Returns the code for the order formula's raw value; `ownGroup` for null.
 LONG groupCodeOf(const void* orderValue) noexcept;
 
-// `value` is that of the condition field, `nameText` that of the formula that names the groups. Without a
-// format, values get the default one of their type.
+// `value` is that of the condition field, `nameText` the result of the group name formula. If `format` is
+// null, values get the default format of their type.
 ErrorNumber formatGroupNameText(LONG code, const void* value, TextView nameText,
                                 const RDGroupOptions& options, CString& text,
                                 const RDFieldFormat* format = nullptr);
-// The name of the group that holds the record.
+// Gets the name of the record's group.
 ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& options, CString& text,
                              DSRecordCursor* cursor = nullptr, const RDFieldFormat* format = nullptr);
 

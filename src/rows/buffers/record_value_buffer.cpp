@@ -16,7 +16,7 @@ const RecordLayoutPtr& emptyRecordLayout() {
     return layout;
 }
 
-// Not between the halves of a character.
+// Cuts the text, but not between the two halves of a character.
 TextView cutToUnits(TextView text, std::size_t units) noexcept {
     if (text.size() <= units) return text;
     return text.substr(0, units > 0 && isHighSurrogate(text[units - 1]) ? units - 1 : units);
@@ -35,7 +35,8 @@ DSRecordValueBuffer::~DSRecordValueBuffer() = default;
 void DSRecordValueBuffer::setLayout(RecordLayoutPtr layout) {
     if (!layout) layout = emptyRecordLayout();
     if (layout == layout_) return;
-    // The room is made first, as memory may not suffice: images must never be shorter than their layout says.
+    // Allocates everything before it changes anything, because that may fail, and images must never be
+    // shorter than their layout says.
     std::vector<BYTE> database(layout->imageLength(RecordArea::database));
     std::vector<BYTE> formula(layout->imageLength(RecordArea::formula));
     std::vector<DSMemoBlobValue> memos;
@@ -184,7 +185,7 @@ void DSRecordValueBuffer::storeText(const ValuePlace& place, TextView text) {
             std::memcpy(slot, longValueMarker, sizeof longValueMarker);
             return;
         }
-        // Else an empty text would leave an earlier marker whole.
+        // Clears the beginning of the slot, because an empty text would leave an earlier marker intact.
         std::memset(slot, 0, sizeof longValueMarker);
     }
     text = cutToUnits(text, room);

@@ -1,4 +1,4 @@
-// The values that one record brings with it: its two images, its long texts, its memos and blobs.
+// The stored values of one record: its two images, its long texts, its memos and blobs.
 #pragma once
 
 #include "rows/layout/record_layout.h"
@@ -14,8 +14,8 @@ namespace errors {
 inline constexpr ErrorNumber fieldHasNoPlace{29704};
 }  // namespace errors
 
-// Serves record after record without allocating. Counted; one that is a member or stands on the stack is
-// given a use by its owner before any CountedPtr sees it.
+// Can take record after record without allocating memory. Reference-counted: if it is a member or a local
+// variable, its owner must call `addRef` before any CountedPtr points to it.
 class DSRecordValueBuffer : public Counted<DSRecordValueBuffer>, private LongTextSource {
 public:
     DSRecordValueBuffer();
@@ -24,13 +24,13 @@ public:
     DSRecordValueBuffer& operator=(const DSRecordValueBuffer&) = delete;
     virtual ~DSRecordValueBuffer();
 
-    // Never none; that of a new buffer is empty. Setting another one drops all values.
+    // Never null; a new buffer has an empty layout. Setting another layout drops all values.
     const RecordLayout& layout() const noexcept { return *layout_; }
     virtual void setLayout(RecordLayoutPtr layout);
 
-    // --- Reading. The value stands until the buffer takes another record, and is none for a null that the
-    // report doesn't convert. Formulas that are evaluated on demand get the cursor. Places are those of the
-    // buffer's layout.
+    // --- Reading. The value is valid until the buffer takes another record, and null if the report doesn't
+    // convert the field's null. `cursor` is for formulas that are evaluated on demand. `place` must be from
+    // the buffer's layout.
     ErrorNumber getValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor = nullptr) {
         if (imagesLoaded_ && place.isInImage() && place.slot == FieldPlace::noSlot) {
             const BYTE* bytes = image(place.area).data();
@@ -46,17 +46,18 @@ public:
         const FieldPlace* place = layout_->find(field);
         return place ? getValue(*place, value, cursor) : readUnplacedValue(field, value, cursor);
     }
-    // As an object that outlives the record; none for a null. This is the way to a blob's size and block.
+    // Returns the value as an object that outlives the record; null for a null. This is the way to get a
+    // blob's size and bytes.
     ErrorNumber getFieldValue(const RDFieldDefinition& field, DataValuePtr& value,
                               DSRecordCursor* cursor = nullptr);
-    // For comparing by keys. Only loaded long texts are seen.
+    // Returns the images, to compare records by keys. Long texts that aren't loaded read as empty.
     RecordImages images() noexcept;
 
-    // --- Filling. A record begins with all values null and its images in place.
+    // --- Filling. Begins a record that has its images, with all values null.
     void beginRecord();
-    // Begins a record whose images are fetched when a value is first asked for.
+    // Begins a record whose images are loaded when a value is first read.
     void forgetRecord();
-    // After the images were written directly. They are as long as the layout says.
+    // Called after the images were written directly. Their lengths are those of the layout.
     void setImagesLoaded() noexcept { imagesLoaded_ = true; }
     bool areImagesLoaded() const noexcept { return imagesLoaded_; }
     std::span<BYTE> image(RecordArea area) noexcept { return images_[static_cast<std::size_t>(area)]; }
@@ -64,12 +65,12 @@ public:
         return images_[static_cast<std::size_t>(area)];
     }
 
-    // Into an image, with the presence bit; none stores a null. A text is cut to its slot or, where the slot
-    // allows that, becomes a long text.
+    // These store a value in an image and set its presence bit; a null pointer stores a null. A text that is
+    // too long for its slot becomes a long text if the slot allows that, and is cut otherwise.
     void storeValue(const ValuePlace& place, const void* value);
     void storeText(const ValuePlace& place, TextView text);
     ErrorNumber storeFormulaResult(const FieldPlace& place, const FLValue& result);
-    // Evaluates formulas of the formula image, in that order. The cursor stands on this buffer.
+    // Evaluates formulas of the formula image in the given order. The cursor must be on this buffer.
     ErrorNumber evaluateFormulas(std::span<const FieldPlace* const> formulas, DSRecordCursor& cursor);
     // A value of size 0 counts as a null.
     void storeMemo(const FieldPlace& place, DSMemoBlobValue value);
@@ -77,31 +78,31 @@ public:
     DWORD getSequenceNumber() const noexcept;
     void setSequenceNumber(DWORD number) noexcept;
 
-    // --- For the stores. The long texts of one image that are at hand, each with the offset of its slot.
+    // --- For the stores. The loaded long texts of one image, each with the offset of its slot.
     std::span<const DSMemoBlobValue> longTexts(RecordArea area) const noexcept {
         return longTexts_[static_cast<std::size_t>(area)];
     }
     void addLongText(RecordArea area, DSMemoBlobValue text);
-    // By their slots; those that were neither stored nor asked for are nulls.
+    // The memos and blobs by slot. Those that were neither stored nor loaded are nulls.
     std::span<DSMemoBlobValue> memoValues() noexcept { return memoValues_; }
     std::span<const DSMemoBlobValue> memoValues() const noexcept { return memoValues_; }
 
 protected:
-    // Reads the values that don't stand in a loaded image as they are.
+    // Reads the values that `getValue` can't take directly from a loaded image.
     virtual ErrorNumber readValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor);
     virtual ErrorNumber readUnplacedValue(const RDFieldDefinition& field, const void*& value,
                                           DSRecordCursor* cursor);
-    // What isn't at hand is asked for here. A plain buffer has nobody to ask: its values are null, its long
-    // texts empty.
+    // These load missing images and long values. A plain buffer has no source for them: its values are null,
+    // its long texts empty.
     virtual ErrorNumber fetchImages() { return errors::none; }
     virtual ErrorNumber fetchLongValue(const FieldPlace&) { return errors::none; }
-    // Called when the images have become those of another record.
+    // Called when the buffer has begun another record.
     virtual void recordChanged() noexcept {}
 
 private:
     const char16_t* findLongText(const ValuePlace& place) override;
     DSMemoBlobValue* longTextAt(const ValuePlace& place) noexcept;
-    // None for a value that is in the image, or null.
+    // Sets `value` to null for a null, and for a value that is in the image.
     ErrorNumber findLongValue(const FieldPlace& place, DSMemoBlobValue*& value);
     const void* alignedText(const ValuePlace& place);
     void dropLongValues() noexcept;
@@ -111,7 +112,7 @@ private:
     std::vector<DSMemoBlobValue> longTexts_[2];
     std::vector<DSMemoBlobValue> memoValues_;
     std::vector<bool> memosAtHand_;
-    // Texts of older files that lie at odd offsets are read from these copies of the images, moved by a byte.
+    // Copies of the images, moved by one byte, to read the texts of older files that are at odd offsets.
     std::vector<BYTE> shiftedImages_[2];
     std::vector<BYTE> convertedResult_;
     bool imagesLoaded_ = false;

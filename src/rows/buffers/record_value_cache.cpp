@@ -14,8 +14,9 @@ namespace varnock {
 
 namespace {
 
-// Numbers and periods of time have one text for the whole group, and a formula that runs while printing may
-// want another one on each page.
+// Whether records of one group may give it different names, so that its first record must name it. Numbers,
+// dates and times give the same name for the whole group, and a formula that runs while printing may need a
+// new name on each page.
 bool mayNameRecordsDifferently(const RDGroupOptions& options) {
     if (options.useGroupNameFormula()) {
         const RDFormulaFieldDefinition* formula = options.groupNameFormula();
@@ -77,7 +78,7 @@ ErrorNumber DSRecordValueCache::readValue(const FieldPlace& place, const void*& 
         if (supplier_) value = supplier_->getConstantRecord().getValue(place);
         return errors::none;
     }
-    // Behind the last record, only the whole report still has totals.
+    // Leaves summaries of groups null after the last record, where only the whole report has totals.
     const bool isTotal = place.field && place.field->getKind() == FieldKind::summary;
     if (atEnd_ && isTotal && place.slot >= layout().levelStart(1)) return errors::none;
 
@@ -106,7 +107,8 @@ ErrorNumber DSRecordValueCache::fetchLongValue(const FieldPlace& place) {
     return supplier_ ? supplier_->loadLongValue(*this, place) : errors::none;
 }
 
-// Leaves out special variables and formulas that have side effects: their values are only ever stored.
+// Computes the value when it is first read. Leaves out special variables and formulas with side effects,
+// whose values are only stored from outside.
 ErrorNumber DSRecordValueCache::computeValue(const FieldPlace& place, DSRecordCursor* cursor) {
     if (!place.field) return errors::none;
     if (place.slot < layout().onDemandFormulaCount()) return evaluateFormula(place, cursor);
@@ -174,8 +176,8 @@ void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* va
         std::memcpy(kept.number, value, storedLength(place.type));
         kept.state = PrintTimeValue::State::number;
     }
-    // Formulas that are evaluated on demand may use the value. A page number changes where a record goes over
-    // two pages.
+    // Clears the results of formulas that are evaluated on demand, which may use the value. A page number,
+    // for example, changes within a record that continues on the next page.
     if (place.slot >= layout().onDemandFormulaCount() && place.slot < layout().levelStart(0))
         forgetOnDemandValues();
 }
@@ -207,7 +209,7 @@ void DSRecordValueCache::clearSlots(std::size_t first, std::size_t end) noexcept
 }
 
 void DSRecordValueCache::forgetOnDemandValues() noexcept {
-    // While a new layout is being taken, the values are still those of the old one.
+    // Clears no more values than there are: while a new layout is being set, they are those of the old one.
     clearSlots(0, std::min<std::size_t>(layout().onDemandFormulaCount(), values_.size()));
 }
 
@@ -228,7 +230,8 @@ void DSRecordValueCache::copyFrom(const DSRecordValueCache& other, bool withForm
         PrintTimeValue& kept = values_[slot];
         kept.state = source.state;
         std::memcpy(kept.number, source.number, sizeof kept.number);
-        // Most texts are the same from record to record, and sharing one anew takes two atomic steps.
+        // Copies a text only if it isn't shared already, because most texts stay the same from record to
+        // record, and sharing one costs two atomic operations.
         if (source.state == PrintTimeValue::State::text && kept.text.c_str() != source.text.c_str())
             kept.text = source.text;
     }

@@ -1,4 +1,4 @@
-// One record as it is printed: what it brings with it, its place among the groups, and the values that are
+// One record as it is printed: its stored values, its position among the groups, and the values that are
 // computed while printing.
 #pragma once
 
@@ -10,7 +10,8 @@ class RDFieldFormat;
 class RDGroupOptions;
 class RecordSupplier;
 
-// The outermost groups that begin and end with a record. All deeper ones do as well; level 0 is the report.
+// The outermost groups that begin and end with a record. All deeper groups begin or end with them. Level 0 is
+// the report.
 struct GroupMarks {
     bool beginsGroup = false;
     WORD beginLevel = 0;
@@ -28,7 +29,7 @@ struct PrintTimeValue {
     CString text;
 };
 
-// The print-time values of a record, to come back to.
+// The print-time values of a record, to be restored later.
 struct DSRecordSnapshot : Counted<DSRecordSnapshot> {
     RecordLayoutPtr layout;
     std::vector<PrintTimeValue> values;
@@ -41,7 +42,7 @@ public:
     DSRecordValueCache() = default;
     DSRecordValueCache(RecordSupplier* supplier, RecordLayoutPtr layout);
 
-    // It must outlive the cache, or be taken away first.
+    // The supplier must outlive the cache, or be removed before it is deleted.
     RecordSupplier* supplier() const noexcept { return supplier_; }
     void setSupplier(RecordSupplier* supplier) noexcept { supplier_ = supplier; }
     void setLayout(RecordLayoutPtr layout) override;
@@ -50,41 +51,41 @@ public:
     DWORD recordNumber = noRecord;  // in the order of printing
     DWORD viewPosition = noRecord;  // in the data view
     GroupMarks marks;
-    // The details of the groups from this level on are passed over; -1 for none.
+    // The details of groups from this level on are skipped; -1 if none are.
     std::int16_t skipLevel = -1;
-    // The records before this one were passed over, so no mark told of the groups that began among them.
+    // Whether the records before this one were skipped, so that no mark announced the groups among them.
     bool skipped = false;
 
-    // The cache stands behind the last record: it has no values of its own, and only the totals of
-    // the whole report.
+    // Whether the cache is past the last record. Then it has no values of its own, only the totals of the
+    // whole report.
     bool isAtEnd() const noexcept { return atEnd_; }
     void setAtEnd(bool atEnd);
-    // Set a mark, and forget the summaries and names of the groups that it leaves behind.
+    // Set a mark, and clear the summaries and names of the previous groups.
     void markGroupBegin(WORD level);
     void markGroupEnd(WORD level);
-    // Forgets the record's numbers and marks, its images and print-time values; the memory serves the next
-    // record.
+    // Clears the record's numbers and marks, its images and print-time values, but keeps the memory for the
+    // next record.
     void releaseRecord();
 
-    // --- Print-time values. None stores a null; a field that isn't in use is passed over. By field, values
-    // of the images can be replaced too.
+    // --- Print-time values. A null pointer stores a null. The function that takes a field ignores unused
+    // fields, and can also replace values in the images.
     ErrorNumber storeFieldValue(const RDFieldDefinition& field, const void* value);
     void storeFieldValue(const FieldPlace& place, const void* value);
-    // Evaluates a print-time formula with the cursor, and keeps the result.
+    // Evaluates a print-time formula with the cursor, and stores the result.
     ErrorNumber evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor);
     void clearPrintTimeValues() noexcept;
     void clearOnDemandValues() noexcept { clearSlots(0, layout().onDemandFormulaCount()); }
-    // The name of the group that holds the record, as the group's first record gives it: "Tea" and "tea" are
-    // in one group. Without a format, values get the default one of their type.
+    // Gets the name of the record's group from the group's first record, because "Tea" and "tea" may be in
+    // one group. If `format` is null, values get the default format of their type.
     ErrorNumber getGroupNameText(const RDGroupOptions& options, CString& text, DSRecordCursor* cursor,
                                  const RDFieldFormat* format = nullptr);
-    // Clears group names and summaries from that level on.
+    // Clears the group names and summaries of this level and all deeper ones.
     void clearLevelValues(WORD level) noexcept;
-    // Takes over the values that last from record to record: special variables, the summaries and names of
-    // the groups that go on, and, when asked, the results of formulas that aren't evaluated on demand.
+    // Copies the values that stay valid from record to record: special variables, the summaries and names of
+    // groups that continue and, with `withFormulas`, the results of formulas that aren't evaluated on demand.
     void copyFrom(const DSRecordValueCache& other, bool withFormulas);
 
-    // None when there is nothing to keep. A snapshot of another layout is passed over.
+    // Returns null if there are no print-time values. `restoreSnapshot` ignores a snapshot of another layout.
     CountedPtr<DSRecordSnapshot> takeSnapshot() const;
     void restoreSnapshot(const DSRecordSnapshot& snapshot);
 
@@ -106,7 +107,7 @@ private:
     bool atEnd_ = false;
 };
 
-// Has the present values of running totals.
+// Returns the current values of running totals.
 class RunningTotalSource {
 public:
     virtual ErrorNumber getRunningTotal(const RDFieldDefinition& field, const void*& value) = 0;
@@ -115,8 +116,8 @@ protected:
     ~RunningTotalSource() = default;
 };
 
-// A record together with the running totals, for the summaries that sum those up. It lives for one call.
-// Running totals have no place, and are read by field.
+// A record together with the running totals, for summaries of running totals. It lives for one call. Running
+// totals have no place in the layout, and are read by field.
 class DSTotallerRecordValueCache final : public DSRecordValueBuffer {
 public:
     DSTotallerRecordValueCache(DSRecordValueBuffer& record, RunningTotalSource& runningTotals)

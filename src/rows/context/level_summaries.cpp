@@ -57,7 +57,7 @@ void DSReportContext::rebuildLevelSummaries() {
     const auto isAdded = [pair](const auto& added, const RDSummaryFieldDefinition* model) {
         return added->areaPair() == pair && added->computation() == model->computation();
     };
-    // Those who have looked at the report before have them in their layouts.
+    // Keeps summaries that are still right, because existing record layouts refer to them.
     if (std::ranges::equal(addedSummaries_, needed, isAdded)) return;
     fields_->releaseExtraFields();
     addedSummaries_.clear();
@@ -67,7 +67,7 @@ void DSReportContext::rebuildLevelSummaries() {
                                        .operation = model->operation(),
                                        .secondField = model->getSecondaryField(),
                                        .operationParameter = model->operationParameter()};
-        // `fields_` deletes no fields, so the summary doesn't end with its last use.
+        // The context can own the summary, because `fields_` doesn't delete fields after their last use.
         auto summary = std::make_unique<RDSummaryFieldDefinition>(fields_.get(), settings);
         fields_->addExtraField(*addedSummaries_.emplace_back(std::move(summary)));
     }

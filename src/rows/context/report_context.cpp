@@ -120,19 +120,20 @@ void DSReportContext::collectObjects() {
 }
 
 void DSReportContext::registerFields() {
-    // Grouped records bring summaries, but not the fields that these sum up.
+    // Leaves out the fields that summaries sum up if records are grouped, because grouped records have only
+    // the summaries.
     FieldCollector used(FieldCollector::Choice::all, true, includesDetails_);
     const auto add = [&](RDFieldDefinition* field) {
         if (field) field->collectFields(used);
     };
-    // Collecting a group's name doesn't collect what its formula uses, so the groups come before all that may
-    // show one.
+    // Collects from the groups first, with their name formulas, because collecting a group's name leaves out
+    // the fields that its formula uses.
     for (const RDGroupAreaPair* group : groups_) group->groupOptions().collectFields(used, true);
     if (includesDetails_) add(getRecordSelectionFormula());
     add(getGroupSelectionFormula());
     if (includesDetails_) add(getViewTimeSelectionFormula());
-    // Searches and viewers ask about records that have been read, also about columns that the report doesn't
-    // show.
+    // Includes the fields of searches and viewers' selections, which look at records that have been read, and
+    // may use columns that the report doesn't show.
     if (includesDetails_) add(getRecordSearchFormula());
     if (includesDetails_) add(report_.viewerSelection().formula());
 
@@ -155,7 +156,7 @@ void DSReportContext::registerFields() {
         add(alert->messageFormula());
     }
     for (const RDAreaPair* pair : areaPairs_) pair->collectFields(used, true);
-    // Hidden groups and details within the range may still break pages.
+    // Includes the conditions of all areas, because hidden groups and details may still break pages.
     for (const auto& pair : report_.areaPairs()) {
         if (!includesDetails_) pair->collectConditionFields(used);
     }
@@ -166,7 +167,8 @@ void DSReportContext::registerFields() {
     fields_->resortLikeReport();
 }
 
-// Every group has an order formula; one that decides nothing would still be evaluated for each record.
+// Leaves out order formulas that have no effect. Every group has an order formula, which would be evaluated
+// for each record.
 void DSReportContext::dropIdleOrderFormulas() {
     std::vector<RDFormulaFieldDefinition*> idle;
     for (const RDGroupAreaPair* group : groups_) group->collectOrderFormula(idle, false);

@@ -1,5 +1,5 @@
-// The part of a report that a range of its levels reads, and the streams of its saved data. Level 0 is the
-// whole report, 1 to n are its groups, n + 1 the details.
+// The report context: the areas, objects and fields in a range of a report's levels, and the streams of its
+// saved data. Level 0 is the whole report, 1 to n are its groups, n + 1 the details.
 #pragma once
 
 #include <memory>
@@ -28,7 +28,8 @@ class SubStorageCache;
 class TempStreamCache;
 enum class AreaPairKind : LONG;
 
-// The lists hold until the report changes; then the context must be prepared again. The report outlives it.
+// The lists are valid until the report changes; then `prepare` must be called again. The report must outlive
+// the context.
 class DSReportContext final : public Counted<DSReportContext> {
 public:
     explicit DSReportContext(RDReportDefinition& report);
@@ -39,24 +40,24 @@ public:
     void prepare(WORD firstLevel, WORD lastLevel, bool includesDetails, bool includePageAreaPair);
     void reset();
 
-    // --- The report. What isn't answered here is asked of it.
+    // --- The report. Use `report()` for everything that has no function here.
     RDReportDefinition& report() const noexcept { return report_; }
     RDReportDocument* getDocument() const noexcept;
     TextOrder getStringCompare() const;
     NullConversion getNullConversion() const noexcept;
-    // The formulas that the report has now; none where it has none.
+    // These return the report's current formulas; null if it has none.
     RDFormulaFieldDefinition* getRecordSelectionFormula() const;
     RDFormulaFieldDefinition* getGroupSelectionFormula() const;
     RDFormulaFieldDefinition* getViewTimeSelectionFormula() const;
     RDFormulaFieldDefinition* getRecordSearchFormula() const;
-    // Also those of the range's subreports.
+    // Whether the report or a subreport in the range has an enabled alert.
     bool hasActiveAlerts() const;
 
     // --- The range.
     WORD firstLevel() const noexcept { return firstLevel_; }
     WORD lastLevel() const noexcept { return lastLevel_; }
     bool includesDetails() const noexcept { return includesDetails_; }
-    // The outermost level whose records this range serves; those above have a range of their own.
+    // The outermost level whose records come from this range. The levels above have their own range.
     WORD rangeStart() const noexcept { return rangeStart_; }
     void setRangeStart(WORD level) noexcept { rangeStart_ = level; }
     // All fields that the range uses.
@@ -65,9 +66,9 @@ public:
     // Page, report, groups from the outermost on, details.
     const std::vector<RDAreaPair*>& areaPairs() const noexcept { return areaPairs_; }
     const std::vector<RDGroupAreaPair*>& groups() const noexcept { return groups_; }
-    // In the order of printing.
+    // The sections of the range, in the order of printing.
     const std::vector<RDSection*>& sections() const noexcept { return sections_; }
-    // These three in the report's order.
+    // These three are in the report's order.
     const std::vector<RDGridObject*>& crossTabs() const noexcept { return crossTabs_; }
     const std::vector<RDGridObject*>& olapGrids() const noexcept { return olapGrids_; }
     const std::vector<RDSubreportObject*>& subreports() const noexcept { return subreports_; }
@@ -75,35 +76,36 @@ public:
     const std::vector<RDSortField*>& groupSortFields() const noexcept { return groupSortFields_; }
 
     WORD getDetailsLevel() const noexcept { return static_cast<WORD>(groups_.size() + 1); }
-    // These answer none where the range has none.
+    // These return null for what isn't in the range.
     RDAreaPair* getPageAreaPair() const noexcept { return pagePair_; }
     RDGroupAreaPair* getGroupState(std::size_t index) const noexcept;
     RDAreaPair* getLevelState(WORD level) const noexcept;
     RDSection* getLevelSection(AreaPairKind kind, WORD sectionIndex, WORD groupIndex, bool header) const;
-    // -1 when it isn't there.
+    // Returns the section's index in `sections()`, or -1.
     LONG findSection(const RDSection& section) const noexcept;
     std::vector<RDGroupAreaPair*> groupsInRecordOrder() const;
-    // The condition fields of those levels; none when `lastLevel` is that of the details.
+    // Returns the condition fields of the groups on these levels; none if `lastLevel` is that of the details.
     std::vector<RDFieldDefinition*> collectGroupFields(WORD firstLevel, WORD lastLevel) const;
-    // Charts and maps.
+    // Returns charts and maps.
     std::vector<RDReportObject*> collectAnalysisObjects() const;
     bool hasChartOrMap() const { return !collectAnalysisObjects().empty(); }
 
     // --- Summaries. A range without details gets its totals from grouped records, so each summary of its
-    // outer levels needs one like it on the last level. The context adds those that the report lacks.
+    // outer levels needs a matching one on the last level. `rebuildLevelSummaries` adds those that the report
+    // lacks.
     using Summaries = std::vector<RDSummaryFieldDefinition*>;
     Summaries collectSummaries(bool withAdded) const;
-    // The summaries in use of the level's area pair; for the details, those of the innermost group.
+    // Returns the used summaries of the level's area pair; for the details, those of the innermost group.
     Summaries collectGroupSummaries(WORD level, bool withAdded = true) const;
-    // The index in `list` of the first summary that has an area pair and computes the same; -1 without one.
+    // Returns the index in `list` of the first summary that has an area pair and the same computation, or -1.
     static LONG findSummaryIndex(const RDSummaryFieldDefinition& summary, const Summaries& list);
     bool hasMissingLevelSummaries() const;
     void rebuildLevelSummaries();
 
-    // --- Made when they are first asked for. The report must have a document.
+    // --- Created on first use. The report must have a document.
     TempStreamCache& getTempStreamCache();
     SubStorageCache& getSubStorageCache();
-    // The stores of saved data keep here what memory they share.
+    // The memory that the stores of saved data share.
     std::unique_ptr<CZObject>& batchCache() noexcept { return batchCache_; }
 
 private:

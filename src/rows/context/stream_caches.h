@@ -1,5 +1,5 @@
-// The streams that hold saved data, which many use at the same time: temporary ones while a report runs, and
-// numbered ones in its file.
+// Caches for the streams with saved data, which several users share: temporary streams while a report runs,
+// and numbered streams in its file.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ class CZDoc;
 class RDReportDocument;
 class RecordFields;
 
-// How one user finds its part of a stored stream again.
+// Where one user's part of a stored stream is.
 struct SavedStreamLocator {
     DWORD storageNumber = 0;  // 0 when nothing is stored
     CString name;
@@ -29,7 +29,7 @@ struct SavedStreamLocator {
     ErrorNumber load(TslvStream& stream);
 };
 
-// The oldest files' entry for one data source.
+// The entry for one data source in the oldest files.
 struct V60DataSourceEntry {
     DWORD values[6] = {};
     WORD schema = 0;  // not part of the file's entry
@@ -37,23 +37,24 @@ struct V60DataSourceEntry {
     ErrorNumber loadArchive(CArchive& archive);
 };
 
-// For the report's own thread.
+// Only the report's own thread may use it.
 class TempStreamCache {
 public:
     static constexpr DWORD bufferedKind = 4;
 
-    // The streams are those of the document's root, which must outlive the cache.
+    // The streams belong to the root document, which must outlive the cache.
     explicit TempStreamCache(RDReportDocument& document) : document_(document) {}
     TempStreamCache(const TempStreamCache&) = delete;
     TempStreamCache& operator=(const TempStreamCache&) = delete;
     ~TempStreamCache();
 
-    // One more use of the stream of that kind and number, which is made when there is none. None after a
-    // failure.
+    // Returns the stream with this kind and number, after creating it if there is none, and counts one more
+    // use. Returns null after a failure.
     CZFileBase* openStream(DWORD kind, DWORD& length, WORD number = 0);
-    // Ends a use; the last one closes the stream. False when the stream isn't from this cache.
+    // Ends a use; the last one closes the stream. Returns false if the stream isn't from this cache.
     bool releaseStream(const CZFileBase* stream, bool destroy);
-    // All streams of the kinds 1 to 4 get the number 1: whoever asks for 0 from now on gets new ones.
+    // Gives the number 1 to all streams of the kinds 1 to 4, so that the next `openStream` with the number 0
+    // creates a new one.
     void renumberKinds() noexcept;
     bool isDocumentClosing() const;
 
@@ -69,8 +70,8 @@ private:
     std::vector<Entry> entries_;
 };
 
-// The numbered streams of a document (`CZDoc::openBinaryData`), with the uses that data sources have of them.
-// A null storage means the document's own. For the report's own thread.
+// The numbered streams of a document (`CZDoc::openBinaryData`), with the number of uses by data sources. A
+// null storage means the document's own. Only the report's own thread may use it.
 class SubStorageCache {
 public:
     enum class Mode { open = 0, create = 1 };
@@ -80,18 +81,19 @@ public:
     SubStorageCache& operator=(const SubStorageCache&) = delete;
     ~SubStorageCache();
 
-    // A stream that is open already keeps its position, so that users can append to each other's parts. It is
-    // valid until `closeAll` or the end of its last use; none after a failure.
+    // Returns the stream; null after a failure. A stream that is already open keeps its position, so that
+    // users can append to each other's parts. The stream is valid until `closeAll` or the end of its last
+    // use.
     CZFileBase* openStorage(DWORD number, const CString& name, Mode mode, IStorage* storage = nullptr);
     void addUse(DWORD number, const CString& name, IStorage* storage = nullptr);
-    // Ends a use. The last one closes the stream and, when asked, removes it from the document. notSupported
-    // for a stream that isn't known here.
+    // Ends a use. The last one closes the stream and, with `destroy`, deletes it from the document. Returns
+    // notSupported if the stream isn't in this cache.
     ErrorNumber closeStorage(DWORD number, const CString& name, IStorage* storage, bool destroy);
-    // The number under which a save writes the data of the stream `number`, or, for 0, data that has no
-    // stream yet: the same for all who ask, until `closeAll`.
+    // Returns the number of the stream to which a save writes the data of the stream `number`; 0 is for data
+    // that has no stream yet. All callers get the same number until `closeAll`.
     DWORD assignStorageNumber(DWORD number, const CString& name, IStorage* storage = nullptr);
-    // Closes the streams at the end of a save, and before the document lets go of its file. Uses stay.
-    // Answers the first error.
+    // Closes all streams, at the end of a save and before the document releases its file. The counted uses
+    // remain. Returns the first error.
     ErrorNumber closeAll();
 
 private:

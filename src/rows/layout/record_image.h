@@ -1,6 +1,6 @@
-// The bytes of one record. It has two images: one for what the database gave, one for the formulas that are
-// evaluated while reading. Each begins with a bit for each value, set when the value is there. The database
-// image ends with the record's sequence number. Images begin at even addresses.
+// The bytes of one record. A record has two images: one for values from the database, one for the formulas
+// that are evaluated while reading. Each begins with one bit per value, which is set unless the value is
+// null. The database image ends with the record's sequence number. Images begin at even addresses.
 #pragma once
 
 #include <cstring>
@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// Where a value is kept. The first two are the images, in the numbers that files have for them.
+// Where a value is stored. The first two are the images, with the numbers that files use for them.
 enum class RecordArea : BYTE { database = 0, formula = 1, constantDatabase, constantFormula, printTime };
 
 inline bool isValuePresent(const BYTE* image, WORD bit) noexcept {
@@ -21,21 +21,21 @@ inline void setValuePresent(BYTE* image, WORD bit, bool present) noexcept {
     image[bit >> 3] = static_cast<BYTE>(present ? image[bit >> 3] | mask : image[bit >> 3] & ~mask);
 }
 
-// No slot is larger. A text that needs more bytes is kept beside the record, and its slot begins with the
-// marker, which reads as an empty text.
+// The length of the largest slot. A text that needs more bytes is stored outside the record, and its slot
+// begins with the marker, which reads as an empty text.
 inline constexpr DWORD longestSlotLength = 512;
 inline constexpr BYTE longValueMarker[] = {0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
-// Memos and blobs have a slot that nobody uses.
+// Memos and blobs have an unused slot of this length.
 inline constexpr DWORD memoSlotLength = 4;
 
-// The room that a field's values take in an image.
+// Returns the length of the slot for a field's values.
 constexpr DWORD slotLengthOf(ValueType type, DWORD valueLength) noexcept {
     if (type == ValueType::string)
         return valueLength < 2 ? 2 : valueLength < longestSlotLength ? valueLength : longestSlotLength;
     return storedLength(type) != 0 ? storedLength(type) : memoSlotLength;
 }
 
-// Records are numbered from 0 as they are kept. The top bit is free for whoever sorts them.
+// Records are numbered from 0, in the order in which they are stored. Sorting may use the top bit.
 inline constexpr DWORD sequenceNumberLength = 4;
 inline constexpr DWORD duplicateKeysFlag = 0x80000000;
 
@@ -52,8 +52,8 @@ struct ValuePlace {
     RecordArea area = RecordArea::database;
     WORD presenceBit = 0;
     DWORD offset = 0;
-    DWORD length = 0;  // of the slot
-    // Read in place of a null, where the report converts those.
+    DWORD length = 0;  // the length of the slot
+    // Read in place of a null; null if the report doesn't convert nulls.
     const void* nullValue = nullptr;
 
     friend bool operator==(const ValuePlace&, const ValuePlace&) = default;
@@ -63,12 +63,12 @@ struct ValuePlace {
         return canHoldLongText() && isValuePresent(image, presenceBit) &&
                std::memcmp(image + offset, longValueMarker, sizeof longValueMarker) == 0;
     }
-    // The slot or what replaces a null. For a long text that is only its marker, and the texts of older files
-    // may lie at odd addresses: see `RecordImages::read`.
+    // Returns the slot, or what replaces a null. This isn't enough for long texts, whose slot has only the
+    // marker, or for the texts of older files, which may be at odd addresses: see `RecordImages::read`.
     const void* find(const BYTE* image) const noexcept {
         return isValuePresent(image, presenceBit) ? image + offset : nullValue;
     }
-    // Whether what `find` gives is the value as it stands.
+    // Whether `find` returns the value itself, ready for use.
     bool isReadInPlace(const BYTE* image) const noexcept {
         return type != ValueType::string ||
                (reinterpret_cast<std::uintptr_t>(image + offset) % alignof(char16_t) == 0 &&
@@ -76,27 +76,28 @@ struct ValuePlace {
     }
 };
 
-// Knows the long texts of one record, and of no other.
+// Finds the long texts of one record.
 class LongTextSource {
 public:
-    // Valid until the next call. A source that fails remembers that for its owner, and answers an empty text.
+    // Returns a text that is valid until the next call. After a failure, returns an empty text and remembers
+    // the error for the source's owner.
     virtual const char16_t* findLongText(const ValuePlace& place) = 0;
 
 protected:
     ~LongTextSource() = default;
 };
 
-// One record, wherever it stands.
+// Points to the images of one record, wherever they are stored.
 struct RecordImages {
     const BYTE* database = nullptr;
     const BYTE* formula = nullptr;
-    // Without one, long texts read as empty.
+    // If null, long texts read as empty.
     LongTextSource* longTexts = nullptr;
 
-    // For a text that has to be moved to an even address.
+    // A buffer for a text that has to be copied to an even address.
     using TextRoom = char16_t[longestSlotLength / 2 + 1];
 
-    // The values of a missing image are null.
+    // Returns the value, using `room` if a text must be copied. The values of a missing image are null.
     const void* read(const ValuePlace& place, TextRoom& room) const {
         const BYTE* image = place.area == RecordArea::formula ? formula : database;
         if (!image) return place.nullValue;

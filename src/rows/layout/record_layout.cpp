@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// More than 65,535 slots of the greatest length can need.
+// An upper limit, because 65,535 slots of the greatest length need less.
 constexpr DWORD longestImageLength = 0x10000 * (longestSlotLength + 2);
 
 bool liesInImage(std::vector<ValuePlace> places, DWORD length) {
@@ -72,8 +72,8 @@ void RecordLayout::buildIndex() {
     std::size_t count = 0;
     for (const auto& area : places_) count += area.size();
     index_.assign(std::bit_ceil(4 * count + 1), nullptr);
-    // The print-time values come last, so a summary that the database computes, too, is found by its
-    // print-time place.
+    // Adds the print-time values last, so that `find` returns the print-time place of a summary that the
+    // database also computes.
     for (auto& area : places_) {
         for (FieldPlace& place : area) {
             if (!place.field) continue;

@@ -1,5 +1,5 @@
-// Where the value of each field is kept while a report runs. The first-pass analysis makes a layout; buffers,
-// the database's binding, the stores and the totallers read it.
+// The layout of records: where the value of each field is stored while a report runs. The first-pass analysis
+// creates it; buffers, the database binding, the stores and the totallers use it.
 #pragma once
 
 #include <span>
@@ -17,30 +17,31 @@ struct FieldPlace : ValuePlace {
     static constexpr WORD noSlot = 0xFFFF;
 
     FieldPlace() = default;
-    // With the field's type and lengths, and what replaces its nulls in that area.
+    // Takes the type and lengths from the field, and finds what replaces its nulls in this area.
     FieldPlace(RDFieldDefinition& field, RecordArea area, NullConversion nulls);
 
     // Empty once the field has been deleted.
     FieldReference field{FieldClaim::observe};
     // The field's own length, which may be more than the slot's.
     DWORD valueLength = 0;
-    // Among the print-time values, or among the memos and blobs of a record.
+    // The index among the print-time values, or among the memos and blobs of a record.
     WORD slot = noSlot;
-    // For a summary that the database computes for each of its grouped records: where the record has that.
+    // For a summary that the database has computed for each grouped record: the place of that value.
     const FieldPlace* fromDatabase = nullptr;
 
     bool isMemoOrBlob() const noexcept { return isInImage() && isMemoOrBlobType(type); }
-    // Formulas that could be evaluated while reading may have been put off until printing.
+    // Returns when the value is computed. This may be while printing, even for a formula that could be
+    // evaluated while reading.
     EvaluationTime evaluationTime() const noexcept {
         if (isInImage()) return EvaluationTime::whileReading;
         return area == RecordArea::printTime ? EvaluationTime::whilePrinting : EvaluationTime::beforeReading;
     }
 };
 
-// Hands out the slots of one image, each at an even offset.
+// Assigns the slots of one image, each at an even offset.
 class ImageSlots {
 public:
-    // For so many values.
+    // `count` is the number of values.
     explicit ImageSlots(std::size_t count) : length_(even(static_cast<DWORD>(count / 8 + 1))) {}
 
     void assign(ValuePlace& place) noexcept {
@@ -57,21 +58,22 @@ private:
     WORD count_ = 0;
 };
 
-// Never changes: a report that has changed gets a new one.
+// Never changes: after a change, the report gets a new layout.
 class RecordLayout final : public Counted<RecordLayout> {
 public:
     struct Contents {
-        // In each area in the order in which they are read or evaluated. The layout numbers the memos and the
-        // print-time values in that order. These begin with the formulas that are evaluated on demand; the
-        // other formulas follow, then special variables, then level by level group names and summaries.
+        // All places, in the order in which those of an area are read or evaluated. The layout numbers memos
+        // and print-time values in this order. Print-time values begin with the formulas that are evaluated
+        // on demand; then follow the other formulas, special variables, and level by level the group names
+        // and summaries.
         std::vector<FieldPlace> places;
-        // In the formula image: the running number of each group that is kept in record order.
+        // The places in the formula image for the running number of each group in record order.
         std::vector<ValuePlace> groupOrdinals;
         DWORD databaseLength = sequenceNumberLength;
         DWORD formulaLength = 0;
         WORD onDemandFormulaCount = 0;
-        WORD printFormulaCount = 0;  // with those evaluated on demand
-        // The first print-time slot of each level, from that of the whole report on.
+        WORD printFormulaCount = 0;  // including those evaluated on demand
+        // The first print-time slot of each level, beginning with level 0, the whole report.
         std::vector<WORD> levelStarts;
         NullConversion nulls;
     };
@@ -79,12 +81,13 @@ public:
     explicit RecordLayout(Contents contents);
     RecordLayout(const RecordLayout&) = delete;
     RecordLayout& operator=(const RecordLayout&) = delete;
-    // Only the two images, for readers that analyse no report.
+    // Creates a layout of only the two images, for code that reads records without analysing a report.
     static CountedPtr<const RecordLayout> forFields(std::span<RDFieldDefinition* const> databaseFields,
                                                     std::span<RDFieldDefinition* const> formulas = {},
                                                     NullConversion nulls = {});
 
-    // None for a field without a place, such as a parameter or a running total. Cheap enough for every value.
+    // Returns null for a field without a place, such as a parameter or a running total. Fast enough to be
+    // called for every value.
     const FieldPlace* find(const RDFieldDefinition& field) const noexcept {
         for (std::size_t at = hashOf(&field);; ++at) {
             const FieldPlace* place = index_[at & (index_.size() - 1)];
@@ -94,17 +97,17 @@ public:
     std::span<const FieldPlace> places(RecordArea area) const noexcept {
         return places_[static_cast<std::size_t>(area)];
     }
-    // By their slots.
+    // The places of memos and blobs, ordered by slot.
     std::span<const FieldPlace* const> memoPlaces() const noexcept { return memoPlaces_; }
-    // The texts of one image, by their offsets.
+    // The places of the texts in one image, ordered by offset.
     std::span<const ValuePlace> textPlaces(RecordArea image) const noexcept {
         return textPlaces_[static_cast<std::size_t>(image)];
     }
     std::span<const ValuePlace> groupOrdinals() const noexcept { return contents_.groupOrdinals; }
 
-    // With the sequence number. Even, unless the layout comes from an older file.
+    // Includes the sequence number. Even, unless the layout comes from an older file.
     DWORD databaseLength() const noexcept { return contents_.databaseLength; }
-    // 0 when nothing is evaluated while reading.
+    // 0 if no formula is evaluated while reading.
     DWORD formulaLength() const noexcept { return contents_.formulaLength; }
     DWORD imageLength(RecordArea image) const noexcept {
         return image == RecordArea::formula ? formulaLength() : databaseLength();
@@ -113,19 +116,19 @@ public:
 
     WORD onDemandFormulaCount() const noexcept { return contents_.onDemandFormulaCount; }
     WORD printFormulaCount() const noexcept { return contents_.printFormulaCount; }
-    // Where the print-time values of the level and all deeper ones begin; their end for the details.
+    // Returns the first print-time slot of this level and all deeper ones; for the details, the end.
     WORD levelStart(WORD level) const noexcept;
 
-    // The same fields at the same places.
+    // Whether both layouts have the same fields at the same places.
     bool isEqual(const RecordLayout& other) const;
-    // As far as values from the database are concerned.
+    // Like `isEqual`, but only for values from the database.
     bool hasSameColumns(const RecordLayout& other) const;
-    // Its records have all values of the other's records.
+    // Whether records of this layout have all values from the database that those of `other` have.
     bool hasAllColumnsOf(const RecordLayout& other) const;
-    // Whether each bit and slot lies inside its image, behind the bits and apart from the others. The layout
-    // of a file must pass this before anything is read by it.
+    // Whether each bit and slot is inside its image, with the slots after the bits and none overlapping. A
+    // layout from a file must pass this check before anything is read with it.
     bool isSound() const;
-    // For an image from a file: afterwards each text ends inside its slot.
+    // Ends each text inside its slot, because an image from a file may be damaged.
     void endTexts(RecordArea area, BYTE* image) const noexcept;
 
 private:
@@ -141,7 +144,7 @@ private:
     std::vector<FieldPlace> places_[areaCount];
     std::vector<const FieldPlace*> memoPlaces_;
     std::vector<ValuePlace> textPlaces_[2];
-    // Open addressing; a power of two, and never full.
+    // A hash table with open addressing. Its size is a power of two, and it is never full.
     std::vector<const FieldPlace*> index_;
 };
 

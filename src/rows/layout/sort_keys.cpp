@@ -37,13 +37,13 @@ void keyFields(RecordFields& record, DSKeyEntry& key, StoredFieldReference& fiel
     record.int16(key.followsValue);
 }
 
-// The records of a specified group, and those of the one group of all others, are not ordered any further by
-// the group's field.
+// Whether to skip the next key, which is the group's field: it doesn't order the records of a specified
+// group, or those in the group of all others.
 bool skipsNextKey(const DSKeyEntry& key, const void* value) noexcept {
     return key.followsValue && key.type == ValueType::number && groupCodeOf(value) != groupCode::ownGroup;
 }
 
-// Conditions of booleans above 0 tell where groups end, and are no order.
+// Returns 0 for booleans, because their other conditions only tell where groups end.
 LONG orderingCondition(const DSKeyEntry& key) noexcept {
     return key.type == ValueType::boolean ? 0 : key.condition;
 }
@@ -75,7 +75,7 @@ ErrorNumber DSKeyEntry::load(TslvStream& stream, const RDFieldManagerBase& field
     RDFieldDefinition* keyField = nullptr;
     if (ErrorNumber error = reference.resolve(fields, keyField)) return error;
     field.set(keyField);
-    // In older files the length of a text counts characters.
+    // Converts the length of a text to bytes, because older files count characters.
     if (type == ValueType::string && keyField && keyField->valueLength() == 2 * length) length *= 2;
     length = slotLengthOf(type, length);
     return errors::none;
@@ -96,7 +96,8 @@ bool DSKeyList::isEqual(const DSKeyList& other) const {
 
 void DSKeyList::addUnique(DSKeyEntry entry) {
     const auto isSame = [&](const DSKeyEntry& known) { return known.isEqual(entry); };
-    // A key behind one with `followsValue` counts only for some records, unlike an equal key elsewhere.
+    // Adds an equal key again if one of the two follows a key with `followsValue`, because it then applies
+    // only to some records.
     const bool follows = !entries_.empty() && entries_.back().followsValue;
     const auto known = std::ranges::find_if(entries_, isSame);
     const bool knownFollows =

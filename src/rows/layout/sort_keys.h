@@ -15,24 +15,24 @@ struct DSKeyEntry : ValuePlace {
     DSKeyEntry() = default;
     DSKeyEntry(const FieldPlace& place, QVSortDirection direction, LONG condition);
 
-    // None for the running number of a group in record order.
+    // Null for the running number of a group in record order.
     FieldReference field{FieldClaim::observe};
     QVSortDirection direction{};
     // As for `compareFieldValues`.
     LONG condition = 0;
-    // The key is the code of a specified group, and the next key counts only for the records that keep groups
-    // of their own.
+    // Whether this key is the code of a specified group. The next key then applies only to records that are
+    // neither in a specified group nor in the group of all others.
     bool followsValue = false;
 
-    // Whether both keys order alike, even if their values lie at different places in the record.
+    // Whether both keys order records alike, even if their values are at different places in the record.
     bool isEqual(const DSKeyEntry& other) const;
 
-    // What replaces nulls is not stored: see `DSKeyList::adopt`.
+    // The replacement of nulls isn't stored: see `DSKeyList::adopt`.
     ErrorNumber store(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& fields);
 };
 
-// Any thread may compare by a list; only the report's own may copy or change it.
+// Any thread may compare records with it; only the report's own thread may copy or change it.
 class DSKeyList {
 public:
     explicit DSKeyList(TextOrder texts = TextOrder()) : texts_(texts) {}
@@ -46,14 +46,13 @@ public:
 
     void add(DSKeyEntry entry) { entries_.push_back(std::move(entry)); }
     void addUnique(DSKeyEntry entry);
-    // For keys that were loaded: the report's settings, which files don't hold with them.
+    // Applies the report's settings to loaded keys, because files don't store them with the keys.
     void adopt(TextOrder texts, NullConversion nulls);
-    // Whether each key lies inside images of these lengths. Keys of a file must pass this before they are
-    // used.
+    // Whether each key is inside images of these lengths. Must be checked before keys from a file are used.
     bool fitsImages(DWORD databaseLength, DWORD formulaLength) const noexcept;
 
-    // -1, 0 or 1 by the keys alone; records with equal keys go by their sequence numbers. To sort many
-    // records, compare what `SortKeyMaker` makes of them.
+    // Returns -1, 0 or 1 by the keys alone. Callers order records with equal keys by their sequence numbers.
+    // To sort many records, compare the bytes that `SortKeyMaker` makes.
     int compareRecords(const RecordImages& first, const RecordImages& second) const;
 
 private:
@@ -61,13 +60,13 @@ private:
     TextOrder texts_;
 };
 
-// Turns the keys of records into bytes that order under memcmp as `compareRecords` does, and are the same
-// exactly for equal keys. For one thread at a time; the list must stand as long.
+// Converts the keys of records to bytes that sort with memcmp like the records with `compareRecords`, and
+// that are the same only for equal keys. Not thread-safe. The list must outlive it.
 class SortKeyMaker {
 public:
     explicit SortKeyMaker(const DSKeyList& keys) : keys_(keys), texts_(keys.textOrder()) {}
 
-    // No record's bytes are the beginning of another's.
+    // The bytes of one record are never the beginning of another record's bytes.
     void append(const RecordImages& record, std::vector<BYTE>& key);
 
 private:

@@ -17,7 +17,7 @@ class DSDrillDownParameters : public CZAssociationItem {
 
     static constexpr WORD noLevel = 0xFFFF;
 
-    // A field and the value that the group has in it.
+    // A field, and its value in the group.
     class Condition {
     public:
         RDFieldDefinition* field() const noexcept { return field_.get(); }
@@ -36,8 +36,8 @@ class DSDrillDownParameters : public CZAssociationItem {
     DSDrillDownParameters(const DSDrillDownParameters& other);
     DSDrillDownParameters& operator=(const DSDrillDownParameters& other);
 
-    // The totaller that finds the group sets all of these. `firstNumber` counts its records, `secondNumber`
-    // is the first one; they become 0 and -1 when a condition loses its value.
+    // Set by the totaller that finds the group. `firstNumber` is the number of the group's records,
+    // `secondNumber` the index of the first one; they become 0 and -1 if a condition loses its value.
     WORD level = noLevel;
     LONG firstNumber = -1;
     LONG secondNumber = -1;
@@ -46,15 +46,15 @@ class DSDrillDownParameters : public CZAssociationItem {
     Condition secondCondition{this};
     GroupPath groupPath;
 
-    // The same path.
+    // Whether both have the same path.
     bool isEqual(const CZObject& other) const override;
-    // The key is the address of other parameters, which have the same path, level, numbers and option.
+    // `key` is the address of other parameters, which must have the same path, level, numbers and option.
     bool matchesKey(WordParam key) const override;
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& fields);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // None where the archive has none.
+    // `parameters` becomes null if the archive has none.
     static ErrorNumber readFromArchive(CArchive& archive, std::unique_ptr<DSDrillDownParameters>& parameters);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;

@@ -23,7 +23,7 @@ constexpr ErrorNumber valueSetUnreadable{29750};
 
 }  // namespace
 
-// A set as files hold it.
+// The values as files store them.
 struct DSPromptingVarValue::Stored {
     DWORD parameterNumber = 0;
     ValueType type = ValueType::none;
@@ -124,7 +124,7 @@ void DSPromptingVarValue::withdraw() {
 }
 
 void DSPromptingVarValue::setSingleValue(const void* value) {
-    // `value` may point into the values that are cleared.
+    // Keeps the old values alive, because `value` may point into them.
     const auto old = contents_;
     clearValues();
     addValue(value);
@@ -224,9 +224,9 @@ DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
     if (pending_) return *pending_;
     const RDPromptingVarFieldDefinition& field = *getParameterField();
     if (field.isSecret()) return {field.parameterNumber(), type_, holdsRanges_, {}, {}, false};
-    // A range without ends can't be used.
+    // Stores the flags of a range without its ends, by which `take` recognizes withdrawn values.
     if (isWithdrawn()) return {field.parameterNumber(), type_, true, {}, {rangeFlag::closed}, false};
-    // Files hold no memos.
+    // Replaces memos by nulls, because files don't store them.
     std::vector<ValueCopy> stored = isMemoType(type_) ? std::vector<ValueCopy>(values().size()) : values();
     return {field.parameterNumber(), type_, holdsRanges_, std::move(stored), rangeFlags(), given_};
 }
@@ -237,7 +237,7 @@ ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManager
     if (!field) return errors::wrongVersion;
     setParameterField(field);
     clearValues();
-    // Values of another type or form than the field has now can't be used, and must be given anew.
+    // Ignores values whose type or form no longer fits the field, so that new ones must be given.
     if (stored.type != type_) return errors::none;
     if (!stored.holdsRanges) {
         Contents& contents = changeContents();
@@ -287,7 +287,7 @@ ErrorNumber DSPromptingVarValue::loadArchive(CArchive& archive) {
     Stored stored;
     stored.archiveFields(fields);
     if (fields.error() == errors::wrongVersion) return fields.error();
-    // Only sets with values must have a field.
+    // Requires a field only if there are values.
     const RDFieldManager* manager = fieldManagerOf(archive);
     if (!fields.error() && !stored.values.empty())
         fields.fail(manager ? take(stored, *manager) : errors::notSupported);

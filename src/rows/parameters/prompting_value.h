@@ -16,8 +16,8 @@ class RDFieldManagerInterface;
 class RDPromptingVarFieldDefinition;
 class RecordFields;
 
-// Single values, or ranges with the flags of formula/value.h. They stay while the field's options allow them.
-// A change of its type leaves the set without values, and the field's end without the field, too.
+// Single values, or ranges with the flags of formula/value.h. They are dropped if the field's options no
+// longer allow them, or if its type changes. If the field is deleted, the set has neither field nor values.
 class DSPromptingVarValue : public CZAssociationItem {
     VARNOCK_RUNTIME_CLASS(DSPromptingVarValue)
 
@@ -36,62 +36,64 @@ class DSPromptingVarValue : public CZAssociationItem {
     DSPromptingVarValue& operator=(const DSPromptingVarValue&) = delete;
 
     RDPromptingVarFieldDefinition* getParameterField() const noexcept;
-    // The field decides whether the set holds ranges. Single values go when it does from now on.
+    // Sets the field, which decides whether the set holds ranges. Drops single values if the field now wants
+    // ranges, and all values if its type differs.
     void setParameterField(RDPromptingVarFieldDefinition* field);
     // The key is the number of the parameter.
     bool matchesKey(WordParam key) const override;
-    // That of the values.
+    // The type of the values.
     ValueType valueType() const noexcept { return type_; }
     bool holdsRanges() const noexcept { return holdsRanges_; }
-    // Somebody has answered, if only with a null.
+    // Whether the parameter was answered, even if only with a null.
     bool isGiven() const noexcept { return given_; }
     void setGiven(bool given) noexcept { given_ = given; }
-    // A run or a file has had them: they weren't given for the next run.
+    // Whether the values are from an earlier run or from a file, and weren't given for the next run.
     bool isOfFormerRun() const noexcept { return isOfFormerRun_; }
     void noteRun() noexcept { isOfFormerRun_ = true; }
-    // No run goes on until others are given, whether or not anybody is asked.
+    // Drops the values, and prevents runs until new ones are given, even if no user is asked for them.
     void withdraw();
     bool isWithdrawn() const noexcept { return isWithdrawn_ && !given_; }
 
-    // --- Raw values of the field's type; each replaces the others where the field allows only one. None
-    // gives a null. In a set of ranges, a single value is the range from itself to itself.
+    // --- Changing the values. They are raw values of the field's type; a null pointer gives a null. If the
+    // field allows only one value, a new one replaces it. In a set of ranges, a single value becomes the
+    // range from itself to itself.
     void setSingleValue(const void* value);
     void addValue(const void* value);
-    // notSupported for a set of single values.
+    // Returns notSupported for a set of single values.
     ErrorNumber addRange(const void* lower, const void* upper, BYTE flags);
     void clearValues();
-    // Takes over the field, too.
+    // Also copies the field.
     void copyValuesFrom(const DSPromptingVarValue& source);
 
-    // --- None beyond the end. Each range counts as two values, the lower one first.
+    // --- Reading the values. Null past the end. Each range counts as two values, the lower one first.
     std::size_t getValueCount() const noexcept { return values().size(); }
     const void* getValueDataAt(std::size_t index) const noexcept;
-    // None for a set of ranges.
+    // Returns null for a set of ranges.
     const void* getDiscreteValueData(std::size_t index) const noexcept;
     std::size_t getRangeCount() const noexcept { return holdsRanges_ ? values().size() / 2 : 0; }
     Range getRangeAt(std::size_t index) const noexcept;
-    // Whether just this range was added; a single value is one from itself to itself.
+    // Whether exactly this range was added. A single value counts as the range from itself to itself.
     bool hasRange(const Range& range);
     const std::vector<BYTE>& rangeFlags() const noexcept { return contents_->rangeFlags; }
-    // Another number for other values: only copies ever share one.
+    // Returns a number that is different for other values: only copies ever share it.
     std::uint64_t version() const noexcept { return contents_->version; }
 
-    // A null was chosen.
+    // Whether a null was chosen.
     bool isEmptyButSet() const;
-    // The report still needs the field.
+    // Whether the report still needs the field and, with `requireValues`, has values or a chosen null for it.
     bool isCurrent(bool requireValues) const;
-    // Character by character, since reports show their parameters.
+    // Compares texts character by character, because reports show their parameters.
     bool hasEqualValues(const DSPromptingVarValue& other) const;
 
-    // --- A set without a field can't be saved, unless it waits for one. Passwords stay out of files: their
-    // sets come back as if nobody had answered.
+    // --- Files. A set without a field can't be saved, unless `resolveParameterField` is still to find it.
+    // Passwords aren't saved: their sets are loaded as unanswered.
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream, const RDFieldManagerInterface& fields);
-    // Where the fields aren't there yet: the values wait for `resolveParameterField`.
+    // Loads values before the report's fields exist. `resolveParameterField` finds their field later.
     ErrorNumber loadUnresolved(TslvStream& stream);
     ErrorNumber resolveParameterField(const RDFieldManagerInterface& fields);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // None where the archive has none.
+    // `value` becomes null if the archive has none.
     static ErrorNumber readFromArchive(CArchive& archive, std::unique_ptr<DSPromptingVarValue>& value);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
@@ -105,7 +107,7 @@ private:
     };
 
     const std::vector<ValueCopy>& values() const noexcept { return contents_->values; }
-    // From now on the set's own.
+    // Returns the contents for a change, after copying them if other sets share them.
     Contents& changeContents();
     bool fitsOptions() const;
     void makeRoomForAnother();
@@ -114,10 +116,10 @@ private:
 
     FieldReference field_{FieldClaim::hold, this};
     ValueType type_ = ValueType::none;
-    // Never none. Each subreport that is linked to a parameter has a copy of its values, maybe thousands:
-    // copies share them until one is changed.
+    // Never null. Copies share the contents until one of them is changed, because each subreport that is
+    // linked to a parameter has a copy of its values, and there may be thousands.
     std::shared_ptr<Contents> contents_ = std::make_shared<Contents>();
-    // The first ranges, as far as `hasRange` was asked for them: hosts add thousands one by one.
+    // The ranges that `hasRange` has seen so far, so that it stays fast when hosts add thousands one by one.
     std::unordered_set<std::string> knownRanges_;
     bool holdsRanges_ = false;
     bool given_ = false;

@@ -90,7 +90,7 @@ void DSSyncStatusSink::reportScaledProgress(DWORD done, DWORD expected, DWORD sc
     change([&](Status& status) {
         if (message != 0) status.text = messageText(message);
         if (done > expected) {
-            // Past the estimate, the total stays a tenth ahead of what is done.
+            // Past the estimate, keeps the total a tenth above `done`.
             status.current = done;
             status.total = done + std::min(done / 10, 0xFFFFFFFF - done);
         } else if (scale == 0) {
@@ -197,7 +197,8 @@ CString formatDateTimeText(LONG day, LONG time, bool withSeconds) {
 }
 
 bool askUseDataReadSoFar() {
-    // The default button is the answer where nobody is there, and half a report mustn't pass for a whole one.
+    // Makes No the default button, which is the answer if no user is there, because an incomplete report
+    // mustn't pass for a complete one.
     const DWORD style = messageBoxStyle::yesNo | messageBoxStyle::question | messageBoxStyle::secondButton;
     return messageBoxFromIds(statusMessage::useDataCaption, statusMessage::useDataQuestion, style) ==
            MessageBoxButton::yes;

@@ -1,4 +1,4 @@
-// Who hears how far reading, formatting, printing and exporting have come.
+// Status sinks, which are told how far reading, formatting, printing and exporting have come.
 #pragma once
 
 #include <functional>
@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-// What has begun, as the number of the message that tells it.
+// The stages of a job. Each value is the number of the message that announces the stage.
 enum class StatusStage : WORD {
     accessingDatabase = 16985,
     sortingRecords = 16983,
@@ -34,12 +34,12 @@ enum class StatusStage : WORD {
     readingOlapCube = 17291
 };
 
-// Ignores all that it is told. Counted: holders keep it in a CountedPtr.
+// The base class, which ignores all notifications. Reference-counted: keep it in a CountedPtr.
 class DSStatusSink : public CZStatusSink {
     VARNOCK_RUNTIME_CLASS(DSStatusSink)
 
-    // `reset`: a job begins, or a page is ready. `finishTask`: saved records were written, or older ones
-    // loaded.
+    // `reset` is called when a job begins or a page is ready, `finishTask` when saved records were written or
+    // older ones loaded.
     virtual void reset() {}
     virtual void finishTask() {}
     virtual void stageNotice(StatusStage) {}
@@ -60,7 +60,7 @@ class DSStatusSink : public CZStatusSink {
     virtual void pageOfPages(WORD /*page*/, WORD /*pageCount*/) {}
 
     virtual void exportingRecords(DWORD /*total*/) {}
-    // The export has run to its end.
+    // Called when the export has finished.
     virtual void exportEnded() {}
     // Both count from 1.
     virtual void printingCopy(DWORD /*copy*/) {}
@@ -70,7 +70,7 @@ class DSStatusSink : public CZStatusSink {
     virtual void setIdle(bool) {}
 };
 
-// Keeps the latest text and counts of a job, for readers on any thread.
+// Stores the latest text and counts of a job, which any thread can read.
 class DSSyncStatusSink final : public DSStatusSink {
     VARNOCK_RUNTIME_CLASS(DSSyncStatusSink)
 
@@ -81,8 +81,8 @@ class DSSyncStatusSink final : public DSStatusSink {
         bool idle = true;
     };
 
-    // `poll` runs after each change, outside the lock: the job's document lets waiting messages through
-    // there.
+    // `poll` is called after each change, outside the lock. The job's document uses it to let waiting
+    // messages through.
     explicit DSSyncStatusSink(std::function<void()> poll = {}) : poll_(std::move(poll)) {}
 
     Status status() const;
@@ -113,7 +113,7 @@ private:
     Status status_;
 };
 
-// Composes the texts of pages for a status bar.
+// Shows in a status bar which page is being generated or formatted.
 class DSStatusBarStatusSink final : public DSStatusSink {
     VARNOCK_RUNTIME_CLASS(DSStatusBarStatusSink)
 
@@ -122,7 +122,7 @@ class DSStatusBarStatusSink final : public DSStatusSink {
     explicit DSStatusBarStatusSink(bool withFirstPrefix = false, bool withSecondPrefix = false)
         : withFirstPrefix_(withFirstPrefix), withSecondPrefix_(withSecondPrefix) {}
 
-    // Without a pane nothing is shown.
+    // If `pane` is empty, nothing is shown.
     void attach(Pane pane, CString firstPrefix, CString secondPrefix);
 
     void generatingPage(DWORD page) override;
@@ -138,9 +138,9 @@ private:
     CString secondPrefix_;
 };
 
-// When the data was read, for people: the date or "Today", then the time.
+// Returns when the data was read, as a text for users: the date or "Today", then the time.
 CString formatDateTimeText(LONG day, LONG time, bool withSeconds);
-// Whether to print what was read before the user cancelled. No, where nobody can be asked.
+// Asks whether to print the records read before the user cancelled. Returns false if nobody can be asked.
 bool askUseDataReadSoFar();
 
 }  // namespace varnock

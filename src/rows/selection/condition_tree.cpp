@@ -58,7 +58,7 @@ void addSimpleChild(SelectionNode& junction, SelectionNode child) {
     }
 }
 
-// One by one, each of thousands of conditions would be merged with all those before it.
+// Splits a long junction, so that each of thousands of conditions isn't merged with all those before it.
 void halveLongJunction(SelectionNode& junction) {
     constexpr std::size_t longest = 32;
     if (junction.children.size() <= longest) return;
@@ -71,7 +71,7 @@ void halveLongJunction(SelectionNode& junction) {
     junction.children = std::move(halves);
 }
 
-// Answers a constant, a condition, or a junction without constants.
+// Returns a constant, a condition, or a junction without constants.
 SelectionNode simplified(SelectionNode node) {
     const auto constant = [](NodeKind kind) { return SelectionNode{kind, {}, {}}; };
     if (node.kind == NodeKind::dropped) return constant(NodeKind::alwaysTrue);
@@ -170,8 +170,8 @@ bool SelectionConditionTree::adaptToNullConversion(NullConversion nulls) {
                        return bound && bound->otherField && defaultOf(*bound->otherField);
                    });
         }
-        // The report reads nulls as a default value: the database would find them by `isNull`, and miss them
-        // where that value passes.
+        // Drops `isNull`, because the report never sees these nulls, and conditions that the default passes,
+        // because the database would reject the null.
         return replacement && (condition.kind() == ConditionKind::isNull || condition.passes(replacement));
     });
 }

@@ -1,5 +1,5 @@
-// What a record selection says about single fields: a tree of AND and OR that a database or an index can
-// answer. It lets every record pass that the selection does, and maybe more.
+// The conditions of a record selection on single fields: a tree of AND and OR that a database or an index can
+// evaluate. Every record that passes the selection passes the tree, but others may pass as well.
 #pragma once
 
 #include <functional>
@@ -13,11 +13,11 @@ namespace varnock {
 struct SelectionNode {
     enum class Kind { allOf = 1, anyOf = 2, condition = 3, dropped = 5, alwaysTrue = 8, alwaysFalse = 9 };
 
-    // A dropped node says nothing, and counts as true.
+    // A dropped node has no condition, and counts as true.
     Kind kind = Kind::dropped;
     std::vector<SelectionNode> children;
     FieldRangeSet condition;
-    // False for a condition that lets more values pass than the comparison that it was made of.
+    // False if the condition lets more values pass than the comparison from which it was made.
     bool exact = true;
 
     static SelectionNode of(FieldRangeSet condition, bool exact = true);
@@ -25,27 +25,28 @@ struct SelectionNode {
 
 class SelectionConditionTree {
 public:
-    // None when all records pass. Otherwise the root is always false, or the tree has nothing but AND and OR,
-    // each with two children or more, and conditions, none of which is `none` or `unrestricted`.
+    // Null if all records pass. Otherwise the root is `alwaysFalse`, or the tree has only AND and OR, each
+    // with at least two children, and conditions, none of which is `none` or `unrestricted`.
     const SelectionNode* root() const noexcept { return root_ ? &*root_ : nullptr; }
     bool isEmpty() const noexcept { return !root_; }
     bool isAlwaysFalse() const noexcept { return root_ && root_->kind == SelectionNode::Kind::alwaysFalse; }
     void clear() noexcept { *this = {}; }
-    // Each once.
+    // Returns the fields of all conditions, each once.
     std::vector<RDFieldDefinition*> collectFields() const;
-    // A number field that must have, or not have, just one whole number that `standsForSeveral`. None when
-    // there is none.
+    // Returns a number field that must equal, or not equal, a whole number too large to be exact
+    // (`standsForSeveral`); null if there is none.
     RDFieldDefinition* fieldOfLongKey() const noexcept { return fieldOfLongKey_; }
 
-    // Records must pass this as well. Conditions on one field are merged where that is exact.
+    // Adds a condition with AND. Merges conditions on the same field if the result is exact.
     void andCondition(SelectionNode node);
     void andCondition(FieldRangeSet condition) { andCondition(SelectionNode::of(std::move(condition))); }
 
-    // These answer whether anything was dropped, so that more records pass.
+    // These drop conditions, so that more records pass. They return whether anything was dropped.
     bool dropConditions(const std::function<bool(const FieldRangeSet&)>& unwanted);
     bool dropOrParts();
     bool adaptToDatabase(bool canDoOr, bool canTestNulls);
-    // Where nulls are read as defaults, the database mustn't hold back a row for a null whose default passes.
+    // Drops conditions by which the database would reject a row for a null, if the report reads that null as
+    // a default that passes.
     bool adaptToNullConversion(NullConversion nulls);
 
 private:

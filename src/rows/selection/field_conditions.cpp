@@ -19,8 +19,8 @@ namespace {
 using Comparison = SymbolicValue::Comparison;
 using ValueKind = SymbolicValue::Kind;
 
-// One comparison. It becomes the intervals of the values that pass or, negated, that don't. A bound that
-// can't be made is left open, which is sound only where the values inside pass.
+// Converts one comparison to the intervals of the values that pass or, if negated, that don't. A bound that
+// can't be converted is left open, which is correct only if the values inside the interval pass.
 class LeafConverter {
 public:
     explicit LeafConverter(const SymbolicValue& comparison)
@@ -31,7 +31,7 @@ public:
           isPrefix_(comparison.operands[0].kind == ValueKind::leadingCharacters),
           exact_(!isPrefix_) {}
 
-    // Empty when nothing can be told.
+    // Returns empty if the comparison can't be converted.
     std::optional<SelectionNode> convert() {
         const bool isOrder = comparison_ == Comparison::less || comparison_ == Comparison::greater;
         std::optional<FieldRangeSet> condition = isOrder ? convertOrder() : convertMatch();
@@ -45,7 +45,8 @@ private:
     bool isPattern() const {
         return comparison_ == Comparison::like || comparison_ == Comparison::startsWith;
     }
-    // A null ends a formula also where another value of the list would match.
+    // Requires the fields in a list to have values, because a null ends the formula even if another value of
+    // the list matches.
     SelectionNode withoutNulls(SelectionNode matches) const {
         SelectionNode guarded{SelectionNode::Kind::allOf, {}, {}};
         for (const SymbolicValue& element : right_.operands) {
@@ -57,7 +58,7 @@ private:
         guarded.children.push_back(std::move(matches));
         return guarded;
     }
-    // The database's values may have fractions of a second, which the report drops.
+    // Whether the database's values may have fractions of a second, which the report drops.
     bool hasSeconds() const {
         return field_.valueType() == ValueType::time || field_.valueType() == ValueType::dateTime;
     }
@@ -66,7 +67,8 @@ private:
         const ValueType type = field_.valueType();
         if (isNumericType(type) ? !value.isNumeric() : value.kind() != kindOfValues(type))
             return std::nullopt;
-        // A text may sort before its own beginning, as a Thai vowel behind the consonant that follows it.
+        // Converts only ASCII prefixes, because other texts may sort before their own beginning. A Thai
+        // vowel, for example, sorts after the consonant that follows it.
         const auto isAscii = [](char16_t c) { return c < 0x80; };
         if (isPrefix_ && !std::ranges::all_of(value.text().view(), isAscii)) return std::nullopt;
         if (value.isNumeric()) {
@@ -96,7 +98,7 @@ private:
         }
     }
 
-    // No database has a value for these.
+    // Whether the date or time is missing or out of range, so that no database has a value for it.
     static bool isMissingMoment(const FLValue& value) {
         const bool hasDay = value.kind() == FLValueKind::date || value.kind() == FLValueKind::dateTime;
         const bool hasTime = value.kind() == FLValueKind::time || value.kind() == FLValueKind::dateTime;
@@ -104,8 +106,8 @@ private:
                (hasTime && (value.seconds() < 0 || value.seconds() >= secondsPerDay));
     }
 
-    // In a column of whole numbers, the outermost one inside of the bound stands for it, and the type's limit
-    // for what lies beyond.
+    // Returns the bound for a column of whole numbers: the nearest whole number inside the range, or the
+    // type's limit if the bound is beyond it.
     RangeBound wholeBound(double engineNumber, bool isLower, bool inclusive) const {
         const ValueType type = field_.valueType();
         const bool isSigned =
@@ -123,7 +125,8 @@ private:
         return constantBound(FLValue::number(whole * 100), inclusive);
     }
 
-    // Bounds of times are whole seconds: a lower one is included, an upper one not.
+    // Converts a constant to a bound. Bounds of times are whole seconds; a lower one is included, an upper
+    // one excluded.
     RangeBound bound(const FLValue& value, bool isLower, bool inclusive) {
         const bool isWhole =
             isIntegerType(field_.valueType()) && value.isNumeric() && std::isfinite(value.engineNumber());
@@ -131,13 +134,13 @@ private:
             isWhole ? wholeBound(value.engineNumber(), isLower, inclusive) : constantBound(value, inclusive);
         if (field_.valueType() == ValueType::date && value.kind() == FLValueKind::dateTime &&
             !isMissingMoment(value)) {
-            // A date stands for its midnight here, which a later time of that day lies behind.
+            // Compares the date as its midnight, which is before all later times of that day.
             made = constantBound(FLValue::date(value.day()), value.seconds() > 0 ? !isLower : inclusive);
         }
         if (made && hasSeconds() && inclusive != isLower) {
             const LONG seconds = value.seconds() + 1;
             if (value.kind() == FLValueKind::time) {
-                // No time lies behind the last second.
+                // Leaves the upper bound open, because no time is after the last second.
                 if (seconds == secondsPerDay && !isLower) return std::nullopt;
                 made = constantBound(FLValue::time(seconds), isLower);
             } else {
@@ -153,7 +156,8 @@ private:
         if (value.kind == ValueKind::constant) return bound(value.constant, isLower, inclusive);
         const bool isOtherField = value.kind == ValueKind::field && !value.negated && !isPrefix_ &&
                                   kindOfValues(value.field->valueType()) == kindOfValues(field_.valueType());
-        // Times that are equal for the report may differ in the database.
+        // Uses no bound that includes another column of times, because times that are equal for the report
+        // may differ in the database.
         RangeBound made = isOtherField && !(hasSeconds() && inclusive)
                               ? BoundValue::referringTo(*value.field, inclusive)
                               : std::nullopt;
@@ -161,7 +165,7 @@ private:
         return made;
     }
 
-    // As formulas see it: with the lesser bound first.
+    // Returns the range with the lower bound first, as formulas read it.
     FLRange ordered(FLRange range) const {
         const ReportInterface* report = field_.owner() ? field_.owner()->getReport() : nullptr;
         bool isReversed = false;
@@ -192,7 +196,8 @@ private:
     std::optional<FieldRangeSet> convertOrder() {
         const bool isLess = comparison_ == Comparison::less;
         const bool isLower = isLess == negated_;
-        // A half of an emoji sorts behind all letters, the whole before them.
+        // Gives up, because the first character may be half of an emoji, which sorts after all letters, while
+        // the whole emoji sorts before them.
         if (isPrefix_) return std::nullopt;
         RangeBound made;
         if (right_.isConstant(FLValueKind::range)) {
@@ -214,7 +219,7 @@ private:
             if (isPattern() && !element.isConstant(FLValueKind::string)) return std::nullopt;
             ValueInterval interval = intervalOf(element);
             if (isPrefix_ && !interval.upper) return std::nullopt;
-            // The beginning of a text sets no upper bound to the whole text.
+            // Drops the upper bound, because a whole text sorts after its own beginning.
             if (isPrefix_) interval.upper.reset();
             if (!interval.lower && !interval.upper) return std::nullopt;
             intervals.push_back(std::move(interval));
@@ -259,7 +264,7 @@ std::optional<SelectionNode> convertLeaf(const SymbolicValue& value) {
 
 using Fields = std::vector<RDFieldDefinition*>;
 
-// The fields whose nulls leave a condition without an answer.
+// Returns the fields whose nulls leave a condition undecided.
 Fields fieldsToCompare(const SelectionNode& node) {
     Fields fields;
     const ConditionKind kind = node.condition.kind();
@@ -289,13 +294,13 @@ bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
             return std::ranges::find(compared, field) != compared.end();
         }
         default:
-            // With a dropped part, the formula is evaluated for each record, whatever the answer here.
+            // The answer for a dropped part doesn't matter: the formula is then evaluated for each record.
             return node.kind != SelectionNode::Kind::alwaysTrue;
     }
 }
 
-// A null ends a formula, also when what stands behind the OR is true. A database goes on, unless a condition
-// keeps the null out.
+// Converts an OR. A null ends a formula even if the part after the OR is true. A database would continue, so
+// conditions are added that exclude the null.
 SelectionNode anyOfConditions(const SymbolicValue& selection, bool& exact) {
     SelectionNode junction{SelectionNode::Kind::anyOf, {}, {}};
     Fields asked;
@@ -309,7 +314,7 @@ SelectionNode anyOfConditions(const SymbolicValue& selection, bool& exact) {
             if (!isNeeded(field))
                 guarded.children.push_back(SelectionNode::of({*field, ConditionKind::isNotNull}));
         }
-        // A junction may have its answer without reading all of its fields.
+        // A junction may be decided without reading all of its fields.
         const bool isJunction = operand.kind == ValueKind::anyOf || operand.kind == ValueKind::allOf;
         Fields& fields = isJunction ? perhapsAsked : asked;
         for (RDFieldDefinition* field : fieldsToCompare(node)) {

@@ -17,7 +17,7 @@ bool isOneOf(ConditionKind kind, std::initializer_list<ConditionKind> kinds) {
     return std::ranges::find(kinds, kind) != kinds.end();
 }
 
-// How few records a condition promises; 0 for those that promise nothing.
+// Returns a higher number the fewer records a condition promises; 0 for those that promise nothing.
 int selectivityOf(ConditionKind kind) {
     using enum ConditionKind;
     if (kind == equal) return 5;
@@ -257,7 +257,7 @@ bool FieldRangeSet::uniteLists(FieldRangeSet& other) {
     return true;
 }
 
-// Below one value or above another is: not between them.
+// Combines "below one value" and "above another" into "not between them".
 bool FieldRangeSet::uniteHalfLines(const FieldRangeSet& other) {
     using enum ConditionKind;
     const bool isBelow = isOneOf(kind_, {less, lessOrEqual});

@@ -1,4 +1,4 @@
-// A condition on one field, as the values that pass it. Where conditions can't be combined exactly, the
+// A condition on one field, as the set of values that pass it. If conditions can't be combined exactly, the
 // result lets more records pass, never fewer.
 #pragma once
 
@@ -16,7 +16,7 @@ class RDFieldDefinition;
 struct BoundValue {
     BoundValue(ValueType valueType, const void* raw, bool isInclusive = true)
         : type(valueType), value(valueType, raw), inclusive(isInclusive) {}
-    // None unless the field is a database field or an SQL expression.
+    // Returns a bound that refers to another column. Empty unless that is a database field or SQL expression.
     static std::optional<BoundValue> referringTo(RDFieldDefinition& field, bool inclusive = true);
 
     ValueType type;
@@ -24,7 +24,7 @@ struct BoundValue {
     bool inclusive;
     RDFieldDefinition* otherField = nullptr;
 
-    // Constants are less than other columns.
+    // Constants count as less than other columns.
     bool isEqual(const BoundValue& other, TextOrder texts) const;
     bool isLessThan(const BoundValue& other, TextOrder texts) const;
 };
@@ -32,7 +32,7 @@ struct BoundValue {
 // Empty for the open end of a range.
 using RangeBound = std::optional<BoundValue>;
 
-// Ranges are pairs of bounds, the lower one first. So are patterns and prefixes, each standing there twice.
+// Ranges are pairs of bounds, the lower one first. Patterns and prefixes are pairs of the same text.
 enum class ConditionKind : LONG {
     none = 0,
     // One bound.
@@ -72,13 +72,13 @@ enum class ConditionKind : LONG {
 // Lives for one analysis, during which the report doesn't change.
 class FieldRangeSet {
 public:
-    // What becomes of a set that can't take another one in.
+    // Whether a set that can't be combined exactly with another one becomes unrestricted or stays unchanged.
     enum class OnFailure { widen, keep };
 
     FieldRangeSet() = default;
     // Texts are ordered as the field's report orders them.
     FieldRangeSet(RDFieldDefinition& field, ConditionKind kind, std::vector<RangeBound> bounds = {});
-    // A comparison for one bound, a range for two, unrestricted for none.
+    // Returns a range for two bounds, a comparison for one, and `unrestricted` for none.
     static FieldRangeSet between(RDFieldDefinition& field, RangeBound lower, RangeBound upper,
                                  bool inRange = true);
 
@@ -86,25 +86,27 @@ public:
     ConditionKind kind() const noexcept { return kind_; }
     const std::vector<RangeBound>& bounds() const noexcept { return bounds_; }
     TextOrder textOrder() const noexcept { return texts_; }
-    // One of `bounds()`, or the value that `isTrue` and `isFalse` stand for; empty beyond the end.
+    // Returns the bound at `index`, or the value of `isTrue` and `isFalse`; empty past the end.
     RangeBound getBound(std::size_t index) const;
 
-    // The kinds up to `notInRanges`.
+    // Whether the kind is one of those from `equal` to `notInRanges`.
     bool isRangeKind() const noexcept;
     bool isPositiveKind() const noexcept;
     bool hasFieldReference() const noexcept;
 
-    // For a set without references to other columns; a null passes only `isNull`, `unrestricted` and `none`.
+    // Whether the value passes. The set must not refer to other columns. A null passes only `isNull`,
+    // `unrestricted` and `none`.
     bool passes(const void* value) const;
 
-    // Into one of the four kinds of ranges; false for what is no range kind.
+    // Converts the condition to one of the four kinds with ranges. Returns false if `isRangeKind` is false.
     bool normaliseCondition();
     void sortBounds();
-    // Ranges of dates include their lower bound and exclude the upper one.
+    // Makes ranges of dates include their lower bound and exclude their upper one.
     void makeDateBoundsHalfOpen();
 
-    // AND and OR with a condition on the same field; true when this set now stands for both. With
-    // `chooseMoreSelective`, the one that promises fewer records may stand for both.
+    // These combine the set with a condition on the same field, by AND and OR. They return true if this set
+    // now represents both. With `chooseMoreSelective`, `intersect` may keep only the condition that promises
+    // fewer records.
     bool intersect(FieldRangeSet other, bool chooseMoreSelective, OnFailure onFailure);
     bool unite(FieldRangeSet other, OnFailure onFailure);
 

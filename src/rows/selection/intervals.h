@@ -15,22 +15,23 @@ using ValueIntervals = std::vector<ValueInterval>;
 ValueIntervals intervalsOfPairs(std::vector<RangeBound> bounds);
 std::vector<RangeBound> pairsOfIntervals(ValueIntervals intervals);
 
-// For bounds that are constants of one type.
+// All bounds must be constants of one type.
 class IntervalArithmetic {
 public:
     explicit IntervalArithmetic(TextOrder texts) : texts_(texts) {}
 
     bool contains(const ValueInterval& interval, const BoundValue& value) const;
-    // By their lower bounds, the open ones first.
+    // Sorts by lower bounds, the open ones first.
     void sort(ValueIntervals& intervals) const;
-    // Sorted, without empty ones, and those joined that share a value. Intervals that only touch stay apart.
+    // Sorts the intervals, drops empty ones, and joins those that share a value. Intervals that only touch
+    // stay separate.
     ValueIntervals merge(ValueIntervals intervals) const;
-    // These two take merged lists, and answer one.
+    // These two expect merged lists, and return one.
     ValueIntervals intersect(const ValueIntervals& first, const ValueIntervals& second) const;
     ValueIntervals complement(const ValueIntervals& intervals) const;
 
 private:
-    // Whether `first`, as a lower bound, lets values pass that `second` doesn't.
+    // Whether `first`, as a lower bound, lets values pass that `second` excludes.
     bool beginsBefore(const RangeBound& first, const RangeBound& second) const;
     bool endsAfter(const RangeBound& first, const RangeBound& second) const;
     bool hasValuesBetween(const RangeBound& lower, const RangeBound& upper) const;

@@ -21,7 +21,7 @@ namespace {
 
 using Symbol = SymbolicValue;
 
-// Formulas that are walked in place can double the work with each level.
+// Limits the work, which formulas inside formulas can double with each level.
 constexpr std::size_t mostWalkedValues = 500'000;
 constexpr WORD deepestWalkedFormula = 32;
 constexpr WORD deepestJunction = 128;
@@ -30,7 +30,7 @@ constexpr bool isBetween(FLOpcode code, FLOpcode first, FLOpcode last) {
     return code >= first && code <= last;
 }
 
-// False for what is no condition.
+// Returns false if the value isn't a condition.
 bool negateCondition(Symbol& value) {
     switch (value.kind) {
         case Symbol::Kind::undetermined:
@@ -52,7 +52,7 @@ bool negateCondition(Symbol& value) {
     }
 }
 
-// Chains of one kind become one junction.
+// Joins two conditions by AND or OR. Chains of the same kind become one junction.
 Symbol joinConditions(Symbol::Kind kind, Symbol first, Symbol second) {
     Symbol junction = Symbol::of(kind);
     for (Symbol* part : {&first, &second}) {
@@ -74,7 +74,7 @@ Symbol compareSymbols(Symbol::Comparison comparison, Symbol left, Symbol right, 
     for (const Symbol* value : {&left, &right}) {
         if (value->kind == Symbol::Kind::missing) return *value;
     }
-    // A date-time lies before, in or behind a day as its own day does.
+    // Compares a date-time with a day by the date-time's own day.
     if (right.kind == Symbol::Kind::day) {
         if (!left.isConstant(FLValueKind::dateTime) || left.constant.seconds() < 0) return {};
         left.constant = FLValue::date(left.constant.day());
@@ -117,7 +117,7 @@ Symbol listOfSymbols(std::vector<Symbol> elements) {
     return list;
 }
 
-// What formulas make of dates that meet date-times. False where nothing is known of the result.
+// Converts dates as formulas do to compare them with date-times. Returns false if the result is unknown.
 bool convertDates(FLOpcode code, Symbol& value) {
     using enum FLOpcode;
     const auto convertElement = [code](Symbol& element) {
@@ -172,14 +172,15 @@ Symbol symbolOfStored(ValueType type, const void* stored) {
     return !stored || readStoredValue(type, stored, value) ? Symbol() : Symbol::of(std::move(value));
 }
 
-// What all walkers of one selection share.
+// The state that all walkers of one selection share.
 struct Walk {
     const ParameterLookup& parameters;
     bool formulasAsFields;
     bool convertsNullsOfFormulas;
     bool convertsNulls;
     std::size_t valuesLeft = mostWalkedValues;
-    // Assignments and other steps whose value nobody uses, but which a null may end.
+    // Whether there are steps whose value isn't used, such as assignments. A null in them may end the
+    // formula.
     bool leavesOutSteps = false;
 };
 
@@ -187,7 +188,7 @@ class SelectionWalker {
 public:
     SelectionWalker(Walk& walk, const FLCode& code, WORD depth) : walk_(walk), code_(code), depth_(depth) {}
 
-    // Undetermined for code that does more than conditions do, such as loops.
+    // Runs the code. Returns an undetermined value if the code has more than conditions, such as loops.
     Symbol run() {
         for (DWORD place = 0; place < code_.instructions.size(); ++place) {
             for (; !jumps_.empty() && jumps_.back() == place; jumps_.pop_back()) combineBranches();
@@ -287,7 +288,7 @@ private:
         failed_ = true;
     }
 
-    // How many operands an instruction has that leaves one value of which nothing is known; empty for others.
+    // Returns the number of operands if the instruction leaves one unknown value; empty for all others.
     static std::optional<std::size_t> operandsOfOther(FLOpcode code) {
         using enum FLOpcode;
         if (code == PushVariable || code == PushPreviousValue || code == PushNextValue) return 0;
@@ -366,8 +367,8 @@ private:
         if (field.getKind() != FieldKind::formula || field.isEvaluatedWhilePrinting()) return {};
         const bool isRecurring = field.isEvaluatedWhileReading();
         if (isRecurring && walk_.formulasAsFields) return Symbol::of(Symbol::Kind::field, &field);
-        // A null ends only that formula, whose default the selection then reads; walked in place, it would
-        // end the selection.
+        // Gives up, because a null would end only that formula, and the selection would read its default.
+        // Walked in place, the null would end the selection.
         if (isRecurring && walk_.convertsNullsOfFormulas) return {};
         const FLCode* code = static_cast<RDFormulaFieldDefinitionBase&>(field).code().get();
         if (!code || depth_ >= deepestWalkedFormula || !hasStackRoom() || walk_.valuesLeft == 0) return {};
@@ -379,8 +380,8 @@ private:
             const DSPromptingVarValue* given = walk_.parameters(field);
             return given && given->valueType() == field.valueType() ? givenValues(field, *given) : Symbol();
         }
-        // One that is a condition decides which others are asked. Else any value of the type shows whether
-        // the selection could be told.
+        // Gives up on a boolean parameter, because it may decide which conditions apply. For other types, any
+        // value shows whether the selection can be converted.
         if (field.valueType() == ValueType::boolean) return {};
         alignas(double) static constexpr BYTE zero[8] = {};
         const auto& defaults = field.defaultValues();
@@ -411,14 +412,14 @@ private:
     const FLCode& code_;
     const WORD depth_;
     std::vector<Symbol> stack_;
-    // Where the branches end that are being walked.
+    // The places where the current branches end.
     std::vector<DWORD> jumps_;
     bool failed_ = false;
 };
 
-// Every subreport of a customer may be linked to the customer's number, and to a parameter with thousands of
-// them. Where a field has to have one value, a list is met by that value alone: the others needn't become
-// conditions for each subreport anew.
+// Shortens lists of values for a field that must also equal a single value, because no other value of the
+// list can match. For example, each customer's subreport may be linked to the customer's number and to a
+// parameter with thousands of numbers, which would otherwise become conditions for each subreport.
 void shortenLists(std::vector<Symbol>& conditions, bool matchCase) {
     const auto names = [](const Symbol& condition, Symbol::Kind kind) {
         return condition.kind == Symbol::Kind::comparison && !condition.negated &&
@@ -438,7 +439,7 @@ void shortenLists(std::vector<Symbol>& conditions, bool matchCase) {
             if (!names(list, Symbol::Kind::list) || list.operands[0].field != one.operands[0].field) continue;
             std::vector<Symbol>& values = list.operands[1].operands;
             if (values.empty()) continue;
-            // The last one stays, so that a list without the value still says that no record passes.
+            // Keeps the last value, so that no record passes if the wanted value isn't in the list.
             std::erase_if(values, [&, last = &values.back()](const Symbol& value) {
                 return &value != last && isOther(value);
             });
@@ -450,7 +451,7 @@ void shortenLists(std::vector<Symbol>& conditions, bool matchCase) {
 
 bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const ParameterLookup& parameters,
                              SelectionConditionTree& tree, bool formulasAsFields) {
-    // What a text says that doesn't compile can't be told.
+    // A text that doesn't compile gives no conditions.
     if (!formula.code()) return formula.hasCode() || formula.text().empty();
     const auto* report =
         dynamic_cast<const RDReportDefinition*>(formula.owner() ? formula.owner()->getReport() : nullptr);
@@ -458,7 +459,8 @@ bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const 
     Walk walk{parameters, formulasAsFields, convertsOthers,
               convertsOthers || (report && report->databaseSettings.convertNullFieldToDefault)};
     Symbol selection = SelectionWalker(walk, *formula.code(), 0).run();
-    // Behind an OR, records may have been selected before.
+    // Rejects all records if a null parameter always ends the formula. After an OR, it may not: the
+    // conditions before it may already have selected records.
     const auto isMissing = [](const Symbol& value) { return value.kind == Symbol::Kind::missing; };
     if (isMissing(selection) ||
         (selection.kind == Symbol::Kind::allOf && std::ranges::any_of(selection.operands, isMissing))) {

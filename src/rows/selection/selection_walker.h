@@ -1,5 +1,5 @@
-// Finds out what a selection formula says about single fields, by running its code over fields in place of
-// values.
+// Derives conditions on single fields from a selection formula, by running its code with fields in place of
+// their values.
 #pragma once
 
 #include <functional>
@@ -11,13 +11,13 @@ class RDFormulaFieldDefinitionBase;
 class RDPromptingVarFieldDefinition;
 class SelectionConditionTree;
 
-// The values of a parameter in this run; none when it has none.
+// Returns the values of a parameter in this run, or null.
 using ParameterLookup = std::function<const DSPromptingVarValue*(const RDPromptingVarFieldDefinition&)>;
 
-// Adds the formula's conditions to the tree. True when they say all that the formula says; otherwise it must
-// still be evaluated for each record. Without a look-up, parameters have their first default values, and
-// nothing is known of those that are true or false. With `formulasAsFields` the conditions may be on formula
-// fields; otherwise those are walked in place.
+// Adds the formula's conditions to the tree. Returns true if they are equivalent to the formula; otherwise
+// the formula must still be evaluated for each record. If `parameters` is empty, parameters have their first
+// default values, and boolean parameters are unknown. With `formulasAsFields`, conditions may be on formula
+// fields; otherwise the code of these formulas is also analysed.
 bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const ParameterLookup& parameters,
                              SelectionConditionTree& tree, bool formulasAsFields = false);
 

@@ -1,4 +1,4 @@
-// What a selection formula computes when it runs over fields in place of their values.
+// The values that a selection formula computes when it runs with fields in place of their values.
 #pragma once
 
 #include <vector>
@@ -59,8 +59,8 @@ struct SymbolicValue {
 
 struct SelectionNode;
 
-// The conditions on single fields that the value of a selection stands for. What can't be told lets all
-// records pass, and clears `exact`.
+// Converts a selection's value to conditions on single fields. Parts that can't be converted let all records
+// pass, and clear `exact`.
 SelectionNode conditionsOf(const SymbolicValue& selection, bool& exact);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// The fields that the oldest files' archives refer to.
+// Reads references to fields, and objects that may be missing, from the archives of the oldest files.
 #pragma once
 
 #include "foundation/archives/archive_fields.h"
@@ -8,14 +8,14 @@ namespace varnock {
 class RDFieldDefinition;
 class RDFieldManager;
 
-// Those of the report that the archive belongs to; none when it belongs to none.
+// Returns the field manager of the archive's report, or null if the archive has no report.
 RDFieldManager* fieldManagerOf(const CArchive& archive);
-// None for an empty reference and after an error.
+// Returns null for an empty reference and after an error.
 RDFieldDefinition* readArchivedField(ArchiveFields& fields);
-// What stands before an object that may be missing: answers its kind, or 0 when there is no object.
+// Reads the words before an object that may be missing. Returns the object's kind; 0 if there is none.
 WORD readArchivedKind(ArchiveFields& fields);
 
-// An object that may be missing, of a class that is the only kind there.
+// Reads an object that may be missing, and whose only possible class is T.
 template <class T>
 ErrorNumber readArchivedObject(CArchive& archive, std::unique_ptr<T>& object) {
     object.reset();

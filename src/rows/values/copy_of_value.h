@@ -1,11 +1,11 @@
-// How a record's value outlives its record.
+// Copies values, so that they outlive their record.
 #pragma once
 
 #include "fields/values/value_copy.h"
 
 namespace varnock {
 
-// Copies of memos are plain texts.
+// Copies a memo as a plain text.
 inline ValueCopy copyOfValue(ValueType type, const void* value) {
     return {isMemoType(type) ? ValueType::string : type, value};
 }

@@ -14,7 +14,7 @@ constexpr ErrorNumber spilledValueUnreadable{29953};
 }  // namespace
 
 DSDataValue::DSDataValue(const RDFieldDefinition* field, ValueType type) : type_(type) {
-    // An observer changes nothing of the field.
+    // The const_cast is safe, because an observing reference doesn't change the field.
     field_.set(const_cast<RDFieldDefinition*>(field));
 }
 
@@ -65,7 +65,7 @@ void DSCachedDataValue::setValue(const void* value) {
 
 ErrorNumber DSCachedDataValue::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive);
-    // One version for each of the three classes that such a value was once derived from.
+    // Reads a version for each of the three classes from which such values were once derived.
     for (int base = 0; base < 3; ++base) fields.version();
     RDFieldDefinition* field = readArchivedField(fields);
     fields.version();

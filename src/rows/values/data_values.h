@@ -1,5 +1,5 @@
-// Single values of fields that outlive their record: for parameters, grids, formatted objects and hosts.
-// Whoever reads record after record takes bare pointers from the record buffer instead.
+// Field values that outlive their record: for parameters, grids, formatted objects and hosts. Code that reads
+// record after record uses plain pointers from the record buffer instead.
 #pragma once
 
 #include "fields/definitions/field_reference.h"
@@ -10,20 +10,20 @@
 
 namespace varnock {
 
-// Counted, and used by one thread at a time.
+// Reference-counted, but only one thread at a time may use it.
 class DSDataValue : public DSFieldDataValue {
 public:
     DSDataValue(const DSDataValue&) = delete;
     DSDataValue& operator=(const DSDataValue&) = delete;
 
-    // None when the field has gone; the value keeps its type.
+    // Null if the field has been deleted; the value keeps its type.
     RDFieldDefinition* getFieldDefinition() const noexcept { return field_.get(); }
     ValueType valueType() const final { return type_; }
-    // The bytes of a blob; none for other values and after a failure.
+    // Returns the bytes of a blob; null for other values and after a failure.
     virtual GlobalBlockPtr getGlobalHandle() { return nullptr; }
 
-    // By the order of the field's report. A value that can't be had is an error of the report's document, and
-    // equal to all others.
+    // Compares in the order of the field's report. If a value can't be read, reports the error to the
+    // report's document and treats the values as equal.
     int compareValue(DSFieldDataValue& other);
     bool isEqualValue(DSFieldDataValue& other);
     bool isLessThan(DSFieldDataValue& other) { return compareValue(other) < 0; }
@@ -62,7 +62,7 @@ public:
     }
     void setValue(const void* value);
 
-    // From the oldest files.
+    // Reads the value from the oldest files.
     ErrorNumber loadArchive(CArchive& archive);
 
 private:
@@ -71,12 +71,12 @@ private:
     ValueCopy value_;
 };
 
-// A memo, blob or long text, which is read when it is first asked for.
+// A memo, blob or long text that is read on first use.
 class DSSpilledDataValue final : public DSDataValue {
 public:
     static CountedPtr<DSSpilledDataValue> create(const RDFieldDefinition& field, DSMemoBlobValue value);
 
-    // In bytes.
+    // The size in bytes.
     DWORD size() const noexcept { return value_.size(); }
     ErrorNumber getValue(const void*& value) override;
     GlobalBlockPtr getGlobalHandle() override;

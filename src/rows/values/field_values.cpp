@@ -15,7 +15,8 @@ namespace varnock {
 
 namespace {
 
-// Groups on times number their periods from 0; those on dates with times have them behind the dates'.
+// Returns the period of times that a group's condition means. Groups on times number the periods from 0,
+// groups on date-times number them after the periods of dates.
 TimePeriod periodOfTimes(LONG condition) noexcept {
     const bool isOwnNumber = condition >= 0 && condition <= static_cast<LONG>(TimePeriod::halfDay);
     return isOwnNumber ? static_cast<TimePeriod>(condition) : timePrecisionFromCode(condition);
@@ -29,7 +30,7 @@ std::int64_t rankOfDateTime(const void* value, LONG condition) noexcept {
     return (std::int64_t{day} << 32) + (std::int64_t{time} - std::numeric_limits<LONG>::min());
 }
 
-// The place in the order of any value but a text. Comparing and making keys both rest on this.
+// Returns a number that sorts like any value but a text. Comparisons and sort keys both use it.
 std::int64_t rankOfValue(const void* value, ValueType type, LONG condition) noexcept {
     switch (type) {
         case ValueType::number:
@@ -48,7 +49,7 @@ std::int64_t rankOfValue(const void* value, ValueType type, LONG condition) noex
     }
 }
 
-// Without the upper bytes that values of the type can't need.
+// Appends the rank without the upper bytes that values of the type don't need.
 void appendRank(std::vector<BYTE>& key, std::int64_t rank, ValueType type) {
     const bool isWide = storedLength(type) == sizeof rank;
     const std::size_t width = isWide ? sizeof rank : storedLength(type) + 1;
@@ -78,7 +79,8 @@ double fieldValueToDouble(ValueType type, const void* value) noexcept {
 int compareBooleansByCondition(WORD first, WORD second, LONG condition) noexcept {
     const bool was = first != 0;
     const bool is = second != 0;
-    // Change to yes and to no, every yes and no, next is yes and no.
+    // For the conditions 1 to 6, a group begins on a change to yes, on a change to no, after every yes, after
+    // every no, before every yes, or before every no.
     const bool begins[] = {!was && is, was && !is, was, !was, is, !is};
     if (condition >= 1 && condition <= std::ssize(begins)) return begins[condition - 1] ? -1 : 0;
     return (static_cast<std::int16_t>(first) > static_cast<std::int16_t>(second)) -

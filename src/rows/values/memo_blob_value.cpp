@@ -40,7 +40,7 @@ ErrorNumber DSMemoBlobValue::load() {
     char16_t* units = text.writable(static_cast<LONG>(size_ / sizeof(char16_t) + 1));
     units[text.length() - 1] = 0;
     if (ErrorNumber error = reader_({reinterpret_cast<BYTE*>(units), size_})) return error;
-    // In a damaged file the text's closing zero may come early, or be missing.
+    // Cuts the text at its first zero, which may come early or be missing in a damaged file.
     text.truncate(static_cast<LONG>(TextView(text.c_str()).size()));
     setMemoData(std::move(text));
     return errors::none;

@@ -11,30 +11,30 @@
 
 namespace varnock {
 
-// In memory, or still in the saved data. Copies share the memory. A new one is a null.
+// The value is in memory, or still in the saved data. Copies share the memory. A new object is a null.
 class DSMemoBlobValue {
 public:
-    // Fills the whole of the room. It must keep alive whatever it reads from.
+    // Fills all of `room`. Must keep alive what it reads from.
     using Reader = std::function<ErrorNumber(std::span<BYTE> room)>;
 
     explicit DSMemoBlobValue(ValueType type = ValueType::string, DWORD slotOffset = 0)
         : type_(type), slotOffset_(slotOffset) {}
 
     ValueType valueType() const noexcept { return type_; }
-    // Of the field's place in its image.
+    // The offset of the field's slot in the record's image.
     DWORD slotOffset() const noexcept { return slotOffset_; }
-    // In bytes, with the closing zero of a text; 0 for a null.
+    // In bytes, including the terminating zero of a text; 0 for a null.
     DWORD size() const noexcept { return size_; }
     bool isLoaded() const noexcept { return !reader_; }
 
-    // Each replaces what was there.
+    // Each of these replaces the previous value.
     void setMemoData(CString text);
     void setBlobData(GlobalBlockPtr blob);
-    // The caller has checked the size against the bytes that there are.
+    // Sets a source that `load` reads. The caller must check that it has `size` bytes.
     void setSource(DWORD size, Reader reader);
     void freeData();
 
-    // Reads from the source, once.
+    // Reads the value from its source, unless it is already in memory.
     ErrorNumber load();
     // These are empty until the value is loaded.
     const CString& getMemoData() const noexcept { return text_; }

@@ -63,7 +63,7 @@ TextSortKeys::Entry& TextSortKeys::findEntry(TextView text, DWORD hash) {
     }
 }
 
-// The table doubles up to its bound; from then on it is emptied whenever it is full.
+// Doubles the table up to its limit. After that, empties it whenever it is full.
 void TextSortKeys::makeRoom() {
     if (entries_.size() >= mostSortKeyEntries || bytes_.size() > mostSortKeyBytes) {
         entries_.assign(entries_.size(), {});

@@ -1,4 +1,4 @@
-// How a report orders texts. Sorting, grouping, totals and the database all ask here, so that they agree.
+// How a report orders texts. Sorting, grouping, totals and the database all use it, so that they agree.
 #pragma once
 
 #include <vector>
@@ -10,7 +10,7 @@ namespace varnock {
 
 class ReportInterface;
 
-// By the user's locale, with or without regard to letter case. Any thread may use it.
+// Orders texts by the user's locale, with or without regard to case. Thread-safe.
 class TextOrder {
 public:
     constexpr explicit TextOrder(bool ignoresCase = false) noexcept : ignoresCase_(ignoresCase) {}
@@ -19,18 +19,18 @@ public:
     bool ignoresCase() const noexcept { return ignoresCase_; }
     friend bool operator==(TextOrder, TextOrder) = default;
 
-    // -1, 0 or 1. Every blank counts.
+    // Returns -1, 0 or 1. Blanks are never ignored.
     int compare(TextView first, TextView second) const;
 
-    // Bytes that order under memcmp as the texts do under `compare`. The last one is the only 0.
+    // Appends bytes that sort with memcmp like the texts with `compare`. Only the last byte is 0.
     void appendSortKey(TextView text, std::vector<BYTE>& key) const;
 
 private:
     bool ignoresCase_;
 };
 
-// Remembers the sort keys of short texts, within a bounded memory: making one takes far longer than finding
-// it, and the texts that reports group by come again and again. For one thread at a time.
+// A cache for the sort keys of short texts, with limited memory. Creating a key takes far longer than finding
+// it, and the texts by which reports group occur again and again. Not thread-safe.
 class TextSortKeys {
 public:
     explicit TextSortKeys(TextOrder order = TextOrder()) : order_(order) {}
