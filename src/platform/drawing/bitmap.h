@@ -1,4 +1,4 @@
-// Pictures made of pixels, to be drawn on and to be drawn.
+// Bitmaps, which can be drawn on and drawn elsewhere.
 #pragma once
 
 #include <array>
@@ -15,17 +15,20 @@ namespace varnock {
 class Bitmap final : public HandleObject {
 public:
     static constexpr HandleKind kind = HandleKind::bitmap;
-    // Wider or higher ones are refused, as are those of more than a gigabyte.
+    // The largest width and height, and the most pixels, which take a gigabyte.
     static constexpr LONG maximumExtent = 32767;
     static constexpr std::int64_t maximumPixels = 1 << 28;
 
-    // Black; none for an impossible size. std::bad_alloc is thrown, as a picture must not be left out for it.
+    // Creates a black bitmap, or returns null if the size is impossible. Throws std::bad_alloc instead of
+    // returning null for lack of memory, because a picture mustn't silently be left out.
     static CountedPtr<Bitmap> create(LONG width, LONG height);
-    // With `transparent`, the fourth byte of a 32-bit pixel is its opacity, by which its colours were
-    // multiplied; else that byte means nothing.
+    // Unpacks a packed bitmap, or returns null if it is damaged. With `transparent`, the fourth byte of a
+    // 32-bit pixel is its opacity, and the colours are already multiplied by it; otherwise that byte is
+    // ignored.
     static CountedPtr<Bitmap> fromPacked(std::span<const BYTE> packed, bool transparent = false);
-    // The same for a block that stays as it is. It is unpacked when the first pixel is asked for: a document
-    // that has the picture, or takes a photograph's own file, asks for none.
+    // Wraps a packed bitmap that never changes, or returns null if it is damaged. Unpacks it only when pixels
+    // are read, which a document doesn't need if it already has the picture or embeds the photograph's own
+    // file.
     static CountedPtr<Bitmap> ofPacked(GlobalBlockPtr packed);
 
     LONG width() const noexcept { return width_; }
@@ -36,23 +39,26 @@ public:
     }
     const DWORD* row(LONG y) const { return const_cast<Bitmap*>(this)->row(y); }
     bool isTransparent() const noexcept { return transparent_; }
-    // What all the pixels were read from.
+    // Returns the JPEG file that the whole bitmap was read from, or null.
     const JpegSource* jpeg() const noexcept { return jpeg_.get(); }
     void setJpeg(JpegSourcePtr jpeg) noexcept { jpeg_ = std::move(jpeg); }
-    // Black outside the surface.
+    // Returns black outside the surface.
     COLORREF pixel(LONG x, LONG y) const;
 
-    // The colours of codes, scans and signatures; none where the part has more than two.
+    // Returns the colours of a part that has at most two, such as a bar code, scan or signature. None if it
+    // has more.
     std::optional<std::array<DWORD, 2>> twoColours(const RECT& part) const;
-    // A part in fewer pixels, each the mean of those whose place it takes.
+    // Returns the part scaled down to `size`, where each pixel is the mean of those that it replaces.
     CountedPtr<Bitmap> shrunk(const RECT& part, SIZE size) const;
 
-    // Equal for equal pixels that come from equal blocks or files. The part lies inside the surface.
+    // Returns a hash of the part's pixels. Equal pixels have equal hashes only if they come from equal blocks
+    // or files. The part must lie inside the surface.
     std::size_t hashOfPixels(const RECT& part) const;
 
-    // The whole surface as a packed bitmap of 24 or 32 bits a pixel; none when memory is exhausted.
+    // Returns the whole surface as a packed bitmap of 24 or 32 bits per pixel, or null if memory is
+    // exhausted.
     GlobalBlockPtr toPacked(int bitCount = 24, LONG pixelsPerMetre = 3780) const;
-    // For looking at a result.
+    // Writes the bitmap to a file, to look at results of tests.
     bool writePng(const char* path) const;
 
 private:
@@ -66,14 +72,14 @@ private:
     GlobalBlockPtr packed_;
     mutable std::optional<std::size_t> hashOfPacked_;
     JpegSourcePtr jpeg_;
-    // Empty until it is unpacked.
+    // Empty until `unpack` fills it.
     std::vector<DWORD> pixels_;
 };
 
 using BitmapPtr = CountedPtr<Bitmap>;
 
-// How many pixels are left of a row that is so long on paper, where some 300 to the inch are as many as one
-// sees. Whole numbers of pixels become one, so that lines stay even.
+// Returns how many of a row's pixels to keep for print, where the row is `inches` long: about 300 per inch,
+// as nobody sees more. Each kept pixel replaces a whole number of pixels, so that lines stay even.
 LONG pixelsInPrint(LONG pixels, double inches);
 
 }  // namespace varnock

@@ -25,11 +25,11 @@ private:
     cairo_t* context_;
 };
 
-// Cairo counts 256ths of a pixel in 32 bits, also between two points. Beyond that it takes another place, or
-// writes outside its memory.
+// Limits a coordinate to what cairo can handle: it stores positions and distances in 256ths of a pixel, in 32
+// bits. With larger values it draws in the wrong place, or writes outside its memory.
 double bounded(double place) {
     constexpr double farthest = 1 << 22;
-    // What is no number becomes `farthest`, too.
+    // Also turns NaN into `farthest`.
     return std::max(-farthest, std::min(farthest, place));
 }
 
@@ -59,7 +59,8 @@ CairoTarget::~CairoTarget() {
     cairo_destroy(context_);
 }
 
-// After a failed step, Cairo silently draws nothing more: the page would look whole.
+// Throws if drawing has failed: cairo then silently ignores all further drawing, and the page would seem
+// complete.
 void CairoTarget::requireSuccess() const {
     const cairo_status_t status = cairo_status(context_);
     if (status == CAIRO_STATUS_NO_MEMORY) throw std::bad_alloc();
@@ -186,7 +187,8 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
         const auto count = static_cast<int>(end - first);
         constexpr double largestImage = 500;
         if (std::max<double>(font.em, width) > largestImage) {
-            // As outlines: images of such letters would fill the memory, or fail and end the drawing.
+            // Draws very large glyphs as outlines, because their images would fill the memory, or fail and
+            // end the drawing.
             cairo_new_path(context_);
             cairo_glyph_path(context_, &placed[first], count);
             cairo_fill(context_);
@@ -215,7 +217,7 @@ void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const REC
     cairo_pattern_t* pattern = cairo_get_source(context_);
     cairo_pattern_set_filter(pattern,
                              mode == StretchMode::halftone ? CAIRO_FILTER_GOOD : CAIRO_FILTER_NEAREST);
-    // Pixels at the edge don't fade into nothing.
+    // Prevents pixels at the edge from fading into nothing.
     cairo_pattern_set_extend(pattern, CAIRO_EXTEND_PAD);
     if (blend != Blend::copy) {
         cairo_set_operator(context_,

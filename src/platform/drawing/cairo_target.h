@@ -1,4 +1,4 @@
-// Drawing on bitmaps through cairo.
+// A drawing target that draws on bitmaps with cairo.
 #pragma once
 
 #include "platform/drawing/draw_target.h"

@@ -1,4 +1,4 @@
-// Where a context may draw.
+// The area in which a device context may draw.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@
 
 namespace varnock {
 
-// Only what lies in the region and in all shapes is drawn; without a region and shapes, everything is.
+// The intersection of the region and all shapes. Without a region and shapes, nothing is clipped.
 struct Clip {
     struct Shape {
         Path path;

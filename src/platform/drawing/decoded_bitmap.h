@@ -1,4 +1,4 @@
-// What the readers of picture files have in common.
+// Functions that the readers of picture files share.
 #pragma once
 
 #include "platform/drawing/packed_bitmap.h"
@@ -12,17 +12,19 @@ inline DecodedPicture failedPicture(PictureFailure failure) {
     return {.failure = failure};
 }
 
-// 0 for what can't be believed.
+// Converts a resolution from pixels per inch. Returns 0 if it is implausible.
 LONG pixelsPerMetre(double perInch);
-// What is wrong with a size alone, for pictures of 24 bits a pixel, or of one.
+// Checks the size of a picture with 24 bits per pixel, or with one. Returns `PictureFailure::none` if it is
+// valid.
 PictureFailure failureOfSize(std::int64_t width, std::int64_t height, int bitCount = 24);
-// Makes a bitmap, unless its size is a failure.
+// Creates `bitmap`, unless `failureOfSize` refuses its size.
 PictureFailure createPixels(std::optional<NewPackedBitmap>& bitmap, std::int64_t width, std::int64_t height,
                             SIZE pixelsPerMetre, int bitCount = 24);
-// How a camera was held, by what it notes of a photograph in the form of a TIFF file. The TIFF library
-// numbers the orientations.
+// Returns a photograph's orientation, as the TIFF library numbers it, from its Exif data, which has the form
+// of a TIFF file.
 int orientationIn(std::span<const BYTE> cameraNotes);
-// The picture as it was seen, from 24 bits a pixel; the bitmap itself where nothing is to be turned.
+// Rotates and mirrors a bitmap of 24 bits per pixel until it is upright. If it already is, returns `bitmap`
+// itself.
 DecodedPicture uprightPicture(NewPackedBitmap& bitmap, SIZE size, SIZE pixelsPerMetre, int orientation);
 
 }  // namespace varnock

@@ -10,11 +10,11 @@ namespace varnock {
 
 namespace {
 
-// Far outside every device, and small enough that widths between two such points still fit.
+// Far outside every device, but small enough that the distance between two such points fits in a LONG.
 constexpr LONG furthest = (1 << 30) - 1;
 
 LONG rounded(double value) {
-    // Written so that what is no number gives 0.
+    // The negated comparison also covers NaN, which becomes 0.
     if (!(std::abs(value) < furthest)) return value > 0 ? furthest : value < 0 ? -furthest : 0;
     return static_cast<LONG>(value + std::copysign(0.5, value));
 }
@@ -23,7 +23,7 @@ POINT rounded(PathPoint point) {
     return {rounded(point.x), rounded(point.y)};
 }
 
-// Logical units to the inch of the modes with a fixed scale.
+// Returns the logical units per inch, or 0 for modes without a fixed scale.
 LONG unitsPerInch(MappingMode mode) {
     switch (mode) {
         case MappingMode::lowMetric:
@@ -113,8 +113,8 @@ POINT DeviceContext::setViewportOrigin(POINT origin) {
 }
 
 void DeviceContext::setWorldTransform(const Transform& world) {
-    // A transform that squeezes drawings into a line, or blows them up beyond all measure, is ignored: it has
-    // no usable inverse.
+    // Ignores a transform without a usable inverse, which would flatten drawings to a line or enlarge them
+    // beyond all bounds.
     for (const double part : {world.xx, world.xy, world.yx, world.yy, world.dx, world.dy}) {
         if (!(std::abs(part) < 1e9)) return;
     }
@@ -127,7 +127,7 @@ void DeviceContext::mappingChanged() {
     double x = static_cast<double>(state_.viewportExtent.cx) / state_.windowExtent.cx;
     double y = static_cast<double>(state_.viewportExtent.cy) / state_.windowExtent.cy;
     if (state_.mapping == MappingMode::isotropic) {
-        // Squares stay squares: the larger scale gives way.
+        // Reduces the larger scale to the smaller one, so that squares stay squares.
         const SIZE dots = state_.dotsPerInch;
         const double size = std::min(std::abs(x) / dots.cx, std::abs(y) / dots.cy);
         x = std::copysign(size * dots.cx, x);
@@ -248,7 +248,7 @@ void DeviceContext::intersectClip(const RECT& rectangle) {
 }
 
 void DeviceContext::excludeClip(const RECT& rectangle) {
-    // Each excluded rectangle cuts the region into more parts; nobody needs that many.
+    // Ignores exclusions beyond this limit, because each one cuts the region into more parts.
     constexpr std::size_t mostParts = 4096;
     constexpr LONG far = 1 << 28;
     if (state_.clip.region && state_.clip.region->rectangles().size() > mostParts) return;

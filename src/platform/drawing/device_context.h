@@ -1,4 +1,5 @@
-// Drawing and measuring on a device: the screen, a bitmap, a printer's page or a metafile.
+// A device context, which draws and measures on a device: the screen, a bitmap, a printer's page or a
+// metafile.
 #pragma once
 
 #include <memory>
@@ -41,7 +42,8 @@ namespace textOption {
 inline constexpr DWORD opaque = 0x2;   // fill the rectangle with the background colour first
 inline constexpr DWORD clipped = 0x4;  // draw only inside the rectangle
 inline constexpr DWORD rightToLeft = 0x80;
-// Without `rightToLeft` the line is read from the left. Otherwise its first letter decides.
+// With this option, only `rightToLeft` decides from which side a line is read. By default, its first letter
+// may decide too.
 inline constexpr DWORD tellsOrder = 0x80000000;
 }  // namespace textOption
 
@@ -55,7 +57,7 @@ inline constexpr DWORD blackness = 0x000042;
 inline constexpr DWORD whiteness = 0xFF0062;
 }  // namespace rasterOperation
 
-// What a device is; lengths in its own units.
+// The properties of a device, with lengths in its own units.
 struct DeviceInfo {
     SIZE dotsPerInch{96, 96};
     SIZE physicalSize;  // the paper
@@ -65,33 +67,34 @@ struct DeviceInfo {
     int planes = 1;
 };
 
-// A context belongs to the thread that draws with it.
+// A device context. It belongs to the thread that draws with it.
 class DeviceContext final : public HandleObject {
 public:
     static constexpr HandleKind kind = HandleKind::deviceContext;
 
-    // Without a target it answers questions and swallows drawing.
+    // Without a target, the context can only measure, and ignores drawing.
     DeviceContext(const DeviceInfo& device, std::unique_ptr<DrawTarget> target);
 
     const DeviceInfo& device() const noexcept { return device_; }
     bool isInformationOnly() const noexcept { return !target_; }
 
-    // Saved states stack; restoring one drops those saved after it. `save` answers the state's number from 1;
-    // a negative number counts back from the newest.
+    // `save` stores the current state and returns its number, starting at 1. `restore` returns to a saved
+    // state and drops those saved after it; a negative number counts back from the newest.
     int save();
     bool restore(int state = -1);
 
     // --- From logical to device units.
     void setMapping(MappingMode mode);
     MappingMode mapping() const noexcept { return state_.mapping; }
-    // Each answers the former value. Extents change only in the modes `isotropic` and `anisotropic`.
+    // Each function returns the previous value. Extents change only in the modes `isotropic` and
+    // `anisotropic`.
     SIZE setWindowExtent(SIZE extent);
     SIZE setViewportExtent(SIZE extent);
     POINT setWindowOrigin(POINT origin);
     POINT setViewportOrigin(POINT origin);
     SIZE windowExtent() const noexcept { return state_.windowExtent; }
     SIZE viewportExtent() const noexcept { return state_.viewportExtent; }
-    // Turns, shears and scales what is drawn, before the mapping.
+    // Sets a transform that rotates, shears and scales drawings before the mapping is applied.
     void setWorldTransform(const Transform& world);
     const Transform& worldTransform() const noexcept { return state_.world; }
     POINT toDevice(POINT logical) const;
@@ -99,21 +102,22 @@ public:
     RECT toDevice(const RECT& logical) const;
     RECT toLogical(const RECT& device) const;
 
-    // --- Pictures made of drawing commands, which were written for a device of their own. Saves the state
-    // and answers its number; until it is restored everything is as on a fresh device whose units `toDevice`
-    // leads to those of this one, and nothing is drawn outside the present clip.
+    // --- Metafiles, whose commands were written for another device.
+    // Saves the state and returns its number. Until the state is restored, the context behaves like a new
+    // device with `dotsPerInch`, whose units `toDevice` converts to those of the real device. Drawing stays
+    // inside the current clip.
     int enterPicture(const Transform& toDevice, SIZE dotsPerInch);
-    // From logical to device units, all in one.
+    // Returns the whole transform from logical to device units.
     const Transform& deviceTransform() const noexcept { return toDevice_; }
 
-    // --- Tools. Each setter answers the former value.
+    // --- Tools. Each setter returns the previous value.
     Pen select(const Pen& pen) { return std::exchange(state_.pen, pen); }
     Brush select(const Brush& brush) { return std::exchange(state_.brush, brush); }
     const Pen& pen() const noexcept { return state_.pen; }
     const Brush& brush() const noexcept { return state_.brush; }
-    // None, with the old font still selected, when the device can't realise the font.
+    // Returns the previous font. Returns null, and doesn't change the selection, if no font is installed.
     DeviceFontPtr select(DeviceFontPtr font);
-    // None until one is selected.
+    // Returns null until a font is selected.
     const DeviceFont* font() const noexcept { return state_.font.get(); }
     COLORREF setTextColour(COLORREF colour) { return std::exchange(state_.textColour, colour); }
     COLORREF setBackgroundColour(COLORREF colour) { return std::exchange(state_.backgroundColour, colour); }
@@ -135,10 +139,10 @@ public:
     void intersectClip(const RECT& rectangle);
     void excludeClip(const RECT& rectangle);
     void offsetClip(SIZE distance);
-    // Logical; the whole device when nothing is clipped.
+    // Returns the box around the clip in logical units, or the whole device if nothing is clipped.
     RECT clipBox() const;
 
-    // What shows in the area leads to the address, where the device has links.
+    // Makes the area a link to the address, if the device supports links.
     void addLink(const RECT& area, TextView address);
 
     // --- Lines and areas. Right and bottom edges of filled rectangles are not drawn.
@@ -150,58 +154,61 @@ public:
     // `counts` says how many points each polygon has.
     void polyPolygon(std::span<const POINT> points, std::span<const DWORD> counts);
     void polyBezier(std::span<const POINT> points);
-    // These begin at the current position and move it.
+    // The next two functions begin at the current position and move it.
     void polylineTo(std::span<const POINT> points);
     void polyBezierTo(std::span<const POINT> points);
     void rectangle(const RECT& box);
     void roundRect(const RECT& box, SIZE corner);
     void ellipse(const RECT& box);
-    // From the line between the box's centre and `start` to the one through `end`.
+    // Draws the part of the ellipse from `start` to `end`: both are projected onto it from the box's centre.
     void arc(const RECT& box, POINT start, POINT end);
     void chord(const RECT& box, POINT start, POINT end);
     void pie(const RECT& box, POINT start, POINT end);
     void fillRect(const RECT& box, const Brush& brush);
-    // With the selected brush, or plain black or white. False for other operations.
+    // Fills the box with the selected brush, black or white. Returns false for other operations.
     bool patBlt(const RECT& box, DWORD operation);
 
-    // Marks that are taken away by drawing them again. They show on bitmaps only.
+    // The next two functions invert pixels, so drawing a mark again removes it. They work only on bitmaps.
     void invertRect(const RECT& box);
     void drawFocusRect(const RECT& box);
 
-    // --- Paths: between begin and end the outlines are collected instead of drawn.
+    // --- Paths: between `beginPath` and `endPath`, outlines are collected instead of drawn.
     void beginPath();
     void endPath();
     void abortPath();
     void closeFigure();
-    // `drawPath` and `clipToPath` use up the path.
+    // `drawPath` and `clipToPath` also end the path, and clear it.
     void drawPath(bool fill, bool stroke);
     void clipToPath();
 
-    // --- Pictures. False when the picture is unusable or the operation unknown.
+    // --- Pictures. Functions return false if the picture is damaged or the operation isn't supported.
     bool stretchPacked(const RECT& target, std::span<const BYTE> packed,
                        DWORD operation = rasterOperation::copy);
-    // As `stretchPacked`, for a block that nobody changes: a logo on every page is unpacked once.
+    // Like `stretchPacked`, for a block that never changes: caches the unpacked picture, such as a logo on
+    // every page.
     bool stretchPicture(const RECT& target, const GlobalBlockPtr& packed, JpegSourcePtr jpeg = {});
     bool stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
                        DWORD operation = rasterOperation::copy);
 
-    // --- Text. Advances and positions are logical; there is one for each UTF-16 unit, and what is drawn as
-    // one piece has its whole width at its first unit. False when the device has no font. Plain text without
-    // advances is neither shaped nor copied.
+    // --- Text. Functions return false if no font is installed.
+    // Advances and positions are in logical units, one for each UTF-16 unit. Where several units are drawn
+    // together, such as a letter with its accent, the first one has the whole width. Plain text without
+    // advances is drawn without shaping.
     bool textOut(POINT start, DWORD options, const RECT* box, TextView text,
                  std::span<const LONG> advances = {});
-    // As `textOut`, for runs that were shaped with `scaledFont`; they stand side by side from the left.
+    // Like `textOut`, for runs that were shaped with `scaledFont`, in their order from left to right.
     bool glyphsOut(POINT start, DWORD options, const RECT* box, std::span<const GlyphRun> runs);
-    // The selected font in device units; it has no face when no font is installed.
+    // Returns the selected font in device units. Its `face` is null if no font is installed.
     const ScaledFont& scaledFont() const;
     SIZE textExtent(TextView text) const;
-    // How far each unit's end is from the start; answers the whole text's size.
+    // Stores the distance from the start of the text to the end of each UTF-16 unit. Returns the size of the
+    // whole text.
     SIZE characterPositions(TextView text, std::span<LONG> positions) const;
     TextMetrics textMetrics() const;
-    // The family that is really used.
+    // Returns the family that is really used, which may be a substitute.
     CString textFace() const;
 
-    // --- Print jobs; false when the device prints nothing or the job failed.
+    // --- Print jobs. Functions return false if the device can't print or the job has failed.
     bool startJob(TextView title, TextView outputFile);
     bool startPage();
     bool endPage();
@@ -230,7 +237,7 @@ private:
         DWORD textAlignment = 0;
         POINT position;
         Clip clip;
-        // Of the picture that is being played, if any.
+        // Set by `enterPicture` while a metafile is played.
         Transform picture;
         double pictureAngle = 0;
         SIZE dotsPerInch;
@@ -268,22 +275,23 @@ private:
     bool clipChanged_ = true;
     bool collecting_ = false;
     Path path_;
-    // The selected font at the present scale; made when it is first needed.
+    // The selected font at the current scale. Created when first needed.
     mutable std::optional<ScaledFont> scaled_;
-    mutable TextMetrics scaledMetrics_;  // in device units; made with it
-    // Kept from one text to the next for their memory.
+    mutable TextMetrics scaledMetrics_;  // in device units; set with `scaled_`
+    // Reused for each text, to avoid allocations.
     GlyphRun plainRun_;
     Clip textClip_;
-    // The last few pictures that `stretchPicture` has unpacked, the newest first.
+    // The pictures that `stretchPicture` has drawn last, unpacked, with the latest first.
     std::vector<std::pair<GlobalBlockPtr, BitmapPtr>> unpacked_;
 };
 
 using DeviceContextPtr = CountedPtr<DeviceContext>;
 
-// The screen is always the same virtual one of 96 dots an inch, so layout is equal on every machine. Its
-// context measures and swallows drawing.
+// Returns a context that only measures, and ignores drawing. Its virtual screen always has 96 dots per inch,
+// so that layout is equal on every machine.
 DeviceContextPtr createScreenContext();
-// Draws into the bitmap as if it were part of the device that `like` draws on, or of the screen.
+// Returns a context that draws into the bitmap, with the resolution of the device of `like`, or else of the
+// screen.
 DeviceContextPtr createBitmapContext(BitmapPtr bitmap, const DeviceContext* like = nullptr);
 
 }  // namespace varnock

@@ -14,7 +14,7 @@ enum Closing { open, chordLine, pieSlice };
 
 }  // namespace
 
-// Between `beginPath` and `endPath`, the path is only collected.
+// Draws the path, or only collects it between `beginPath` and `endPath`.
 void DeviceContext::draw(const Path& path, bool fill, bool stroke) {
     if (collecting_) {
         path_.append(path);
@@ -123,7 +123,8 @@ void DeviceContext::polyBezierTo(std::span<const POINT> points) {
     drawJoined(std::move(path), points[i - 3]);
 }
 
-// The outline's pen lies inside the right and bottom edges, which are not part of a box.
+// Returns the outline of a box. Its right and bottom edges are moved inwards by one unit, as they aren't part
+// of a box.
 Path DeviceContext::boxOutline(const RECT& box) const {
     const RECT device = normalized(toDevice(box));
     Path path;
@@ -146,7 +147,7 @@ void DeviceContext::rectangle(const RECT& box) {
 }
 
 void DeviceContext::roundRect(const RECT& box, SIZE corner) {
-    // Corners are drawn in logical units, so that the world transform turns them.
+    // Draws the corners in logical units, so that the world transform rotates them.
     const RECT r = normalized(box);
     const double width = std::min<double>(std::fabs(corner.cx), static_cast<double>(r.right) - r.left);
     const double height = std::min<double>(std::fabs(corner.cy), static_cast<double>(r.bottom) - r.top);
@@ -204,7 +205,7 @@ void DeviceContext::drawArc(const RECT& box, POINT start, POINT end, int closing
     };
     double from = angleOf(start);
     double to = angleOf(end);
-    // Directions are those that a reader sees, whichever way the logical axes run.
+    // Swaps the ends if needed: clockwise is what a reader sees, whichever way the logical axes run.
     const bool mirrored = toDevice_.xx * toDevice_.yy < toDevice_.xy * toDevice_.yx;
     if (state_.arcsClockwise != mirrored) std::swap(from, to);
     if (to <= from) to += 2 * std::numbers::pi;
@@ -284,7 +285,7 @@ void DeviceContext::drawPath(bool fill, bool stroke) {
 
 void DeviceContext::clipToPath() {
     collecting_ = false;
-    constexpr std::size_t mostShapes = 32;  // each costs time at every drawing
+    constexpr std::size_t mostShapes = 32;  // each slows down all drawing
     if (state_.clip.shapes.size() == mostShapes) return;
     state_.clip.shapes.push_back(std::make_shared<Clip::Shape>(std::exchange(path_, {}), state_.fillMode));
     clipChanged_ = true;
@@ -319,7 +320,8 @@ bool DeviceContext::stretchBitmap(const RECT& target, const Bitmap& bitmap, cons
     switch (operation) {
         case rasterOperation::copy:
             break;
-        // Pictures with holes come as a mask and an image, which these two put together.
+        // The next operations combine a mask and an image, because pictures with holes are drawn in these two
+        // steps.
         case rasterOperation::sourceAnd:
             blend = Blend::multiply;
             break;

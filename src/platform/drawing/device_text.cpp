@@ -130,8 +130,8 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
     return glyphsOut(start, options, box, runs);
 }
 
-// Draws plain text, which is most of a listing. False, with nothing drawn, for other text, and when the
-// target wants glyphs instead.
+// Draws plain text, which is most of the text in lists. Returns false, and draws nothing, for other text or
+// if the target needs glyphs.
 bool DeviceContext::drawPlainText(const ScaledFont& font, POINT start, TextView text) {
     const DWORD alignment = state_.textAlignment;
     if (text.empty() || font.escapement != 0 || font.underline || font.strikeout ||
@@ -192,7 +192,8 @@ bool DeviceContext::glyphsOut(POINT start, DWORD options, const RECT* box, std::
     return true;
 }
 
-// The target, clipped to a logical box as well; the next drawing sets the clip anew.
+// Returns the target, clipped to a box in logical units in addition to the current clip. The next drawing
+// resets its clip.
 DrawTarget* DeviceContext::targetWithin(const RECT& box) {
     if (!target_) return nullptr;
     const RECT device = normalized(toDevice(box));

@@ -1,4 +1,5 @@
-// What really draws: a context has settled every position, size and colour before it calls here.
+// The interface through which a device context draws on bitmaps, PDF pages and metafiles. The context has
+// already worked out all positions, sizes and colours.
 #pragma once
 
 #include "platform/drawing/bitmap.h"
@@ -7,10 +8,10 @@
 
 namespace varnock {
 
-// How a picture's pixels meet those that are there.
+// How a picture's pixels are combined with those already drawn.
 enum class Blend { copy, multiply, screen };
 
-// Everything is in device units.
+// A target for drawing. All values are in device units.
 class DrawTarget {
 public:
     virtual ~DrawTarget() = default;
@@ -19,27 +20,27 @@ public:
     virtual void fill(const Path& path, FillMode mode, const Brush& brush, POINT brushOrigin) = 0;
     // The pen's width is at least 1.
     virtual void stroke(const Path& path, const Pen& pen, double miterLimit) = 0;
-    // The run starts on its baseline.
+    // Draws a run whose baseline begins at `start`.
     virtual void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run,
                             COLORREF colour) = 0;
-    // Upright text, whose baseline starts or ends at the anchor. False, with nothing drawn, when the target
-    // wants glyphs instead.
+    // Draws horizontal text whose baseline starts or ends at the anchor. Returns false, and draws nothing, if
+    // the target needs glyphs instead.
     virtual bool drawPlainText(const ScaledFont&, PathPoint /*anchor*/, bool /*endsAtAnchor*/, TextView,
                                COLORREF) {
         return false;
     }
-    // The picture is mirrored when the right edge of `target` lies left of its left one, or its bottom above
-    // its top.
+    // Mirrors the picture if the right edge of `target` is left of its left edge, or its bottom is above its
+    // top.
     virtual void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                             Blend blend) = 0;
 
-    // Only documents for a screen have links.
+    // Adds a link. Only PDF files support links.
     virtual void addLink(const RECT& /*area*/, TextView /*address*/) {}
 
-    // Only pixels can be inverted, and inverted back.
+    // Inverts colours. Only bitmaps support this.
     virtual void invert(const RECT&) {}
 
-    // Only printers take jobs.
+    // Only printers and PDF files support jobs.
     virtual bool startJob(TextView, TextView) { return false; }
     virtual bool startPage() { return false; }
     virtual bool endPage() { return false; }

@@ -28,15 +28,16 @@ struct JpegErrors {
 
 constexpr int inksOfPrinters = 4;  // cyan, magenta, yellow and black
 
-// Each byte says how much light an ink leaves: what else the standard allows, no program writes.
+// Converts a row of CMYK pixels to BGR. Each byte says how much light its ink lets through: the standard also
+// allows the opposite, but no program writes it.
 void mixInks(const BYTE* inks, BYTE* row, JDIMENSION width) {
     for (JDIMENSION x = 0; x < width; ++x, inks += inksOfPrinters, row += 3) {
         for (int i = 0; i < 3; ++i) row[2 - i] = static_cast<BYTE>((inks[i] * inks[3] + 127) / 255);
     }
 }
 
-// Only plain values may live here: errors leave by a jump. `inks` has room for a row of them where the
-// picture has inks.
+// Reads the pixels. Uses no local objects with destructors, because errors leave the function by `longjmp`.
+// `inks` is a buffer for one row of a CMYK picture, or null for others.
 bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const NewPackedBitmap& bitmap,
                   BYTE* inks) {
     if (setjmp(errors.escape)) return false;
@@ -50,16 +51,18 @@ bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const New
     return true;
 }
 
-// Where the picture ends in so many bytes, as other things may follow; 0 for a faulty one.
+// Returns where the picture ends in a file of `size` bytes, because other data may follow. Returns 0 if the
+// picture is faulty.
 std::size_t endOfJpeg(jpeg_decompress_struct& picture, JpegErrors& errors, std::size_t size) {
     if (setjmp(errors.escape)) return 0;
     jpeg_finish_decompress(&picture);
     return errors.manager.num_warnings ? 0 : size - picture.src->bytes_in_buffer;
 }
 
-constexpr std::size_t partHead = 4;  // its marker and its length
+constexpr std::size_t partHead = 4;  // marker and length
 
-// Each part before the pixels, from its marker on. Answers where the pixels begin, or the end if nowhere.
+// Calls `visit` for each segment before the pixels, with its marker and its bytes. Returns where the pixels
+// begin, or the size of the file if there are none.
 template <class Visit>
 std::size_t visitParts(std::span<const BYTE> jpeg, Visit visit) {
     constexpr BYTE startOfScan = 0xDA, filling = 0xFF;
@@ -77,8 +80,8 @@ std::size_t visitParts(std::span<const BYTE> jpeg, Visit visit) {
     return jpeg.size();
 }
 
-// What a camera tells of a photograph, in the form of a TIFF file. The JPEG library would keep all such
-// parts, and take endless time for the thousands that a damaged file may have.
+// Returns the Exif data that a camera adds to a photograph, in the form of a TIFF file. The JPEG library
+// would store all such segments, and take forever for the thousands that a damaged file may have.
 std::span<const BYTE> cameraNotes(std::span<const BYTE> jpeg) {
     constexpr std::string_view heading("Exif\0\0", 6);
     std::span<const BYTE> notes;
@@ -90,7 +93,8 @@ std::span<const BYTE> cameraNotes(std::span<const BYTE> jpeg) {
     return notes;
 }
 
-// What shows the picture: nobody who gets a report needs to know where and by whom a photograph was taken.
+// Returns the file without its metadata, because recipients of a report needn't know where and by whom a
+// photograph was taken. Returns nothing if the file has no pixels.
 std::vector<BYTE> withoutNotes(std::span<const BYTE> jpeg) {
     constexpr int inksMark = JPEG_APP0 + 14, lastNote = JPEG_APP0 + 15;
     std::vector<BYTE> plain(jpeg.begin(), jpeg.begin() + 2);
@@ -103,7 +107,8 @@ std::vector<BYTE> withoutNotes(std::span<const BYTE> jpeg) {
     return plain;
 }
 
-// Behind the mark that ends the picture. Cameras append others, with notes of their own.
+// Returns where the picture's end marker ends. Cameras append more pictures, which have metadata of their
+// own.
 std::size_t endOfPixels(std::span<const BYTE> jpeg, std::size_t pixels) {
     constexpr BYTE firstRestart = 0xD0, lastRestart = 0xD7, endOfImage = 0xD9;
     for (std::size_t at = pixels; at + partHead <= jpeg.size();) {
@@ -119,7 +124,7 @@ std::size_t endOfPixels(std::span<const BYTE> jpeg, std::size_t pixels) {
     return jpeg.size();
 }
 
-// As a camera that was held so notes it, and nothing else.
+// Returns an Exif segment that contains only the orientation.
 std::vector<BYTE> noteOfOrientation(int orientation) {
     constexpr std::string_view before(
         "\xFF\xE1\0\x22"
@@ -142,7 +147,7 @@ DecodedPicture failedJpeg(const JpegErrors& errors) {
     return failedPicture(PictureFailure::damaged);
 }
 
-// Only plain values may live here, too.
+// Writes the file. Uses no local objects with destructors, like `readJpegRows`.
 bool writeJpeg(jpeg_compress_struct& file, JpegErrors& errors, const Bitmap& bitmap, BYTE*& bytes,
                unsigned long& size) {
     constexpr int quality = 90;
@@ -182,7 +187,8 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
     escapeFromErrors(errors);
     if (setjmp(errors.escape)) throw std::bad_alloc();
     jpeg_create_decompress(&picture);
-    // Many passes over a large picture cost endless time for few bytes.
+    // Limits the number of passes: in a few bytes, a file can demand so many over a large picture that they
+    // take forever.
     errors.progress = {};
     errors.progress.progress_monitor = [](j_common_ptr info) {
         constexpr int mostPasses = 100;
@@ -199,13 +205,13 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
     if (picture.num_components != 1 && picture.num_components != 3 && !hasInks)
         return failedPicture(PictureFailure::unsupported);
 
-    // Also of a picture that comes in few pixels, as all of them take time.
+    // Checks the whole picture even if it is scaled down, because decoding takes time for all its pixels.
     if (const PictureFailure failure = failureOfSize(picture.image_width, picture.image_height);
         failure != PictureFailure::none) {
         return failedPicture(failure);
     }
-    // The JPEG library makes one pixel of 2, 4 or 8 each way. A turned photograph keeps its proportions in
-    // its frame, and needs no more pixels than one that wasn't turned.
+    // Lets the JPEG library join 2, 4 or 8 pixels each way into one. `enough` isn't turned for rotated
+    // photographs: they keep their proportions in their frame, and need no more pixels than others.
     const auto isEnough = [&](unsigned joined) {
         return enough.cx > 0 && enough.cy > 0 &&
                picture.image_width / joined >= static_cast<DWORD>(enough.cx) &&
@@ -214,7 +220,7 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
     while (picture.scale_denom < 8 && isEnough(picture.scale_denom * 2)) picture.scale_denom *= 2;
     const bool isWhole = picture.scale_denom == 1;
     jpeg_calc_output_dimensions(&picture);
-    // What follows the picture in a damaged file may change what `picture` tells.
+    // Copies the size now, because data after the picture in a damaged file may change it in `picture`.
     const SIZE size{static_cast<LONG>(picture.output_width), static_cast<LONG>(picture.output_height)};
 
     const double scale = picture.density_unit == 1 ? 1 : picture.density_unit == 2 ? 2.54 : 0;
@@ -264,7 +270,8 @@ std::vector<BYTE> encodeJpeg(const Bitmap& bitmap) {
     unsigned long size = 0;
     const bool isWritten = writeJpeg(file, errors, bitmap, bytes, size);
     jpeg_destroy_compress(&file);
-    // Nothing else can fail. The JPEG library may have given the bytes back by then.
+    // Memory was exhausted, as nothing else can fail. The bytes aren't freed: the JPEG library may have done
+    // so already.
     if (!isWritten) throw std::bad_alloc();
     const std::unique_ptr<BYTE, void (*)(void*)> owner(bytes, std::free);
     return {bytes, bytes + size};

@@ -7,12 +7,12 @@ namespace varnock {
 
 class Bitmap;
 
-// `enough` is that of decodePicture.
+// Decodes a JPEG file. `decodePicture` explains `enough`.
 DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough);
-// The file without what cameras and programs note in it, but for how to hold the picture; empty for one of
-// another kind.
+// Returns a JPEG file without the metadata from cameras and programs, except for the orientation. Returns
+// nothing for other files.
 std::vector<BYTE> jpegWithoutNotes(std::span<const BYTE> file);
-// Small, for photographs: the eye hardly sees what it loses.
+// Returns the bitmap as a JPEG file, which is small for photographs and loses hardly anything visible.
 std::vector<BYTE> encodeJpeg(const Bitmap& bitmap);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// What pictures remember of the JPEG file that they were.
+// The JPEG file that a picture was read from.
 #pragma once
 
 #include <memory>
@@ -8,15 +8,15 @@
 
 namespace varnock {
 
-// Such files are the smallest form of photographs, so documents hold them as they are.
+// A JPEG file. Documents embed it unchanged, because it is the smallest form of a photograph.
 struct JpegSource {
-    // Without what cameras tell. Empty when readers would show something else, as of inks or a turned
-    // picture.
+    // The file without its metadata. Empty if other programs would show it differently, for instance because
+    // it has CMYK colours or is rotated.
     std::vector<BYTE> file;
     bool isGrey = false;
 };
 
-// None for other pictures.
+// Null for pictures that weren't read from a JPEG file.
 using JpegSourcePtr = std::shared_ptr<const JpegSource>;
 
 }  // namespace varnock

@@ -24,7 +24,7 @@ bool isUprightLine(const Path& path) {
 }
 
 void setDashes(StrokeStyle& style, const Pen& pen, const Path& path, double screenPixel) {
-    // Thin pens have the screen's well-known patterns, thick ones go by their width.
+    // Thin pens have the usual patterns of screens. Patterns of thick pens are multiples of their width.
     static constexpr struct {
         int count;
         double thin[6];

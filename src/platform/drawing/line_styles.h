@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// Hatches and dashes look the same on all devices, so they grow with the dots an inch.
+// Returns the size of a screen's pixel in device units. Hatches and dashes are multiples of it, so that they
+// look the same on all devices.
 inline double screenPixelAt(LONG dotsPerInch) {
     return std::max(1.0, dotsPerInch / 96.0);
 }
@@ -20,12 +21,12 @@ struct StrokeStyle {
     LineJoin join = LineJoin::miter;
     std::array<double, 6> dashes{};
     int dashCount = 0;
-    PathPoint shift;  // of the path, so that lines of odd widths cover whole units
+    PathPoint shift;  // moves the path, so that lines of odd widths cover whole units
 };
 
 StrokeStyle strokeStyleOf(const Pen& pen, const Path& path, double screenPixel);
 
-// The lines of a hatch that cover a box, and how they are stroked.
+// Return the lines of a hatch that cover a box, and the style for drawing them.
 Path hatchLines(Hatch hatch, PathPoint topLeft, PathPoint bottomRight, POINT origin, double screenPixel);
 StrokeStyle hatchStyle(double screenPixel);
 

@@ -22,7 +22,8 @@ SIZE sizeAt(std::span<const BYTE> bits, std::size_t offset) {
     return CommandReader(bits, offset).size();
 }
 
-// How many pixels of the picture's device make 0.01 mm; 0 by 0 when the header gives no device.
+// Returns how many pixels of the picture's device make 0.01 mm, or 0 by 0 if the header doesn't describe the
+// device.
 PathPoint pixelsPerUnit(std::span<const BYTE> bits) {
     const SIZE pixels = sizeAt(bits, 72);
     const SIZE millimetres = sizeAt(bits, 80);
@@ -93,7 +94,8 @@ MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent) {
         extent = {pixels.cx * perInch / screen, pixels.cy * perInch / screen};
         if (extent.cx <= 0 || extent.cy <= 0) return {};
     }
-    // Drawings are recorded in whole units: these are so fine that rounding doesn't show.
+    // Draws at 1440 dots per inch: positions are recorded in whole units, and at this resolution rounding
+    // doesn't show.
     constexpr LONG dots = 1440;
     constexpr SIZE paper{20 * dots, 15 * dots};
     const DeviceContextPtr fine(new DeviceContext({{dots, dots}, paper, paper, {}, 32, 1}, nullptr));
@@ -102,7 +104,7 @@ MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent) {
     const RECT target{
         0, 0, static_cast<LONG>(std::clamp<std::int64_t>(std::int64_t{extent.cx} * dots / perInch, 1, most)),
         static_cast<LONG>(std::clamp<std::int64_t>(std::int64_t{extent.cy} * dots / perInch, 1, most))};
-    // If the picture breaks off, what came before is kept.
+    // Ignores errors: if the picture breaks off, everything before is kept.
     original->play(recorder.context(), target);
     return recorder.close();
 }

@@ -1,4 +1,4 @@
-// Pictures made of drawing commands, in the published enhanced and Windows forms.
+// Metafiles, which are pictures made of drawing commands, in the published enhanced and Windows forms.
 #pragma once
 
 #include <span>
@@ -8,24 +8,25 @@
 
 namespace varnock {
 
-// The original bytes and what their header says; they are interpreted when the picture is played.
+// A metafile with its original bytes and the values of its header. Its commands are interpreted when it is
+// played.
 class Metafile final : public HandleObject {
 public:
     static constexpr HandleKind kind = HandleKind::metafile;
     enum class Form { windows, enhanced };
 
-    // None when the bytes have no sound header of either form.
+    // Reads a metafile of either form. Returns null if the header isn't valid.
     static CountedPtr<Metafile> fromBits(std::span<const BYTE> bits);
 
     Form form() const noexcept { return form_; }
     std::span<const BYTE> bits() const noexcept { return bits_; }
-    // What the drawing covers, in pixels of the device it was made for, and the picture's frame in hundredths
-    // of a millimetre. Empty for the Windows form.
+    // Return the area that the drawing covers, in pixels of the device it was made for, and the picture's
+    // frame in hundredths of a millimetre. Both are empty for the Windows form.
     const RECT& bounds() const noexcept { return bounds_; }
     const RECT& frame() const noexcept { return frame_; }
 
-    // Draws the frame stretched over a rectangle in the context's logical units. The context is as before
-    // afterwards. False when the commands end in the middle or are damaged; what came before is drawn.
+    // Draws the picture with its frame stretched over `target`, which is in logical units, and restores the
+    // context's state. Returns false if commands are damaged or missing; the others are drawn anyway.
     bool play(DeviceContext& context, const RECT& target) const;
 
 private:
@@ -39,14 +40,15 @@ private:
 
 using MetafilePtr = CountedPtr<Metafile>;
 
-// Records what is drawn on its context. The frame is in hundredths of a millimetre; an empty one becomes what
-// the drawing covers.
+// A recorder that makes an enhanced metafile of everything drawn on its context. `frame` is in hundredths of
+// a millimetre; if it is empty, the frame is the area that the drawing covers.
 class MetafileRecorder {
 public:
     explicit MetafileRecorder(const RECT& frame = {}, const DeviceContext* like = nullptr);
 
     DeviceContext& context() const noexcept { return *context_; }
-    // Ends the recording; none when it became too large, or has neither a frame nor a drawing.
+    // Ends the recording and returns the metafile, or null if it became too large or has neither a frame nor
+    // a drawing.
     MetafilePtr close();
 
 private:
@@ -54,8 +56,8 @@ private:
     std::shared_ptr<struct MetafileRecording> recording_;
 };
 
-// From the Windows form to the enhanced one. `extent` is in hundredths of a millimetre; when it is empty, the
-// picture's own size counts.
+// Converts a metafile from the Windows form to the enhanced one. `extent` is its size in hundredths of a
+// millimetre; if it is empty, the size that the metafile sets itself is used.
 MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent);
 
 }  // namespace varnock

@@ -84,7 +84,7 @@ enum class EnhancedCommand : DWORD {
     alphaBlend = 114,
 };
 
-// The fields of one command. What lies past its end reads as 0 and marks it as damaged.
+// Reads the fields of one command. Fields past its end read as 0 and mark the command as damaged.
 class CommandReader {
 public:
     explicit CommandReader(std::span<const BYTE> bytes, std::size_t position = 0,
@@ -119,13 +119,13 @@ public:
         const POINT b = point();
         return {a.x, a.y, b.x, b.y};
     }
-    // A corner and a size.
+    // Reads a corner and a size.
     RECT box() {
         const POINT corner = point();
         return boxAt(corner, size());
     }
-    // The enhanced form stores the last row and column that belong to a figure, the Windows form those behind
-    // it.
+    // Reads the box of a figure. The enhanced form stores the last row and column of the figure, the Windows
+    // form those behind them.
     RECT figure() {
         RECT result = rectangle();
         if (!isWindows()) {
@@ -157,11 +157,11 @@ public:
         while (result.size() < count) result.push_back(next<DWORD>());
         return result;
     }
-    // Empty when it is not wholly inside the command.
+    // Returns some bytes of the command, or nothing if they aren't all inside it.
     std::span<const BYTE> part(std::size_t offset, std::size_t size) {
         return holds(offset, size) ? bytes_.subspan(offset, size) : std::span<const BYTE>();
     }
-    // The next 16-bit words, read from the last to the first.
+    // Returns a reader for the next 16-bit words, which reads them from the last to the first.
     CommandReader reversed(std::size_t words) {
         const std::span<const BYTE> bytes = part(position_, words * 2);
         position_ += bytes.size();
@@ -196,10 +196,10 @@ private:
 
 struct StoredCommand {
     DWORD number;
-    // Absent when the command's length can't be right.
+    // Missing if the command's length is invalid.
     std::optional<CommandReader> fields;
 };
-// The next command; none when the rest is too short for one.
+// Returns the next command and removes it from `rest`. Returns nothing if `rest` is too short for a command.
 std::optional<StoredCommand> takeCommand(std::span<const BYTE>& rest, Metafile::Form form);
 
 }  // namespace varnock

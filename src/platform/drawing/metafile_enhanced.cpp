@@ -356,7 +356,7 @@ private:
             text = widen(bytes);
         }
         std::vector<LONG> advances;
-        constexpr DWORD pairs = 0x2000;  // each advance has a vertical one behind it
+        constexpr DWORD pairs = 0x2000;  // each advance is followed by a vertical one
         if (advancesOffset && text.length() == static_cast<LONG>(count)) {
             r.moveTo(advancesOffset);
             for (DWORD i = 0; i < count && !r.damaged(); ++i) {

@@ -118,7 +118,7 @@ void MetafilePlayer::runShared(EnhancedCommand command, CommandReader& r) {
             drawArc(r, &DeviceContext::pie);
             break;
         default:
-            break;  // what only matters to palettes, printers and other programs
+            break;  // commands that matter only to palettes, printers and other programs
     }
 }
 
@@ -128,7 +128,7 @@ void MetafilePlayer::drawArc(CommandReader& r, void (DeviceContext::*draw)(const
     (context_.*draw)(box, start, r.point());
 }
 
-// A picture restores only states that it has saved itself.
+// Saves the state and counts it, so that a picture can't restore states that were saved before it.
 void MetafilePlayer::save() {
     if (depth_ == deepest) return;
     context_.save();
@@ -136,7 +136,7 @@ void MetafilePlayer::save() {
 }
 
 void MetafilePlayer::restore(LONG state) {
-    // Counted back from the newest, or forward from the first.
+    // A negative number counts back from the newest state, a positive one forward from the first.
     const std::int64_t wanted = state < 0 ? std::int64_t{depth_} + state : std::int64_t{state} - 1;
     if (state == 0 || wanted < 0 || wanted >= depth_) return;
     context_.restore(static_cast<int>(wanted) - depth_);
@@ -166,7 +166,7 @@ CString MetafilePlayer::widen(std::span<const BYTE> characters) const {
 
 void MetafilePlayer::setText(const CString& text, POINT start, DWORD options, const RECT& box,
                              std::span<const LONG> advances) {
-    // With this option the text is made of glyph numbers, which mean nothing in another font.
+    // Ignores text that consists of glyph numbers, because they mean nothing in another font.
     constexpr DWORD glyphNumbers = 0x10;
     if (options & glyphNumbers) return;
     context_.textOut(start, options | textOption::tellsOrder,
@@ -195,7 +195,7 @@ void MetafilePlayer::drawBitmap(std::span<const BYTE> header, std::span<const BY
     context_.stretchBitmap(target, *bitmap, intersection(source, whole), operation);
 }
 
-// A numerator and a denominator for each direction.
+// Scales `extent` by the next fields: a numerator and a denominator for each direction.
 SIZE MetafilePlayer::readScale(SIZE extent, CommandReader& r) {
     const auto scaled = [&r](LONG value) {
         const POINT scale = r.point();

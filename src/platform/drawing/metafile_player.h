@@ -1,4 +1,4 @@
-// What playing the two forms of metafiles has in common.
+// The common part of playing the two forms of metafiles.
 #pragma once
 
 #include <span>
@@ -14,37 +14,38 @@ public:
     MetafilePlayer(const MetafilePlayer&) = delete;
     MetafilePlayer& operator=(const MetafilePlayer&) = delete;
 
-    // False for commands that are damaged or end in the middle.
+    // Runs the commands. Returns false if some are damaged or the last ones are missing.
     bool play(std::span<const BYTE> commands);
 
 protected:
-    // `toLogical` leads from the picture's device units to the context's logical ones.
+    // `toLogical` converts the device units of the picture to the logical units of the context.
     MetafilePlayer(DeviceContext& context, Metafile::Form form, const Transform& toLogical, SIZE dotsPerInch);
-    // Brings the context back to what it was.
+    // Restores the context's state.
     virtual ~MetafilePlayer() { context_.restore(outerState_); }
 
     virtual void run(DWORD number, CommandReader& fields) = 0;
-    // The commands that both forms have, with the same fields in the same order.
+    // Runs a command that both forms have, with the same fields in the same order.
     void runShared(EnhancedCommand command, CommandReader& fields);
 
-    // Tools are selected and deleted by number.
+    // A pen, brush or font. Commands select and delete these by number.
     using Tool = std::variant<std::monostate, Pen, Brush, DeviceFontPtr>;
     void keep(DWORD number, Tool tool) { tools_.insert_or_assign(number, std::move(tool)); }
-    // Keeps the tool under the lowest number that is free.
+    // Stores the tool under the lowest free number.
     void keep(Tool tool);
     void select(const Tool& tool);
     void select(DWORD number);
     static Pen makePen(DWORD style, LONG width, COLORREF colour);
     static Pen readPen(CommandReader& fields);
     static Brush readBrush(CommandReader& fields);
-    // All but the font's name, which each form stores in characters of its own.
+    // Reads a font except for its name, because the two forms store that differently.
     static LOGFONTW readFont(CommandReader& fields);
 
-    // From narrow characters, as the selected font's character set has them.
+    // Converts text from the code page of the selected font's character set.
     CString widen(std::span<const BYTE> characters) const;
     void setText(const CString& text, POINT start, DWORD options, const RECT& box,
                  std::span<const LONG> advances);
-    // The source is counted from the top of the picture, or from its bottom; an empty one is all of it.
+    // Draws the part `source` of a packed bitmap, or the whole bitmap if `source` is empty. With
+    // `fromBottom`, the rows of `source` are counted from the bottom.
     void drawBitmap(std::span<const BYTE> header, std::span<const BYTE> bits, RECT source, bool fromBottom,
                     const RECT& target, DWORD operation, bool transparent = false);
     static SIZE readScale(SIZE extent, CommandReader& fields);
@@ -66,7 +67,8 @@ private:
 bool playEnhanced(DeviceContext& context, std::span<const BYTE> bits, const Transform& toLogical,
                   SIZE dotsPerInch);
 bool playWindows(DeviceContext& context, std::span<const BYTE> bits, const RECT& target);
-// What a picture of the Windows form says about its size: screen pixels, or 0 by 0.
+// Returns the size that a metafile of the Windows form sets for itself in screen pixels, or 0 by 0 if it
+// doesn't.
 SIZE windowsExtent(std::span<const BYTE> bits);
 
 }  // namespace varnock

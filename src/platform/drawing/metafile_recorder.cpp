@@ -38,7 +38,7 @@ struct MetafileRecording {
         bytes.resize((bytes.size() + 3) / 4 * 4);
     }
 
-    // Writes a command; `fields` puts its fields.
+    // Writes a command. `fields` writes its fields.
     template <class Fields>
     void command(EnhancedCommand number, Fields&& fields) {
         if (closed || overflown) return;
@@ -383,7 +383,7 @@ MetafilePtr MetafileRecorder::close() {
     r.put(DWORD{0x10000});
     r.put(static_cast<DWORD>(body.size()));
     r.put(r.commands + 1);
-    r.put(DWORD{4});  // how many tools there are, with the unused number 0
+    r.put(DWORD{4});  // the number of tools, including the unused number 0
     for (int i = 0; i < 3; ++i) r.put(DWORD{0});
     r.put(pixels.cx);
     r.put(pixels.cy);

@@ -1,4 +1,4 @@
-// Plays the commands of Windows metafiles, which are older and know no device of their own.
+// Plays the commands of Windows metafiles, which are older and don't describe the device they were made for.
 #include <algorithm>
 
 #include "platform/drawing/metafile_player.h"
@@ -31,8 +31,9 @@ enum class WindowsCommand : WORD {
 };
 
 constexpr WORD setWindowExtent = 0x020C;
-// The other commands, each with the enhanced form's that does the same. Their fields stand in the file from
-// the last to the first, and the high byte of the number tells how many words they take.
+// A command that `MetafilePlayer::runShared` runs, with the number of the equivalent command of the enhanced
+// form. Its fields are stored from the last to the first, and the high byte of its number is their size in
+// words.
 struct SharedCommand {
     WORD number;
     EnhancedCommand command;
@@ -66,7 +67,8 @@ constexpr SharedCommand sharedCommands[] = {
 
 constexpr std::size_t fileHead = 18;
 
-// The picture's window is stretched over this square, and the square over the target.
+// The width and height of a square in between: the picture's window is stretched over it, and the square over
+// the target.
 constexpr LONG square = 1 << 16;
 
 class WindowsPlayer final : public MetafilePlayer {
@@ -75,7 +77,7 @@ public:
         : MetafilePlayer(context, Metafile::Form::windows, overSquare(target), {96, 96}) {
         context_.setMapping(MappingMode::anisotropic);
         context_.setViewportExtent({square, square});
-        // Until the picture tells its window, a unit is as large as in the target.
+        // Until the picture sets its window, one unit is as large as in the target.
         context_.setWindowExtent({std::max<LONG>(std::abs(target.right / 2 - target.left / 2), 1) * 2,
                                   std::max<LONG>(std::abs(target.bottom / 2 - target.top / 2), 1) * 2});
     }
@@ -110,7 +112,8 @@ private:
             case createFont:
                 createNamedFont(r);
                 break;
-            // Patterns are drawn grey. Palettes and regions aren't used, but take a number.
+            // Draws patterns in grey. Palettes and regions aren't used, but get a number, because later
+            // commands select tools by number.
             case createPatternBrush:
             case createDibBrush:
                 keep(Brush::solid(0x808080));
@@ -148,7 +151,7 @@ private:
                 CommandReader fields = r.reversed(11);
                 const RECT target = fields.box();
                 const RECT source = fields.box();
-                fields.next<WORD>();  // the use of colours
+                fields.next<WORD>();  // the kind of colour table
                 drawRest(r, source, true, target, fields.next<DWORD>());
                 break;
             }
@@ -206,7 +209,7 @@ private:
     }
 
     void readBlt(bool stretched, CommandReader& r) {
-        // Without a bitmap, a spare word stands between the target and the source.
+        // Without a bitmap, there is an unused word between the target and the source.
         const std::size_t words = stretched ? 10 : 8;
         const bool hasBitmap = r.left() > (words + 1) * 2;
         CommandReader fields = r.reversed(words + !hasBitmap);
@@ -218,7 +221,7 @@ private:
         drawRest(r, CommandReader::boxAt(corner, size), false, target, fields.next<DWORD>());
     }
 
-    // The rest of the command is a packed bitmap.
+    // Draws the packed bitmap in the rest of the command.
     void drawRest(CommandReader& r, const RECT& source, bool fromBottom, const RECT& target,
                   DWORD operation) {
         if (!r.damaged())

@@ -25,7 +25,7 @@ bool isKnownHeader(std::size_t size) {
            size == 124;
 }
 
-// One colour of a pixel, stretched to eight bits.
+// Extracts one colour of a pixel and scales it to eight bits.
 class ChannelReader {
 public:
     explicit ChannelReader(DWORD mask)
@@ -62,13 +62,14 @@ public:
         }
     }
 
-    // Runs and single pixels; escapes end lines, end the bitmap or move on.
+    // Reads pixels that are compressed as runs. Between runs there are single pixels, and escapes that end a
+    // line, end the bitmap or skip pixels.
     void readRuns() {
         const bool half = layout_.compression == BitmapCompression::rle4;
         LONG x = 0;
         LONG y = 0;
         std::size_t at = 0;
-        // What reaches beyond the right edge isn't drawn, and x never leads there.
+        // Leaves out pixels beyond the right edge, so that `x` stays inside the row.
         const auto shown = [&](int count) { return std::min(count, layout_.width - x); };
         const auto put = [&](BYTE value) { rowAt(y)[x++] = colours_[value]; };
         while (at + 2 <= bits_.size() && y < layout_.height) {
@@ -171,7 +172,7 @@ NewPackedBitmap::NewPackedBitmap(LONG width, LONG height, int bitCount, SIZE pix
     std::memcpy(block_->data(), &header, sizeof header);
 }
 
-// The bytes come from files and other programs: nothing in them is believed.
+// Checks every value, because the bytes come from files and other programs.
 std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed) {
     if (packed.size() < oldestHeader) return std::nullopt;
     PackedBitmapLayout layout;
@@ -231,7 +232,8 @@ std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed)
     if (layout.bitsOffset > packed.size()) return std::nullopt;
     const std::size_t bytesLeft = packed.size() - layout.bitsOffset;
     if (layout.compression == BitmapCompression::rle8 || layout.compression == BitmapCompression::rle4) {
-        // Two bytes make 255 pixels at most; a picture beyond that is made up to use our memory.
+        // Refuses a picture that is larger than its bytes can describe, as two of them make 255 pixels at
+        // most: such a size is made up to exhaust our memory.
         if (std::int64_t{layout.width} * height > static_cast<std::int64_t>(bytesLeft) * 256 + 65536)
             return std::nullopt;
     } else if (bytesLeft / layout.rowBytes() < static_cast<std::size_t>(height)) {

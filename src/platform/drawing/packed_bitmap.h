@@ -1,4 +1,4 @@
-// The packed form in which bitmaps travel and are stored.
+// Packed bitmaps, the form in which bitmaps are stored and exchanged.
 #pragma once
 
 #include <array>
@@ -28,7 +28,7 @@ static_assert(sizeof(BITMAPINFOHEADER) == 40);
 
 enum class BitmapCompression : DWORD { none = 0, rle8 = 1, rle4 = 2, bitFields = 3 };
 
-// Where the parts of a packed bitmap lie; every part is inside the bytes that were looked at.
+// The positions of a packed bitmap's parts, which are all checked to be inside its bytes.
 struct PackedBitmapLayout {
     LONG width = 0;
     LONG height = 0;  // always positive
@@ -47,19 +47,20 @@ struct PackedBitmapLayout {
     }
 };
 
-// Nothing when the bytes are no whole bitmap of a known form.
+// Reads the layout. Returns nothing unless the bytes are a complete bitmap of a known form.
 std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed);
 
-// A packed bitmap in the making, of 24 or 32 bits a pixel or of one, which is set for white. Black at first.
+// A new packed bitmap of 1, 24 or 32 bits per pixel, which is black at first. If a pixel is one bit, that is
+// set for white.
 class NewPackedBitmap {
 public:
-    // The size must be one that `Bitmap` takes.
+    // The size must be valid for `Bitmap`.
     NewPackedBitmap(LONG width, LONG height, int bitCount, SIZE pixelsPerMetre) noexcept;
 
     // False when memory is exhausted.
     explicit operator bool() const noexcept { return static_cast<bool>(block_); }
     std::size_t rowBytes() const noexcept { return rowBytes_; }
-    // Counted from the top.
+    // Returns a row, counted from the top.
     BYTE* row(std::size_t y) const noexcept {
         return block_->data() + bitsOffset_ + (height_ - 1 - y) * rowBytes_;
     }

@@ -1,4 +1,4 @@
-// Lines and curves in fractions of device units, and the transforms from other units to these.
+// Paths made of lines and curves, in fractions of device units, and transforms from other units to these.
 #pragma once
 
 #include <vector>
@@ -23,14 +23,14 @@ struct Transform {
     double dy = 0;
 
     PathPoint apply(PathPoint p) const { return {xx * p.x + xy * p.y + dx, yx * p.x + yy * p.y + dy}; }
-    // This one first, then the other.
+    // Returns a transform that applies this one first and then `next`.
     Transform then(const Transform& next) const;
-    // The identity when the transform has no inverse.
+    // Returns the identity if the transform has no inverse.
     Transform inverse() const;
-    double widthScale() const;   // how long a horizontal unit becomes
-    double heightScale() const;  // and a vertical one
-    // From places in a line of text, along it and down from it, to the device: the line starts at `origin`
-    // and rises by `tenthsOfDegree`.
+    double widthScale() const;   // the length of a horizontal unit after the transform
+    double heightScale() const;  // the length of a vertical unit after the transform
+    // Returns a transform from positions in a line of text to the device. In the line, x runs along the text
+    // and y down from it. The line starts at `origin` and rises by `tenthsOfDegree`.
     static Transform alongLine(PathPoint origin, double tenthsOfDegree);
 
     friend bool operator==(const Transform&, const Transform&) = default;
@@ -45,8 +45,8 @@ public:
     void curveTo(PathPoint first, PathPoint second, PathPoint end);
     void close() { steps_.push_back(Step::close); }
     void addRectangle(const RECT& box);
-    // Part of the ellipse in the box, counter-clockwise as seen, angles in radians; joined to what is there
-    // by a line.
+    // Adds a part of the ellipse in the box, counter-clockwise as seen, with angles in radians. If `joined`,
+    // a line connects it to the path so far.
     void addArc(PathPoint topLeft, PathPoint bottomRight, double start, double end, bool joined);
 
     bool empty() const noexcept { return steps_.empty(); }

@@ -1,4 +1,4 @@
-// What lines and areas are drawn with. Plain values: selecting one copies it.
+// Pens and brushes for lines and areas. They are plain values: selecting one copies it.
 #pragma once
 
 #include <array>

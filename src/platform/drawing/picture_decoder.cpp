@@ -20,8 +20,8 @@ BYTE onPaper(int colour, int cover) {
     return static_cast<BYTE>((colour * cover + 255 * (255 - cover) + 127) / 255);
 }
 
-// The header that metafiles and stored pictures can hold, with the colours behind it: the oldest one is
-// shorter, and newer ones describe the colours further.
+// Returns the header in the form that metafiles and stored pictures support, followed by the colour table.
+// The oldest form is shorter, and newer ones describe the colours further.
 std::vector<BYTE> usualHeader(std::span<const BYTE> packed, const PackedBitmapLayout& layout) {
     BITMAPINFOHEADER header;
     if (layout.headerSize < sizeof header) {
@@ -46,7 +46,8 @@ std::vector<BYTE> usualHeader(std::span<const BYTE> packed, const PackedBitmapLa
     return start;
 }
 
-// Of 32 bits, whose last byte tells how much they cover. Some programs leave that byte 0 everywhere.
+// Blends 32-bit pixels with white paper, according to the opacity in their last byte. If that byte is 0
+// everywhere, it is ignored, because some programs leave it so.
 void putOnPaper(std::span<BYTE> pixels) {
     bool isCovered = false;
     for (std::size_t at = 3; at < pixels.size(); at += 4) isCovered |= pixels[at] != 0;
@@ -82,7 +83,7 @@ DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
     return {std::move(block), PictureFailure::none};
 }
 
-// What the first part of that kind holds; nothing without one.
+// Returns the data of the first chunk of this kind, or nothing if there is none.
 std::span<const BYTE> partOfPng(std::span<const BYTE> png, DWORD kind) {
     constexpr std::size_t signature = 8, head = 8, around = 12;
     for (std::size_t at = signature; at + around <= png.size();) {
@@ -94,7 +95,7 @@ std::span<const BYTE> partOfPng(std::span<const BYTE> png, DWORD kind) {
     return {};
 }
 
-// Pixels per metre as the file declares them, else 0.
+// Returns the pixels per metre that the file declares, or 0.
 SIZE pngResolution(std::span<const BYTE> png) {
     constexpr DWORD physicalSize = 0x70485973;
     constexpr BYTE metres = 1;
@@ -107,13 +108,14 @@ SIZE pngResolution(std::span<const BYTE> png) {
     return {value(0), value(4)};
 }
 
-// "Out of memory" and "insufficient memory" are the PNG library's words.
+// Throws if memory was exhausted, which the PNG library reports as "Out of memory" or "insufficient memory".
 DecodedPicture failedPng(const png_image& image) {
     if (std::string_view(image.message).ends_with(" memory")) throw std::bad_alloc();
     return failedPicture(PictureFailure::damaged);
 }
 
-// Since its repairs of 2025, the PNG library smears such pictures when it is to give bytes in one step.
+// Whether the picture has 16-bit colours and is interlaced. Since 2025, the PNG library smears such pictures
+// when it converts them to bytes in one step.
 bool isDeepAndInterlaced(std::span<const BYTE> png) {
     constexpr std::size_t bitsPlace = 24, interlacePlace = 28;
     return png[bitsPlace] == 16 && png[interlacePlace] != 0;
@@ -126,7 +128,7 @@ void readNextBytes(png_structp png, png_bytep target, std::size_t count) {
     rest = rest.subspan(count);
 }
 
-// Only plain values may live here: errors leave by a jump.
+// Uses no local objects with destructors, because errors leave the function by `longjmp`.
 bool readPngRows(png_structp png, png_infop info, BYTE* pixels, std::size_t rowBytes, png_uint_32 height) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_read_info(png, info);
@@ -144,7 +146,7 @@ bool readPngRows(png_structp png, png_infop info, BYTE* pixels, std::size_t rowB
     return true;
 }
 
-// Blue, green, red and cover.
+// Reads the pixels as blue, green, red and opacity.
 bool readInPasses(std::span<const BYTE> file, BYTE* pixels, const png_image& image) {
     png_structp png = png_create_read_struct(
         PNG_LIBPNG_VER_STRING, nullptr, [](png_structp failed, png_const_charp) { png_longjmp(failed, 1); },
@@ -168,9 +170,11 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
         png_image& image;
         ~Closer() { png_image_free(&image); }
     } closer{image};
-    // The PNG library would take colours of 16 bits for light, where the file doesn't tell.
+    // Treats 16-bit colours as sRGB if the file doesn't say what they are. The PNG library would treat them
+    // as linear light.
     image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;
-    // PNG packs nothing more tightly, so a larger picture can't be whole.
+    // Refuses a picture that is larger than its bytes can hold even at PNG's best compression, so it can't be
+    // complete.
     constexpr std::uint64_t bestCompression = 1032;
     if (std::uint64_t{image.width} * image.height / 8 > bytes.size() * bestCompression) {
         return failedPicture(PictureFailure::damaged);
@@ -202,8 +206,8 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
     } else if (!png_image_finish_read(&image, nullptr, pixels->data(), 0, nullptr)) {
         return failedPng(image);
     }
-    // The PNG library would mix light with the paper and not colours, which no other program does: shadows
-    // and soft edges would be too light.
+    // Blends the colours with the paper here. The PNG library would blend them as linear light, unlike all
+    // other programs, which makes shadows and soft edges too light.
     const BYTE* next = pixels->data();
     for (png_uint_32 y = 0; y < image.height; ++y) {
         BYTE* row = bitmap->row(y);

@@ -1,4 +1,4 @@
-// Picture files become packed bitmaps.
+// Converts picture files to packed bitmaps.
 #pragma once
 
 #include <span>
@@ -21,16 +21,16 @@ enum class PictureFailure : int {
 };
 
 struct DecodedPicture {
-    GlobalBlockPtr bitmap{};  // none after a failure
+    GlobalBlockPtr bitmap{};  // null after a failure
     PictureFailure failure = PictureFailure::none;
-    // Whether the file has it lying on its side, as it has photographs of a camera that was held upright.
+    // Whether the picture lies on its side in the file, like photographs from a camera that was held upright.
     bool wasSideways = false;
     JpegSourcePtr jpeg{};
 };
 
-// BMP, PNG, JPEG and TIFF, told apart by their first bytes. Failures of the machine are thrown:
-// std::bad_alloc, or a CFileException. With `enough`, a photograph may come in fewer pixels than it has, but
-// no fewer than that, which is much faster.
+// Decodes a BMP, PNG, JPEG or TIFF file, which its first bytes identify. Throws std::bad_alloc or a
+// CFileException for failures of the machine. If `enough` is given, a JPEG file may be decoded to fewer
+// pixels, which is much faster, but to at least this size.
 DecodedPicture decodePicture(std::span<const BYTE> bytes, SIZE enough = {});
 DecodedPicture decodePictureFile(TextView path);
 

@@ -13,7 +13,7 @@ MetafilePtr placeableMetafileToEnhanced(std::span<const BYTE> bytes) {
     };
     const LONG unitsPerInch = loadLittle<WORD>(bytes.data() + 14);
     if (unitsPerInch == 0) return {};
-    // A box that is drawn from its other side has the same size.
+    // Ignores the sign: a box may be given from its opposite corner.
     const auto hundredths = [&](LONG units) {
         constexpr LONG twipsPerInch = 1440;
         return mulDiv(std::abs(units * twipsPerInch / unitsPerInch), 1000, 567);

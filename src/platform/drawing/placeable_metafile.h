@@ -9,7 +9,7 @@ namespace varnock {
 
 inline constexpr DWORD placeableMetafileKey = 0x9AC6CDD7;
 
-// At the size that the header records; none when the bytes are no such picture.
+// Converts such a metafile to the enhanced form, at the size in its header. Returns null for other bytes.
 MetafilePtr placeableMetafileToEnhanced(std::span<const BYTE> bytes);
 
 }  // namespace varnock

@@ -12,7 +12,8 @@ namespace varnock {
 
 namespace {
 
-// A bitmap's colours, if they are few: most drawings and scans pack much faster and smaller as their numbers.
+// A palette of a bitmap's colours, if there are at most 256. With a palette, most drawings and scans are
+// packed much faster and become smaller.
 class ColourTable {
 public:
     static constexpr std::size_t mostColours = 256;
@@ -31,7 +32,7 @@ public:
     }
 
     std::span<const png_color> colours() const { return {colours_.data(), count_}; }
-    // What a pixel's number takes, as PNG files have it.
+    // Returns the bits for each pixel's number, of which PNG allows 1, 2, 4 and 8.
     int bits() const { return count_ <= 2 ? 1 : count_ <= 4 ? 2 : count_ <= 16 ? 4 : 8; }
     BYTE numberOf(DWORD pixel) const { return places_[placeOf(pixel)].number; }
 
@@ -42,7 +43,7 @@ private:
         BYTE number = 0;
     };
 
-    // Where the colour is, or would be.
+    // Returns the colour's place in the hash table, or the free place where it belongs.
     std::size_t placeOf(DWORD pixel) const {
         const DWORD colour = pixel | isTaken;
         std::size_t place = (colour * 0x9E3779B1u) >> 22;
@@ -77,7 +78,8 @@ void append(png_structp png, png_bytep data, std::size_t length) {
     if (isMemoryShort) png_error(png, "out of memory");
 }
 
-// Only plain values may live here: errors leave by a jump. `line` has room for a row of numbers.
+// Uses no local objects with destructors, because errors leave the function by `longjmp`. `line` is a buffer
+// for one row of palette numbers.
 bool writeRows(png_structp png, png_infop info, const Bitmap& bitmap, const ColourTable* table, BYTE* line) {
     if (setjmp(png_jmpbuf(png))) return false;
     const auto width = static_cast<png_uint_32>(bitmap.width());
@@ -85,7 +87,7 @@ bool writeRows(png_structp png, png_infop info, const Bitmap& bitmap, const Colo
                  table ? PNG_COLOR_TYPE_PALETTE : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
                  PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     if (table) png_set_PLTE(png, info, table->colours().data(), static_cast<int>(table->colours().size()));
-    // To try them all for each row takes longer than to pack it.
+    // Chooses one filter, because trying them all takes longer than packing the row.
     png_set_filter(png, PNG_FILTER_TYPE_BASE, table ? PNG_FILTER_NONE : PNG_FILTER_SUB);
     png_write_info(png, info);
     png_set_packing(png);

@@ -1,4 +1,4 @@
-// Pictures that leave the library as PNG files.
+// Writes bitmaps as PNG files.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// The bytes of a PNG file without transparency; none on failure.
+// Returns a PNG file without transparency, or nothing if that fails.
 std::vector<BYTE> encodePng(const Bitmap& bitmap);
 
 }  // namespace varnock

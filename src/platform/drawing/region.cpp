@@ -15,10 +15,11 @@ struct RegionCloser {
 };
 using RegionHandle = std::unique_ptr<cairo_region_t, RegionCloser>;
 
-// Widths between edges up to this one fit the 32 bits that cairo has for them.
+// The distance between two edges up to this value fits in the 32 bits that cairo has for it.
 constexpr LONG furthestEdge = 1 << 29;
 
-// Without memory cairo answers an empty region, which would clip all away.
+// Throws if memory is exhausted, because cairo then returns an empty region, which would clip everything
+// away.
 void requireRegion(cairo_status_t status) {
     if (status != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
 }

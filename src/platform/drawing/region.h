@@ -1,4 +1,4 @@
-// Sets of whole device units: what a context may draw on.
+// Regions of whole device units, which say where a context may draw.
 #pragma once
 
 #include <vector>
@@ -13,7 +13,7 @@ constexpr bool isEmpty(const RECT& rectangle) {
     return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
 }
 
-// Rectangles that don't overlap.
+// A region, stored as rectangles that don't overlap.
 class Region {
 public:
     Region() = default;
@@ -22,10 +22,10 @@ public:
 
     const std::vector<RECT>& rectangles() const noexcept { return rectangles_; }
     bool empty() const noexcept { return rectangles_.empty(); }
-    // An empty region has an empty box at 0.
+    // Returns an empty box at 0 for an empty region.
     RECT box() const noexcept;
 
-    // These two keep the memory that the region has.
+    // The next two functions reuse the region's memory.
     void assign(const RECT& rectangle);
     void intersect(const RECT& rectangle);
     void intersect(const Region& other);

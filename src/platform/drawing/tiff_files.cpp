@@ -15,7 +15,7 @@ namespace varnock {
 
 namespace {
 
-// A file in memory, as the TIFF library wants it.
+// A file in memory, with the functions through which the TIFF library reads it.
 struct TiffSource {
     std::span<const BYTE> bytes;
     std::uint64_t position = 0;
@@ -42,9 +42,9 @@ struct TiffSource {
     static toff_t size(thandle_t handle) { return of(handle).bytes.size(); }
 };
 
-// The TIFF library says in many words that memory ran out, and then leaves out what it had none for. `errno`
-// alone proves nothing, as allocations that succeed may set it too; nor do the words, as damaged files have
-// impossible sizes.
+// Notices in an error message that memory was exhausted, because the TIFF library then silently leaves parts
+// out. This needs both signs: successful allocations may also set `errno`, and damaged files with impossible
+// sizes cause the same messages.
 int noteShortage(TIFF*, void* isMemoryShort, const char*, const char* format, va_list values) {
     const bool mayBeShort = errno == ENOMEM;
     char text[256] = {};
@@ -55,7 +55,8 @@ int noteShortage(TIFF*, void* isMemoryShort, const char*, const char* format, va
     return 1;
 }
 
-// Whether it is a scan in black and white, which may have so many pixels that each must do with its bit.
+// Whether the file is a scan in black and white. These may have so many pixels that they are stored with one
+// bit each.
 bool isBlackAndWhite(TIFF* file) {
     std::uint16_t bits = 0, samples = 0, meaning = PHOTOMETRIC_PALETTE;
     TIFFGetFieldDefaulted(file, TIFFTAG_BITSPERSAMPLE, &bits);
@@ -123,7 +124,7 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
     if (!pixels) throw std::bad_alloc();
     auto* colours = reinterpret_cast<std::uint32_t*>(pixels->data());
     constexpr int stopAtErrors = 1;
-    // Its own orientation leaves the rows as they are stored.
+    // Requests the file's own orientation, which leaves the rows as they are stored.
     if (!TIFFReadRGBAImageOriented(file.get(), width, height, colours, orientation, stopAtErrors)) {
         return failedPicture(PictureFailure::damaged);
     }
@@ -131,7 +132,8 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
         BYTE* row = bitmap->row(y);
         for (std::uint32_t x = 0; x < width; ++x) {
             const std::uint32_t colour = *colours++;
-            // Colours were multiplied by how much they cover; the paper shines through the rest.
+            // Adds the white paper that shows through, because the colours are already multiplied by their
+            // opacity.
             const auto paper = static_cast<BYTE>(255 - TIFFGetA(colour));
             *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetB(colour) + paper));
             *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetG(colour) + paper));
