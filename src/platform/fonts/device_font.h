@@ -1,4 +1,4 @@
-// Fonts as a device sees them: a description in logical units, realised when a context selects it.
+// Fonts for device contexts: a description in logical units, and the installed face that is used for it.
 #pragma once
 
 #include "platform/memory/handle_table.h"
@@ -29,7 +29,7 @@ inline constexpr BYTE symbol = 2;
 inline constexpr LONG normalWeight = 400;
 inline constexpr LONG boldWeight = 700;
 
-// The layout that hosts and modules know, hence its member names.
+// The description of a font. Hosts and modules know this layout, hence the member names.
 struct LOGFONTW {
     static constexpr std::size_t faceSize = 32;
 
@@ -48,7 +48,7 @@ struct LOGFONTW {
     BYTE lfPitchAndFamily = 0;
     char16_t lfFaceName[faceSize] = {};
 
-    // The name as far as the terminator; a longer one is cut when it is set.
+    // Returns the name without its terminator. `setFaceName` shortens a name that is too long.
     TextView faceName() const noexcept;
     void setFaceName(TextView name) noexcept;
 
@@ -56,7 +56,7 @@ struct LOGFONTW {
 };
 static_assert(sizeof(LOGFONTW) == 92);
 
-// In logical units of the context that was asked.
+// The measures of a font. Those that a context returns are in logical units.
 struct TextMetrics {
     LONG height = 0;
     LONG ascent = 0;
@@ -75,15 +75,15 @@ struct TextMetrics {
 
 class FontFace;
 
-// The installed face that stands for a description.
+// The installed face that is used for a description, and how it is adapted.
 struct FontMatch {
-    const FontFace* face = nullptr;  // none when no font is installed
-    CString family;                  // the family that was really taken
+    const FontFace* face = nullptr;  // null if no font is installed
+    CString family;                  // the family that is really used
     LONG weight = normalWeight;      // of the glyphs that are drawn
     BYTE pitchAndFamily = 0;
     bool embolden = false;  // the family has no bold face: thicken the strokes
-    bool slant = false;     // it has no italic face: slant the upright one
-    double stretch = 1;     // below 1 where its digits are wider than those of the wanted family
+    bool slant = false;     // the family has no italic face: slant the upright one
+    double stretch = 1;     // below 1 to narrow digits that are wider than the wanted family's
 };
 
 // An immutable font object; contexts share it.

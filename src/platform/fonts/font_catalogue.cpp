@@ -20,12 +20,14 @@ CString inSmallLetters(TextView name) {
     return result;
 }
 
-// Families with the same character widths come first, so that lines break as the author saw them.
+// The families that replace a missing one. Those with the same character widths come first, so that lines
+// break as the author saw them.
 struct Substitute {
     TextView wanted;
     std::initializer_list<TextView> instead;
-    // The width of the wanted family's digits, in 2048ths of the size. Wider ones are narrowed to it, since
-    // fields are only as wide as their numbers. 0 where all that is listed fits.
+    // The width of the wanted family's digits, in 2048ths of the font's size. A substitute with wider digits
+    // is narrowed to it, because fields are often only as wide as their numbers. 0 if no listed family needs
+    // that.
     LONG digits = 0;
     LONG boldDigits = digits;
 };
@@ -44,14 +46,14 @@ const Substitute substitutes[] = {
     {u"calibri", {u"carlito", u"liberation sans", u"dejavu sans"}, 1038},
     {u"cambria", {u"caladea"}},
     {u"georgia", {u"gelasio"}},
-    {u"georgia", {u"dejavu serif"}, 1122, 1274},  // on average: they differ
+    {u"georgia", {u"dejavu serif"}, 1122, 1274},  // average widths, as its digits differ
     {u"verdana", {u"dejavu sans"}},
     {u"tahoma", {u"dejavu sans condensed", u"dejavu sans"}, 1118, 1305},
     {u"trebuchet ms", {u"liberation sans", u"dejavu sans"}, 1074, 1200},
     {u"segoe ui", {u"liberation sans", u"dejavu sans"}, 1104},
     {u"lucida console", {u"dejavu sans mono"}},
     {u"consolas", {u"dejavu sans mono"}, 1126},
-    // New reports in East Asia name these, which have narrow digits. The second is the only plain one.
+    // The default fonts of new reports in East Asia, which have narrow digits. Only the second has no serifs.
     {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation serif"}},
     {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation sans"}, digitsOfTimes},
     {u"\uBC14\uD0D5", {u"liberation serif"}},
@@ -63,7 +65,7 @@ struct Family {
     std::vector<std::size_t> entries;
 };
 
-// A face under the name by which it was found.
+// An installed font, with the name under which it was found.
 struct Choice {
     const InstalledFont* entry = nullptr;
     CString family;
@@ -72,14 +74,14 @@ struct Choice {
     explicit operator bool() const { return entry != nullptr; }
 };
 
-// Faces that turned out to be damaged while a choice was made.
+// Fonts that turned out to be damaged while one was being chosen.
 using DamagedEntries = std::vector<const InstalledFont*>;
 
 bool isIn(const DamagedEntries& damaged, const InstalledFont& entry) {
     return std::ranges::find(damaged, &entry) != damaged.end();
 }
 
-// What one look at the installed fonts found. Never changed afterwards.
+// The result of one search for installed fonts. It never changes.
 class FontList {
 public:
     FontList() = default;
@@ -102,10 +104,10 @@ public:
         return std::ranges::equal(entries_, other.entries_, {}, placeOf, placeOf);
     }
 
-    // The family itself or one of the same widths.
+    // Finds a font of the wanted family, or else of one that may replace it.
     Choice findByName(const LOGFONTW& font, const DamagedEntries& damaged = {}) const {
         TextView name = font.faceName();
-        if (name.starts_with(u'@')) name.remove_prefix(1);  // upright characters for vertical lines
+        if (name.starts_with(u'@')) name.remove_prefix(1);  // the mark of a font for vertical text
         const CString wanted = inSmallLetters(name);
         if (Choice choice = best(wanted, font, damaged)) return choice;
         for (const Substitute& substitute : substitutes) {
@@ -144,8 +146,9 @@ public:
         return any ? best(inSmallLetters(any.entry->names.front()), font, damaged) : any;
     }
 
-    // Takes upright faces of normal weight, the well-known families first, then that of the user's language,
-    // then one called "Sans": that is plain, while the first by name may be medieval or made for headings.
+    // Finds a font that has the character, if possible an upright one of normal weight. Tries the well-known
+    // families first, then that of the user's language, then a font called "Sans": that is plain, while the
+    // first by name may be medieval or made for headings.
     Choice findCharacter(char32_t character, const DamagedEntries& damaged) const {
         const LOGFONTW plain;
         for (const TextView family :
@@ -169,7 +172,7 @@ private:
     Choice best(const CString& family, const LOGFONTW& font, const DamagedEntries& damaged) const {
         const auto found = families_.find(family);
         if (found == families_.end()) return {};
-        // From files, which may have any number.
+        // Limits the weight, because a report's file may contain any number.
         const LONG weight = font.lfWeight ? std::clamp<LONG>(font.lfWeight, 0, 1000) : normalWeight;
         const InstalledFont* best = nullptr;
         LONG bestDistance = 0;
@@ -194,11 +197,12 @@ private:
 struct Catalogue {
     using Clock = std::chrono::steady_clock;
     std::shared_mutex lock;
-    std::vector<std::string> folders;  // none: all that the system names
+    std::vector<std::string> folders;  // if empty, all that the system lists
     std::shared_ptr<const FontList> installed;
     Clock::time_point nextLook = Clock::time_point::max();
     std::unordered_map<char32_t, BYTE> fallbackNumbers;
-    // Numbers stay valid for the process: glyphs that were placed carry them.
+    // Fallback faces by their numbers, which stay valid for the life of the process, because placed glyphs
+    // contain them.
     std::array<std::atomic<const FontFace*>, 256> fallbacks{};
 
     std::shared_ptr<const FontList> fonts() {
@@ -212,12 +216,14 @@ struct Catalogue {
         auto found = std::make_shared<const FontList>(findInstalledFonts(folders));
         constexpr std::chrono::milliseconds soon{100}, later{1000};
         if (!canOpenFiles()) {
-            // Better no font for now than the wrong ones. Those that were found before still serve.
+            // Ignores the result, which may lack fonts: no font for now is better than a wrong one. Fonts
+            // from an earlier search stay in use.
             if (!installed) return std::make_shared<const FontList>();
             nextLook = Clock::now() + soon;
             return installed;
         }
-        // A search may have missed fonts while files couldn't be opened, so a second one must find the same.
+        // Stops searching once two searches find the same fonts. The first may have missed some while files
+        // couldn't be opened.
         if (installed && !found->empty() && found->hasSameFonts(*installed)) {
             nextLook = Clock::time_point::max();
             return installed;
@@ -239,15 +245,16 @@ struct Catalogue {
         Opened opened = openFrom(fonts(), choose);
         if (opened.face || !opened.choice) return opened;
         if (!isFontReadable(opened.choice.entry->path)) {
-            // The file has gone since the search, as with an update of its package.
+            // Searches again, because the file has disappeared since the last search, for instance in an
+            // update of its package.
             {
                 const std::lock_guard guard(lock);
                 if (installed == opened.fonts) nextLook = Clock::time_point::min();
             }
             opened = openFrom(fonts(), choose);
         }
-        // Another serves until a damaged font is mended, or one that is still being written is whole. A
-        // character that `fallbackFor` found keeps its font until the list of fonts changes.
+        // Tries other fonts if the file is damaged or still being written. The next call begins with the same
+        // font again, but `fallbackFor` remembers its result until the list of fonts changes.
         DamagedEntries damaged;
         for (Opened next = opened; next.choice && canOpenFiles();) {
             if (next.face) return next;
@@ -319,14 +326,15 @@ BYTE FontCatalogue::fallbackFor(char32_t character) {
         return list.findCharacter(character, damaged);
     });
     const std::lock_guard guard(all.lock);
-    // The first free number, or the face's own; 0 stands for none.
+    // Finds the number of the face, or the first free one. 0 means no face.
     unsigned number = face ? 1 : 0;
     while (number && number < all.fallbacks.size() && all.fallbacks[number] && all.fallbacks[number] != face)
         ++number;
     if (number == all.fallbacks.size()) number = 0;
     if (number) all.fallbacks[number] = face;
     const auto result = static_cast<BYTE>(number);
-    // A font that couldn't be read now, or a list of fonts that isn't kept, says nothing about the next time.
+    // Remembers the result only if it is final: not if a font couldn't be read, or the list of fonts is no
+    // longer in use.
     if (fonts == all.installed && (face || !choice)) all.fallbackNumbers.emplace(character, result);
     return result;
 }

@@ -1,4 +1,4 @@
-// Which installed face stands for a font description.
+// The catalogue of installed fonts, which finds a face for a font description.
 #pragma once
 
 #include <string>
@@ -11,18 +11,19 @@ namespace varnock {
 
 class FontCatalogue {
 public:
-    // Looks only at these folders from now on; with none, at all installed fonts. Fonts that exist keep
-    // their faces.
+    // From now on, uses only fonts in these folders, or all installed fonts if `folders` is empty. Existing
+    // fonts keep their faces.
     static void useFolders(const std::vector<std::string>& folders);
 
-    // The family itself, one of the same widths, or one of the same kind.
+    // Returns a face of the wanted family, or else of a family with the same widths or at least of the same
+    // kind.
     static FontMatch match(const LOGFONTW& font);
 
-    // Whether the family itself or one of the same widths is installed.
+    // Whether the family, or one that may replace it, is installed.
     static bool has(TextView family);
 
-    // A face for a character that the chosen one lacks, by the number that glyphs carry in their top byte;
-    // 0 when no installed font has it.
+    // Returns the number of a face for a character that the chosen font lacks, or 0 if no installed font has
+    // it. Glyphs contain this number in their top byte.
     static BYTE fallbackFor(char32_t character);
     static const FontFace& fallback(BYTE number);
 };

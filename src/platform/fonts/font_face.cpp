@@ -33,7 +33,7 @@ struct Release {
 };
 using FontBlob = std::unique_ptr<hb_blob_t, Release<hb_blob_destroy>>;
 
-// A table of the font, or its whole file; what lies past the end reads as 0.
+// A table of the font, or its whole file. Values past the end read as 0.
 class FontTable {
 public:
     explicit FontTable(hb_blob_t* owned) : blob_(owned) {
@@ -94,7 +94,7 @@ bool needsNoShaping(char16_t character) {
         case USCRIPT_BOPOMOFO:
             return true;
         case USCRIPT_HANGUL:
-            return character >= 0xAC00;  // single letters of a syllable combine
+            return character >= 0xAC00;  // single letters below this combine to syllables
         default:
             return false;
     }
@@ -117,7 +117,7 @@ FontFace::Metrics metricsOf(hb_face_t* face, const FontTable& system, const Font
     m.averageWidth = system.signedAt(2);
     m.maximumWidth = horizontal.unsignedAt(10);
     if (m.averageWidth <= 0) m.averageWidth = m.maximumWidth;
-    // For underlines and strikeouts, the tables give the upper edge.
+    // Calculates the middle of underlines and strikeouts, because the tables give their upper edge.
     m.underlineThickness = std::max<LONG>(postscript.signedAt(10), m.unitsPerEm / 40);
     m.underlinePosition =
         (postscript.empty() ? m.unitsPerEm / 10 : -postscript.signedAt(8)) + m.underlineThickness / 2;
@@ -125,7 +125,8 @@ FontFace::Metrics metricsOf(hb_face_t* face, const FontTable& system, const Font
     m.strikeoutPosition =
         (system.signedAt(28) > 0 ? system.signedAt(28) : m.unitsPerEm * 3 / 10) - m.strikeoutThickness / 2;
 
-    // The classification that fonts carry: text faces by their serifs, proportion 9 being monospaced.
+    // Reads the classification in the font's file: proportion 9 is monospaced, and text faces are told apart
+    // by their serifs.
     const WORD kindAndSerifs = system.unsignedAt(32);
     const int serifs = kindAndSerifs & 0xFF;
     if (system.unsignedAt(34) % 256 == 9) {
@@ -148,7 +149,7 @@ std::string plainNameOf(hb_face_t* face) {
         }
     };
     add(HB_OT_NAME_ID_POSTSCRIPT_NAME);
-    // The instances of a variable font share its name.
+    // Adds the name of the instance, because all instances of a variable font have the same name.
     if (const unsigned instance = hb_face_get_index(face) >> 16) {
         result += '-';
         add(hb_ot_var_named_instance_get_subfamily_name_id(face, instance - 1));
@@ -156,7 +157,8 @@ std::string plainNameOf(hb_face_t* face) {
     return result;
 }
 
-// Outlines, hints and widths, but no table of characters: cutting a subset would walk through all of them.
+// Returns the table if drawing needs it, as with outlines, hints and widths. Leaves out the table of
+// characters, because making a subset would walk through all of them.
 hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     static constexpr std::array<std::string_view, 14> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep",
                                                                "CFF ", "head", "hhea", "hmtx", "maxp",
@@ -167,8 +169,9 @@ hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     return isDrawn ? hb_face_reference_table(static_cast<hb_face_t*>(face), tag) : hb_blob_get_empty();
 }
 
-// The kernel makes this copy, and the process takes only the pages that it reads. None where that may not be:
-// a file in memory counts as any other, and a process that writes larger ones than it may is ended.
+// Lets the kernel copy the file into memory, so that the process uses only the pages that it reads. Returns
+// null if that isn't possible. Checks the limit for file sizes, which includes files in memory: the kernel
+// ends a process that exceeds it.
 FontBlob copyByKernel(const std::string& path) {
     const Descriptor file(ownDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
     struct stat status {};
@@ -191,8 +194,8 @@ FontBlob copyByKernel(const std::string& path) {
                                            }));
 }
 
-// A copy: whoever writes over a file changes the pages of a mapped one, and ends the process where they are
-// gone.
+// Copies the file instead of mapping it: a mapped file changes when another program overwrites it, and ends
+// the process if it becomes shorter.
 FontBlob copyFile(const std::string& path) {
     if (FontBlob copy = copyByKernel(path)) return copy;
     std::ifstream file(path, std::ios::binary | std::ios::ate);
@@ -205,7 +208,8 @@ FontBlob copyFile(const std::string& path) {
                                            [](void* all) { delete[] static_cast<char*>(all); }));
 }
 
-// False while a file is being written, or when the disk was full: it names tables that lie beyond its end.
+// Whether the file is complete. While it is being written, or if the disk was full, it lists tables beyond
+// its end.
 bool isWhole(hb_face_t* face) {
     const FontTable file(hb_face_reference_blob(face));
     constexpr unsigned resources = 0x100, collection = HB_TAG('t', 't', 'c', 'f');
@@ -220,7 +224,8 @@ bool isWhole(hb_face_t* face) {
     return true;
 }
 
-// For as long as the process lives, as the copy of the file does. None when the font is damaged.
+// Opens the face with FreeType, for the life of the process, like the copy of its file. Returns null if the
+// font is damaged.
 FT_Face openForDrawing(hb_face_t* face) {
     static std::mutex lock;
     const std::lock_guard guard(lock);
@@ -238,8 +243,8 @@ FT_Face openForDrawing(hb_face_t* face) {
     hb_blob_destroy(file);
     if (error == FT_Err_Out_Of_Memory) throw std::bad_alloc();
     if (error != 0) return nullptr;
-    // The face keeps the instance that its index names. Cairo would ask which others there are, and never
-    // free the answer.
+    // Makes cairo treat the face as an ordinary one: it would request the list of instances, and never free
+    // it. The face still has the instance that its index names.
     opened->face_flags &= ~FT_FACE_FLAG_MULTIPLE_MASTERS;
     return opened;
 }
@@ -285,15 +290,16 @@ const FontFace* FontFace::open(const std::string& path, unsigned index, const Sy
     const auto known = faces.find({path, index, letters});
     if (known != faces.end()) return known->second.get();
     std::unique_ptr<FontFace> face(new FontFace);
-    // The faces of one file stand together, and share its copy, unless the file has got more of them since.
+    // Reuses the copy of a file if another of its faces is open, which is next to this one in `faces`. Copies
+    // the file again if that fails, because it may have got more faces since.
     const auto other = faces.lower_bound({path, 0, nullptr});
     const bool isUsable =
         (other != faces.end() && std::get<0>(other->first) == path &&
          face->load(FontBlob(hb_face_reference_blob(hb_font_get_face(other->second->font_))).get(), index,
                     letters)) ||
         face->load(copyFile(path).get(), index, letters);
-    // A file that can't be read isn't remembered, nor one that nothing can be made of: either may be for want
-    // of memory, and right the next time.
+    // Doesn't remember a file that can't be read or used: the cause may be a lack of memory, and the next
+    // attempt may succeed.
     if (!isUsable) return nullptr;
     return faces.emplace(Key(path, index, letters), std::move(face)).first->second.get();
 }
@@ -315,15 +321,17 @@ bool FontFace::load(hb_blob_t* file, unsigned index, const SymbolLetters* letter
     hb_ot_name_get_utf16(face, HB_OT_NAME_ID_FONT_FAMILY, hb_language_from_string("en", -1), &length,
                          reinterpret_cast<std::uint16_t*>(name));
     family_ = TextView(name, length);
-    // Not when it is needed: HarfBuzz's names end with the process, when threads may still write files.
+    // Reads the name now instead of on first use: HarfBuzz frees its names when the process ends, while
+    // threads may still be writing files.
     plainName_ = plainNameOf(face);
     if (const WORD weight = system.unsignedAt(4)) weight_ = weight;
     italic_ = system.unsignedAt(62) & 1;
 
     drawnTables_ = hb_face_create_for_tables(referenceDrawnTable, face, nullptr);
-    font_ = hb_font_create(face);  // scaled to design units, so one serves all sizes
+    font_ = hb_font_create(face);  // scaled to design units, so that all sizes share it
     if (hb_ot_var_has_data(face)) {
-        // The tables tell only how a variable font looks by default.
+        // Asks for the style of this instance, because the tables only contain the default style of a
+        // variable font.
         weight_ = std::lround(hb_style_get_value(font_, HB_STYLE_TAG_WEIGHT));
         italic_ = hb_style_get_value(font_, HB_STYLE_TAG_ITALIC) > 0 ||
                   hb_style_get_value(font_, HB_STYLE_TAG_SLANT_ANGLE) != 0;
@@ -335,8 +343,8 @@ bool FontFace::load(hb_blob_t* file, unsigned index, const SymbolLetters* letter
 
 _cairo_font_face* FontFace::outlines(bool embolden) const {
     std::atomic<_cairo_font_face*>& kept = outlines_[embolden];
-    // Outlines that failed once, for want of memory say, would fail for ever. The old ones are left: others
-    // may still use them.
+    // Creates outlines again if they have failed, for instance for lack of memory, because they would fail
+    // forever. Doesn't delete the old ones, which other threads may still use.
     const auto isUsable = [](_cairo_font_face* face) {
         return face && cairo_font_face_status(face) == CAIRO_STATUS_SUCCESS;
     };
@@ -346,9 +354,10 @@ _cairo_font_face* FontFace::outlines(bool embolden) const {
     const std::lock_guard guard(lock);
     face = kept.load(std::memory_order_acquire);
     if (isUsable(face)) return face;
-    // Cairo would make all outlines of one opened face bold together.
+    // Opens the face again, because cairo would make all outlines of one opened face bold together.
     FT_Face const drawn = openForDrawing(hb_font_get_face(font_));
-    // It opened before: FreeType takes some shortages of memory for an unknown format.
+    // The face could be opened before, so memory is exhausted. FreeType sometimes reports this as an unknown
+    // format.
     if (!drawn) throw std::bad_alloc();
     face = cairo_ft_font_face_create_for_ft_face(drawn, FT_LOAD_NO_BITMAP);
     if (embolden) cairo_ft_font_face_set_synthesize(face, CAIRO_FT_SYNTHESIZE_BOLD);

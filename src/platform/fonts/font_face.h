@@ -1,4 +1,4 @@
-// A font file's face: immutable, shared by all threads and contexts, in its own design units.
+// A face of a font file, in its own design units. It is immutable, and shared by all threads and contexts.
 #pragma once
 
 #include <array>
@@ -17,12 +17,12 @@ struct _cairo_font_face;
 
 namespace varnock {
 
-constexpr LONG leastBold = 600;  // the weights from here on are bold
+constexpr LONG leastBold = 600;  // the lowest weight that is bold
 
 // Faces are kept for the life of the process, so plain pointers to them are safe.
 class FontFace {
 public:
-    // Design units, from the tables that give the same lines on every system.
+    // In design units, from the tables that give the same line heights on every system.
     struct Metrics {
         LONG unitsPerEm = 1000;
         LONG ascent = 0;
@@ -32,18 +32,18 @@ public:
         LONG maximumWidth = 0;
         LONG underlinePosition = 0;  // of the stroke's middle, below the baseline
         LONG underlineThickness = 0;
-        LONG strikeoutPosition = 0;  // likewise, above the baseline
+        LONG strikeoutPosition = 0;  // of the stroke's middle, above the baseline
         LONG strikeoutThickness = 0;
         BYTE family = 0;  // a fontFamily value
     };
 
-    // None when the file can't be read, or holds no usable outline font at this index. With `letters`, it has
-    // the symbols in their places.
+    // Opens a face. Returns null if the file can't be read or has no usable outline font at this index. With
+    // `letters`, the face shows symbols in place of letters.
     static const FontFace* open(const std::string& path, unsigned index,
                                 const SymbolLetters* letters = nullptr);
 
     const Metrics& metrics() const noexcept { return metrics_; }
-    // As the file itself tells them.
+    // The names and the style are those in the font's file.
     const CString& family() const noexcept { return family_; }
     // The name of the face, or of a variable font's instance, in letters and digits that any program reads.
     const std::string& plainName() const noexcept { return plainName_; }
@@ -51,15 +51,16 @@ public:
     bool isItalic() const noexcept { return italic_; }
     hb_font_t* shaper() const noexcept { return font_; }
     _cairo_font_face* outlines(bool embolden) const;
-    // What subsets are cut from: the face without the tables that only shaping needs.
+    // Returns the face without the tables that only shaping needs. Subsets for PDF files are made from it.
     hb_face_t* drawnTables() const noexcept { return drawnTables_; }
-    // Compact fonts for East Asian scripts give each glyph a code of its own, by which readers of PDFs look
-    // it up. Empty for all others.
+    // Returns the code of each glyph, by which PDF viewers find it, if the font is a compact one for East
+    // Asian scripts. Empty for all others.
     const std::vector<WORD>& ownCodes() const noexcept { return ownCodes_; }
-    // 0 when the face lacks the character.
+    // Returns 0 if the face lacks the character.
     std::uint32_t glyph(char32_t character) const noexcept;
 
-    // Characters that need no shaping: one glyph each, from left to right. Glyph 0 marks all others.
+    // The glyph of a character that needs no shaping: each has one glyph, from left to right. `glyph` is 0
+    // for all other characters.
     struct PlainGlyph {
         std::uint16_t glyph;
         std::uint16_t advance;

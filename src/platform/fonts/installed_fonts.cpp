@@ -31,7 +31,8 @@ bool isSet(FcPattern* font, const char* property) {
     return answer == FcTrue;
 }
 
-// Whether the file is made for browsers: its tables are packed, which neither the shaper nor a PDF takes.
+// Whether the file is made for browsers. Its tables are compressed, which neither the shaper nor PDF files
+// support.
 bool isWebFont(FcPattern* font) {
     const std::string file = textIn(font, FC_FILE);
     return file.ends_with(".woff") || file.ends_with(".woff2");
@@ -82,8 +83,9 @@ void addFont(FcPattern* font, std::vector<InstalledFont>& fonts) {
                      spacing >= FC_MONO, static_cast<int>(width), FontCharacters(characters)});
 }
 
-// Most files of Fontconfig only say which families stand for others. They take much longer to read than the
-// list of fonts, which hangs on the few that are taken here. None where the main file has an unusual form.
+// Reads only those of Fontconfig's files that affect the list of fonts. Most others only say which families
+// replace others, and reading them takes much longer than the list. Returns null if the main file has an
+// unusual form.
 FcConfig* configurationWithoutRules() {
     FcConfig* const config = FcConfigCreate();
     const auto fileOf = [config](const char* name) {
@@ -126,13 +128,13 @@ FcConfig* configurationWithoutRules() {
 }
 
 FcConfig* configurationOf(const std::vector<std::string>& folders) {
-    // An object of our own: the host may use the library's shared one.
+    // Uses a separate configuration, because the host may use the one that Fontconfig shares.
     if (folders.empty()) {
         FcConfig* const config = eastAsianLanguage().empty() ? configurationWithoutRules() : nullptr;
         return config ? config : FcInitLoadConfigAndFonts();
     }
     FcConfig* config = FcConfigCreate();
-    // The system's cache saves reading every font file.
+    // Uses the system's cache, which saves reading every font file.
     const char* cache = "<fontconfig><cachedir>/var/cache/fontconfig</cachedir></fontconfig>";
     FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(cache), FcTrue);
     for (const std::string& folder : folders)
@@ -158,8 +160,7 @@ InstalledFonts findInstalledFonts(const std::vector<std::string>& folders) {
     InstalledFonts installed;
     std::vector<FcPattern*> found;
     for (const FcSetName name : {FcSetSystem, FcSetApplication}) {
-        // Not merely scalable: the coloured bitmaps of emoji fonts are that too, and a PDF can't embed
-        // them.
+        // Requires outlines: emoji fonts with coloured bitmaps are scalable, but a PDF file can't embed them.
         if (const FcFontSet* const fonts = FcConfigGetFonts(config, name)) {
             std::copy_if(fonts->fonts, fonts->fonts + fonts->nfont, std::back_inserter(found),
                          [](FcPattern* font) { return isSet(font, FC_OUTLINE); });
@@ -170,8 +171,9 @@ InstalledFonts findInstalledFonts(const std::vector<std::string>& folders) {
         if (isSet(font, FC_VARIABLE)) variableFiles.insert(textIn(font, FC_FILE));
     }
     for (FcPattern* font : found) {
-        // Of a variable font only the named instances are taken, and none with compact outlines, which no
-        // PDF can hold when they vary. Neither the shaper nor a PDF takes fonts in older formats.
+        // Includes only the named instances of variable fonts, and none with compact outlines, which PDF
+        // files can't embed if they vary. Leaves out fonts in older formats, which neither the shaper nor PDF
+        // files support.
         const std::string kind = textIn(font, FC_FONTFORMAT);
         if (!isSet(font, FC_VARIABLE) && !isWebFont(font) &&
             (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE)))) &&
@@ -187,7 +189,7 @@ InstalledFonts findInstalledFonts(const std::vector<std::string>& folders) {
 }
 
 bool canOpenFiles() {
-    std::array<int, 4> files;  // more than it needs at once
+    std::array<int, 4> files;  // more than a search opens at once
     for (int& file : files) file = ::open("/", O_PATH | O_CLOEXEC);
     const bool areAllOpen = std::ranges::find(files, -1) == files.end();
     for (const int file : files) {

@@ -11,7 +11,8 @@ struct _FcCharSet;
 
 namespace varnock {
 
-// Fontconfig's own: copying them would take longer than all the rest.
+// The characters that a font has. Shares Fontconfig's data, because copying it would take longer than the
+// rest of the search.
 class FontCharacters {
 public:
     explicit FontCharacters(_FcCharSet* set);
@@ -36,18 +37,22 @@ struct InstalledFont {
 };
 
 struct InstalledFonts {
-    // By their files, since equal answers on every machine need an order that doesn't hang on the file
+    // Sorted by file, because the same fonts must be chosen on every machine, whatever the order in its file
     // system.
     std::vector<InstalledFont> fonts;
-    // The plain family with the user's own forms of Chinese characters; empty where the language has none.
+    // The sans-serif family with the forms of Chinese characters that the user's language has. Empty for
+    // languages that don't use them.
     CString familyForEastAsia;
 };
 
-// With outlines that the shaper and a PDF can take. Without folders, all that the system names.
+// Finds the fonts in `folders`, or all that the system lists if it is empty. Includes only fonts with
+// outlines that the shaper and PDF files support.
 InstalledFonts findInstalledFonts(const std::vector<std::string>& folders);
-// Asked right after the search, this tells whether that could open all fonts.
+// Whether the process can open more files. If this is true right after a search, the search could open all
+// fonts.
 bool canOpenFiles();
-// Fontconfig's cache also lists files that have gone, or that only some users may read.
+// Whether this process may read the file. Fontconfig's cache also lists files that have been deleted, or that
+// only some users may read.
 bool isFontReadable(const std::string& path);
 
 }  // namespace varnock

@@ -17,7 +17,7 @@ struct BreakIteratorCloser {
     void operator()(UBreakIterator* iterator) const { ubrk_close(iterator); }
 };
 
-// Kept, since opening one takes twenty times as long as using it.
+// Returns an iterator that the thread reuses, because creating one takes twenty times as long as using it.
 UBreakIterator* threadLineIterator() {
     thread_local std::unique_ptr<UBreakIterator, BreakIteratorCloser> iterator;
     if (!iterator) {
@@ -28,7 +28,7 @@ UBreakIterator* threadLineIterator() {
     return iterator.get();
 }
 
-// A blank with a mark on it has several glyphs, and counts at its last one.
+// Whether the glyph is the last one of a blank. A blank with a combining mark has several glyphs.
 bool endsBlank(const GlyphRun& run, std::size_t index) {
     const LONG unit = run.glyphs[index].unit;
     if (index + 1 < run.glyphs.size() && run.glyphs[index + 1].unit == unit) return false;

@@ -7,19 +7,20 @@
 
 namespace varnock {
 
-// White space at which a line may end: not the blanks that are there to hold words together.
+// Whether a line may end at this character because it is white space. False for no-break spaces.
 bool isBreakingSpace(char16_t character) noexcept;
 
-// For each unit, whether a line may begin with it. Scripts without blanks are divided by their words.
+// Returns for each UTF-16 unit whether a line may begin with it. In scripts without blanks, lines begin with
+// whole words.
 std::vector<bool> findSoftBreaks(TextView paragraph);
 
-// Shares the room that a line has left among its blanks.
+// Justifies a line: distributes its remaining width among its blanks.
 class Justification {
 public:
     static LONG countBlanks(const GlyphRun& run);
 
     Justification(LONG room, LONG blanks) : room_(room), blanks_(blanks) {}
-    // For the line's runs, one after the other.
+    // To be called for each run of the line, in order.
     void stretch(GlyphRun& run);
 
 private:

@@ -8,14 +8,14 @@ namespace varnock {
 
 namespace {
 
-// What a font of height 0 gets: 12 points on the screen.
+// Replaces a height of 0: 12 points on the screen.
 constexpr LONG defaultHeight = -16;
-// Larger letters than any page shows; outlines have no more than twice this size.
+// Larger than the letters on any page. Outlines are at most twice this size.
 constexpr LONG largestSize = 1 << 15;
 constexpr LONG farthest = 1 << 30;
 
 std::int64_t scaleFor(LONG em, double stretch, LONG unitsPerEm) {
-    // Rounded up, so that `toDevice` still rounds exact halves of a unit up.
+    // Rounds up, so that `toDevice` still rounds exact halves of a unit up.
     return static_cast<std::int64_t>(std::ceil(std::ldexp(em * stretch, 32) / unitsPerEm));
 }
 

@@ -1,5 +1,5 @@
-// Fonts that have symbols in the places of letters, for machines that lack them: forms tick their boxes with
-// a "þ" in Wingdings.
+// Replacements for fonts that show symbols in place of letters, on machines without these fonts. Forms, for
+// instance, tick their boxes with a "þ" in Wingdings.
 #pragma once
 
 #include "platform/text/string.h"
@@ -7,13 +7,14 @@
 namespace varnock {
 
 struct SymbolLetters {
-    TextView family;  // in small letters
+    TextView family;  // in lower case
     TextView letters;
     TextView symbols;
 
-    // The character itself where it stands for no other.
+    // Returns the symbol that the font shows for this character, or the character itself if the font shows no
+    // known symbol.
     char32_t symbolFor(char32_t character) const;
-    // None for families of real letters. Capitals don't matter.
+    // Returns null if the family isn't such a font. Ignores case.
     static const SymbolLetters* of(TextView family) noexcept;
 };
 

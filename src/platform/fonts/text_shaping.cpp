@@ -21,7 +21,8 @@ char32_t characterAt(TextView text, std::size_t& position) {
     return character;
 }
 
-// Common characters belong to the script before them, or after them at the start of the text.
+// Returns the script of each UTF-16 unit. Characters that all scripts share get the script of the text before
+// them, or after them at the start.
 std::vector<std::int16_t> scriptsOf(TextView text) {
     std::vector<std::int16_t> scripts(text.size(), USCRIPT_COMMON);
     std::int16_t current = USCRIPT_COMMON;
@@ -76,8 +77,8 @@ bool covers(const FontFace& face, TextView text) {
     return true;
 }
 
-// The number of the fallback face for a base character with its marks; 0 when the font itself has them, or
-// nobody does.
+// Returns the number of the fallback face for a base character with its marks, or 0 if the font itself has
+// them or no font does.
 BYTE faceFor(const ScaledFont& font, TextView character) {
     if (covers(*font.face, character)) return 0;
     for (std::size_t next = 0; next < character.size();) {
@@ -95,8 +96,8 @@ struct BufferCloser {
     void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
 };
 
-// Lines are divided anywhere, and widths must add up: no kerning, and no ligatures but those that a script
-// needs.
+// Turns off kerning, and ligatures that a script can do without, because lines may be divided anywhere, and
+// widths must add up.
 constexpr hb_feature_t plainLetters[] = {
     {HB_TAG('k', 'e', 'r', 'n'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
     {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
@@ -124,7 +125,7 @@ void shapeStretch(const ScaledFont& font, TextView paragraph, const TextItem& it
     const ScaledFont own = number ? font.withFace(FontCatalogue::fallback(number)) : font;
     hb_shape(own.face->shaper(), buffer, plainLetters, std::size(plainLetters));
     if (!hb_buffer_allocation_successful(buffer)) {
-        // One that was made without memory stays empty for ever.
+        // Deletes the buffer, because after a lack of memory it stays empty forever.
         kept.reset();
         throw std::bad_alloc();
     }
@@ -208,8 +209,8 @@ GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& i
     const auto itemEnd = static_cast<std::size_t>(item.start + item.length);
     for (std::size_t next = static_cast<std::size_t>(item.start); next < itemEnd;) {
         const std::size_t start = next;
-        // The shaper looks back over all accents of a letter for each of them. So more than anybody reads
-        // begin a stretch of their own.
+        // Begins a new stretch after more accents than anybody can read, because the shaper looks back over
+        // all accents of a letter for each of them.
         constexpr std::size_t longestLetter = 100;
         const bool isCutOff = staysWithFormer(characterAt(paragraph, next));
         for (std::size_t after = next; after < itemEnd && after - start < longestLetter &&

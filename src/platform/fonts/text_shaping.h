@@ -1,4 +1,4 @@
-// From characters to placed glyphs: scripts, directions, and the fonts that have the characters.
+// Converts characters to placed glyphs. Finds their scripts, their directions, and fonts that have them.
 #pragma once
 
 #include <span>
@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// What the shaper has to know of a stretch of text. It fits in a 32-bit word: script in the low ten bits
-// (0: undefined), then the embedding level.
+// The script and direction of a stretch of text, for the shaper. They fit in a 32-bit word: the script in the
+// low ten bits (0: undefined), then the embedding level.
 class TextAnalysis {
 public:
     TextAnalysis() = default;
@@ -35,38 +35,41 @@ struct TextItem {
 // Divides a paragraph into stretches of one script and direction, in logical order.
 std::vector<TextItem> itemizeText(TextView text, bool rightToLeft);
 
-// Indices of the items in the order in which they stand on the line.
+// Returns the indices of the items in their order on the line, from left to right.
 std::vector<std::size_t> visualOrder(std::span<const TextItem> items);
 
 struct PlacedGlyph {
     std::uint32_t glyph;  // top byte: number of the fallback face, 0 for the font itself
     LONG advance;
-    LONG dx;    // from where it would stand, to the right
-    LONG dy;    // and up
-    LONG unit;  // first unit, in the run's text, of the character or characters that it shows
+    LONG dx;    // shift to the right
+    LONG dy;    // shift upwards
+    LONG unit;  // index in the run's text of the first UTF-16 unit that the glyph shows
 };
 
-// Glyphs from left to right, with the text that they show: search in printed files and recorded pictures
-// need it.
+// Glyphs from left to right, with the text that they show. PDF files need the text for searches, and
+// metafiles store it.
 struct GlyphRun {
     TextView text;
     std::vector<PlacedGlyph> glyphs;
     bool rightToLeft = false;
 
     std::int64_t width() const;
-    // Each unit's width; what is drawn as one piece counts at its first unit.
+    // Adds each UTF-16 unit's width to `widths`. Where several units are drawn together, the first one gets
+    // the whole width.
     void addWidths(std::span<LONG> widths) const;
-    // Gives each piece the sum of its units' widths.
+    // Changes the advances to these widths, one for each UTF-16 unit. Units that are drawn together get the
+    // sum of their widths.
     void applyWidths(std::span<const LONG> widths);
 };
 
-// The text is the whole paragraph: neighbours decide the shape of joined letters. Characters that the font
-// lacks are taken from others.
+// Shapes one item of a paragraph. Needs the whole paragraph, because neighbours decide the shape of joined
+// letters. Takes characters that the font lacks from other fonts.
 GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& item);
 
-// Text without joined, stacked or right-to-left characters that the font has whole: nothing to shape.
+// Whether the text needs no shaping: it has no joined, stacked or right-to-left characters, and the font has
+// all of them.
 bool isPlainText(const ScaledFont& font, TextView text);
-// False, with the run spoilt, for other text.
+// Fills `run` with the glyphs of plain text. Returns false for other text, and leaves `run` incomplete.
 bool placePlainText(const ScaledFont& font, TextView text, GlyphRun& run);
 
 }  // namespace varnock
