@@ -10,15 +10,17 @@ namespace varnock::pdf {
 namespace {
 
 constexpr std::size_t bytesWithoutThread = 256 << 10;
-// When so much waits to be packed, the thread is woken; at four times as much, drawing waits for it.
+// The thread starts packing when this much data is queued. At four times as much, drawing waits for the
+// thread.
 constexpr std::size_t bytesInBatch = 256 << 10;
 constexpr std::size_t bytesInWrite = 64 << 10;
-// The table of objects has ten digits for a place.
+// The largest position in a file, because the table of objects has ten digits for it.
 constexpr std::uint64_t lastPlace = 9'999'999'999;
 
 }  // namespace
 
-// One for each thread and kind of data: making one costs as much as packing a page.
+// A compressor. Each thread reuses one for each kind of data, because creating one takes as long as packing a
+// page.
 class File::Packer {
 public:
     static Packer& forThread(Packing packing) {
@@ -34,7 +36,7 @@ public:
     Packer(const Packer&) = delete;
     Packer& operator=(const Packer&) = delete;
 
-    // The answer lies in `room`.
+    // Returns the packed data, which is stored in `room`.
     std::string_view pack(std::string_view data, KeptVector<char>& room) {
         room.resize(std::max(room.size(), libdeflate_zlib_compress_bound(compressor_, data.size())));
         const std::size_t size =
@@ -52,12 +54,12 @@ private:
 };
 
 File::File(const ReplacementFile& output) : output_(output) {
-    // The second line tells programs that the file is no text.
+    // The second line has bytes that aren't ASCII, which tells programs that the file is not text.
     unwritten_ << "%PDF-1.6\n%\xE2\xE3\xCF\xD3\n";
 }
 
 File::~File() {
-    failed_ = true;  // what still waits is of no use
+    failed_ = true;  // the objects in the queue are no longer needed
     endThread();
 }
 
@@ -68,7 +70,7 @@ void File::submit(Object object) {
         try {
             thread_ = std::thread(&File::serveQueue, this);
         } catch (const std::system_error&) {
-            // Without a thread, it only takes longer.
+            // Continues without a thread, which only takes longer.
         }
     }
     if (!thread_.joinable()) return write(object);

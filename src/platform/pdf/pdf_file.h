@@ -1,4 +1,5 @@
-// The numbered objects of a PDF file, written as they come; only their places are kept.
+// The numbered objects of a PDF file. They are written one after the other, and only their positions stay in
+// memory.
 #pragma once
 
 #include <atomic>
@@ -13,25 +14,26 @@
 
 namespace varnock::pdf {
 
-// Packing takes longer than drawing, so in all but short files a thread of its own packs and writes.
+// A PDF file that is being written. Packing takes longer than drawing, so a separate thread packs and writes
+// in all but short files.
 class File {
 public:
-    enum class Packing { none, fast, tight, jpeg };  // the last is done already
+    enum class Packing { none, fast, tight, jpeg };  // JPEG data is already packed
 
     explicit File(const ReplacementFile& output);
     ~File();
     File(const File&) = delete;
     File& operator=(const File&) = delete;
 
-    // Every number must get its object before the end.
+    // Returns the number for a new object, which must be written before `finish` is called.
     Reference reserve() { return Reference{++objectCount_}; }
     void put(Reference number, Syntax object) { submit({number, std::move(object), {}, Packing::none}); }
-    // `entries` are those of the stream's dictionary but for length and filter.
+    // Writes a stream. `entries` are those of its dictionary, except for length and filter.
     void putStream(Reference number, Syntax entries, Syntax data, Packing packing) {
         submit({number, std::move(entries), std::move(data), packing});
     }
 
-    // A failed write may show only some objects later, at the latest in `finish`.
+    // Whether writing has failed. This may become true only some objects later, at the latest in `finish`.
     bool hasFailed() const noexcept { return failed_; }
     bool finish(Reference catalogue, Reference information);
 
@@ -40,7 +42,7 @@ private:
         Reference number;
         Syntax text;
         Syntax data;
-        Packing packing;  // none: it is no stream
+        Packing packing;  // `none` for objects that aren't streams
     };
     class Packer;
 

@@ -29,8 +29,8 @@ std::string_view bytesOf(const Owned<hb_blob_t>& blob) {
     return {bytes, size};
 }
 
-// PDFs know no variable fonts: the subset gets the outlines of the face's own instance. False for other
-// fonts.
+// Gives the subset the outlines of the face's own instance, because PDF files don't support variable fonts.
+// Returns false for other fonts.
 bool pinInstance(hb_subset_input_t* input, const FontFace& face) {
     unsigned count = 0;
     const float* places = hb_font_get_var_coords_design(face.shaper(), &count);
@@ -58,7 +58,7 @@ std::optional<Subset> cutSubset(const FontFace& face, const auto& glyphs, bool k
     for (const auto* glyph : glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph->number);
     unsigned flags = HB_SUBSET_FLAGS_NOTDEF_OUTLINE;
     if (keepNumbers) flags |= HB_SUBSET_FLAGS_RETAIN_GIDS;
-    // Hints fit the default outlines alone.
+    // Removes hints, because they only fit the default outlines.
     if (pinInstance(input.get(), face)) flags |= HB_SUBSET_FLAGS_NO_HINTING;
     hb_subset_input_set_flags(input.get(), flags);
     Owned<hb_subset_plan_t> plan(hb_subset_plan_create_or_fail(face.drawnTables(), input.get()),
@@ -73,7 +73,7 @@ std::optional<Subset> cutSubset(const FontFace& face, const auto& glyphs, bool k
 
 // Whether the subset draws the glyphs as large as their own face does.
 bool drawsGlyphs(const Subset& subset, const auto& glyphs) {
-    constexpr int rounding = 2;  // of instances of variable fonts
+    constexpr int rounding = 2;  // instances of variable fonts are rounded
     const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(subset.plan.get());
     const Owned<hb_font_t> font(hb_font_create(subset.face.get()), hb_font_destroy);
     return std::ranges::all_of(glyphs, [&](const auto* glyph) {
@@ -104,7 +104,8 @@ EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
     hb_font_get_glyph_extents(face_.shaper(), number, &ink);
     glyph.isUsed = true;
     glyph.number = static_cast<WORD>(number);
-    // Codes in the order of first use keep the subset and its tables short; 0 is for missing characters.
+    // Assigns codes in the order of first use, which keeps the subset and its tables short. 0 is for missing
+    // characters.
     if (hasTrueTypeOutlines_) {
         glyph.code = number == 0 ? WORD{0} : ++lastCode_;
     } else {
@@ -131,7 +132,8 @@ bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
     constexpr std::size_t longest = 16;
     // The glyph for missing characters gets no text, as it stands for many.
     if (glyph.code == 0 || text.empty() || text.size() > longest) return false;
-    // Invisible characters are shown as blanks without a width. Readers would take every blank for one.
+    // Fonts show invisible characters as blanks without a width. Doesn't store these as the text of the
+    // blank's glyph, because PDF viewers would then read every blank as such a character.
     if (glyph.number == face_.glyph(u' ') && (text.size() > 1 || !isBlankChar(text[0]))) return false;
     const auto [known, isNew] = texts_.try_emplace(glyph.code, text);
     if (isNew && text.size() == 1) glyph.character = text[0];
@@ -144,7 +146,7 @@ const EmbeddedFace::Glyph* EmbeddedFace::findPlain(char16_t character) const {
     return glyph && glyph->isUsed && glyph->character == character ? glyph : nullptr;
 }
 
-// Six letters tell this choice of glyphs from others of the same face.
+// Returns the name of the face after six letters, which tell this subset from others of the same face.
 std::string EmbeddedFace::subsetName() const {
     std::uint32_t mark = 2166136261U;
     for (const Glyph* glyph : used_) mark = (mark ^ glyph->number) * 16777619U;
@@ -154,12 +156,14 @@ std::string EmbeddedFace::subsetName() const {
 }
 
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
-    // Readers find a glyph by its number in a compact face that has no codes, and by a map in all others.
+    // Keeps the glyphs' numbers in a compact font without codes, because PDF viewers find glyphs by them. In
+    // all other fonts they use a map.
     const bool keepNumbers = !hasTrueTypeOutlines_ && face_.ownCodes().empty();
     const std::optional<Subset> subset = cutSubset(face_, used_, keepNumbers);
     if (!subset) return false;
     if (!drawsGlyphs(*subset, used_)) {
-        // HarfBuzz silently leaves out what it has no memory for. What comes out twice is due to the face.
+        // Makes the subset again: HarfBuzz silently leaves out glyphs if memory is exhausted. If the result
+        // is the same, the face is the cause.
         const std::optional<Subset> second = cutSubset(face_, used_, keepNumbers);
         if (!second || bytesOf(second->file) != bytesOf(subset->file)) throw std::bad_alloc();
     }
@@ -248,7 +252,7 @@ void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& siz
            << "/FontDescriptor " << descriptor_;
     if (hasTrueTypeOutlines_) widths << "/CIDToGIDMap " << glyphMap_;
     widths << "/W[";
-    // Successive codes share a list of widths, behind the first code.
+    // Successive codes share a list of widths, which follows the first code.
     for (std::size_t i = 0; i < used_.size(); ++i) {
         const Glyph& glyph = *used_[i];
         if (i == 0 || glyph.code != used_[i - 1]->code + 1)

@@ -1,4 +1,4 @@
-// The fonts of a PDF file: pages note the glyphs that they show, and at the end only those are embedded.
+// The fonts of a PDF file. Pages mark the glyphs that they use, and at the end only these are embedded.
 #pragma once
 
 #include <array>
@@ -13,16 +13,16 @@ class EmbeddedFace {
 public:
     static constexpr std::size_t longestCode = 4;
 
-    // Design units.
+    // A glyph, measured in design units.
     struct Glyph {
         bool isUsed = false;
-        char16_t character = 0;  // that it stands for, when that is one unit
+        char16_t character = 0;  // its text, if that is one UTF-16 unit
         WORD number = 0;         // in the face
         WORD code = 0;
         WORD advance = 0;
         BYTE escapedLength = 0;
-        std::array<char, longestCode> escapedCode{};  // the code in a string in brackets
-        // Its ink; `top` is above the baseline and `bottom` below it.
+        std::array<char, longestCode> escapedCode{};  // the code, escaped for a string in brackets
+        // The edges of its ink. `top` is above the baseline and `bottom` below it.
         std::int16_t left = 0;
         std::int16_t right = 0;
         std::int16_t top = 0;
@@ -31,28 +31,32 @@ public:
 
     explicit EmbeddedFace(const FontFace& face);
 
-    // A number that the face lacks gives its glyph for missing characters.
+    // Returns a glyph and marks it as used. If the face has no glyph of this number, uses that for missing
+    // characters.
     Glyph& use(std::uint32_t number) {
         Glyph* const known = find(number);
         return known && known->isUsed ? *known : useFirst(number);
     }
-    // Readers learn one text for each glyph: the first that it is shown for. False for any other.
+    // Whether PDF viewers read the glyph as this text. They learn one text for each glyph: the first that it
+    // is used for.
     bool standsFor(Glyph& glyph, TextView text) {
         return (text.size() == 1 && glyph.character == text[0] && text[0] != 0) || learnText(glyph, text);
     }
-    // Of a character that needs no shaping; none before it was shown.
+    // Returns the glyph of a character that needs no shaping, or null if the character hasn't been used yet.
     const Glyph* findPlain(char16_t character) const;
-    // How far the ink of any used glyph goes before its start, above the baseline, behind its advance and
-    // below.
+    // Returns how far the ink of the used glyphs extends at most: before their start, above the baseline,
+    // behind their advance and below the baseline.
     const RECT& reach() const noexcept { return reach_; }
 
-    // False when the face can't be embedded.
+    // Writes the face with the used glyphs. Returns false if it can't be embedded.
     bool write(File& file);
-    // The face with the widths that glyphs have at one size, after `write`.
+    // Writes a font object for one size, with the widths that glyphs have at that size. `write` must be
+    // called first.
     void writeSize(File& file, Reference number, const ScaledFont& size) const;
 
 private:
-    // Of a face with 50,000 glyphs a report shows a few, so only their neighbours get room.
+    // A block of glyphs. Only blocks with used glyphs are allocated, because a report uses few glyphs of a
+    // face, which may have 50,000.
     using GlyphPage = std::array<Glyph, 128>;
 
     Glyph* find(std::uint32_t number) const {
@@ -77,30 +81,30 @@ private:
     std::string name_;
     Reference descriptor_{};
     Reference characterMap_{};
-    Reference glyphMap_{};  // from codes to the glyphs of the subset; none when they are the same
+    Reference glyphMap_{};  // maps codes to the glyphs of the subset; none if the font needs no map
 };
 
 class Fonts {
 public:
-    // Layout rounds each width to device units. A font for each size has those very widths, so that plain
-    // text needs no corrections.
+    // A face at one size. Layout rounds each width to device units, and a font for each size has exactly
+    // these widths, so that plain text needs no corrections.
     struct Font {
         // A character that needs no shaping, in device units.
         struct Character {
             LONG width = 0;
-            LONG left = 0;  // its ink
+            LONG left = 0;  // `left` and `right` are the edges of its ink
             LONG right = 0;
             WORD glyph = 0;          // its number in the face
-            BYTE escapedLength = 0;  // 0 before it was shown
+            BYTE escapedLength = 0;  // 0 until the character is used
             std::array<char, EmbeddedFace::longestCode> escapedCode{};
         };
 
         ScaledFont size;
         EmbeddedFace* face;
-        std::size_t number;  // its name is "F" and this
+        std::size_t number;  // its name in the file is "F" and this number
         std::array<std::unique_ptr<std::array<Character, 256>>, 256> characters{};
 
-        // None before it was shown.
+        // Returns a character that needs no shaping, or null if it hasn't been used yet.
         const Character* findPlain(char16_t character) {
             const auto& page = characters[character >> 8];
             const Character* const known = page ? &(*page)[character & 0xFF] : nullptr;
@@ -109,7 +113,7 @@ public:
         const Character* learnPlain(char16_t character);
     };
 
-    // None before a font of that size is used.
+    // Returns null if no font of this face and size has been used yet.
     Font* find(const ScaledFont& size) {
         return last_ && keyOf(last_->size) == keyOf(size) ? last_ : findOther(size);
     }
@@ -117,7 +121,7 @@ public:
         const Font* const known = find(size);
         return known ? *known : add(size);
     }
-    // Writes the fonts, and the dictionary of their names. False when one can't be embedded.
+    // Writes the fonts, and the dictionary of their names. Returns false if a font can't be embedded.
     bool write(File& file, Reference dictionary);
 
 private:

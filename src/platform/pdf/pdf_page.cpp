@@ -1,4 +1,4 @@
-// Clips, lines, areas and pictures.
+// Draws lines, areas and pictures on a page, inside the current clip, and adds links.
 #include "platform/pdf/pdf_page.h"
 
 #include "platform/text/link_address.h"
@@ -46,7 +46,8 @@ Page::Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures, std::size
       screenPixel_(screenPixelAt(device.dotsPerInch.cx)),
       clipBox_(paper_) {
     out_.room(likelyStreamSize);
-    // Other programs write behind what is here, and expect the paper's own units there.
+    // Saves the graphics state before changing the units: other programs may append content to the page, and
+    // expect the paper's own units there.
     out_ << "q " << pointsAcross_ << "0 0 " << -pointsDown_ << -paper_.left * pointsAcross_
          << paper_.bottom * pointsDown_ << "cm\n";
 }
@@ -220,8 +221,8 @@ void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& targ
         return start + (at - from) * (end - start) / (to - from);
     };
     RECT part = intersection(source, {0, 0, bitmap.width(), bitmap.height()});
-    // Readers can take out the pictures of a file: what the clip hides of them stays out, in whole pixels.
-    // What lies less than a unit outside is only lost to rounding.
+    // Cuts off the pixels that the clip hides, because readers can extract pictures from the file. Keeps
+    // pixels less than a unit outside the clip, because only rounding may have put them there.
     const auto cut = [&](LONG RECT::*first, LONG RECT::*last) {
         if (target.*first == target.*last || part.*first >= part.*last) return;
         const auto pixelAt = [&](double place) {
@@ -247,7 +248,7 @@ void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& targ
     const SIZE shown{
         pixelsInPrint(part.width(), (corners[1].x - corners[0].x) * pointsAcross_ / pointsPerInch),
         pixelsInPrint(part.height(), (corners[1].y - corners[0].y) * pointsDown_ / pointsPerInch)};
-    // The layers of one picture must stay alike.
+    // Doesn't shrink pictures that are blended: they are layers of one picture, and must have equal pixels.
     const Reference picture = smooth && blend == Blend::copy ? pictures_.printedObjectFor(bitmap, part, shown)
                                                              : pictures_.objectFor(bitmap, part, smooth);
     usedPictures_.insert(picture);
@@ -257,12 +258,14 @@ void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& targ
         out_ << "/Multiply gs ";
     }
     if (blend == Blend::screen) {
-        // To readers, paper that nothing was drawn on isn't white but empty, where a picture shows as it is.
+        // Makes empty paper white without changing what is already drawn. To PDF viewers, empty paper is
+        // transparent, and a blended picture would show unchanged there.
         out_ << "1 1 1 rg ";
         addBox(out_, paper_);
         out_ << "f/Screen gs ";
     }
-    // A picture fills the unit square, with its first row at 1.
+    // Moves the unit square to the picture's place, because a picture fills that square, with its first row
+    // at 1.
     out_ << corners[1].x - corners[0].x << "0 0 " << corners[0].y - corners[1].y << corners[0].x
          << corners[1].y << "cm/P" << static_cast<std::uint32_t>(picture) << "Do Q\n";
 }

@@ -1,4 +1,4 @@
-// What is drawn on one page of a PDF file, as the operators of its content stream.
+// A page of a PDF file, which writes drawings as the operators of its content stream.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,8 @@
 
 namespace varnock::pdf {
 
-// It draws in device units. Only settings that change are written, and a clip only for what it cuts.
+// A page, which is drawn on in device units. Writes only settings that change, and a clip only for drawings
+// that it cuts.
 class Page final : public DrawTarget {
 public:
     Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures, std::size_t likelyStreamSize);
@@ -25,11 +26,11 @@ public:
                        COLORREF colour) override;
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                     Blend blend) override;
-    // An address that isn't safe leads nowhere.
+    // Ignores addresses that aren't safe.
     void addLink(const RECT& area, TextView address) override;
 
-    // Answers the content stream. `addResources` adds resources other than fonts to their dictionary,
-    // `addLinks` the links to the page's.
+    // Returns the content stream. `addResources` adds all resources except fonts to their dictionary, and
+    // `addLinks` adds the links to the page's dictionary.
     Syntax finish();
     void addResources(Syntax& dictionary) const;
     void addLinks(Syntax& dictionary, File& file) const;
@@ -45,14 +46,14 @@ private:
         bool liesIn(const RECT& box) const;
         bool misses(const RECT& box) const;
     };
-    // What the stream has set; the end of a clip takes it back.
+    // Settings that the stream has made. The end of a clip restores those from before the clip.
     struct Settings {
         COLORREF fillColour = black;
         const Fonts::Font* font = nullptr;
         std::string strokeOperators;
     };
 
-    // Makes the clip fit for drawing inside the bounds; false when nothing of it would show.
+    // Begins or ends a clip if drawing inside `bounds` needs that. Returns false if nothing would be visible.
     bool prepare(const Bounds& bounds);
     void beginClip();
     void endClip();
@@ -61,7 +62,7 @@ private:
     void setFillColour(COLORREF colour);
     void setStroke(const StrokeStyle& style, COLORREF colour, double miterLimit);
 
-    // Some of the glyphs of a run.
+    // A range of the glyphs of a run.
     struct Part {
         std::size_t first;
         std::size_t end;
@@ -69,22 +70,25 @@ private:
 
     const Fonts::Font& fontOf(const ScaledFont& font, const PlacedGlyph& glyph);
     Bounds inkOf(const ScaledFont& font, PathPoint start, std::span<const PlacedGlyph> glyphs);
-    // Those without the ends that the clip hides; `start` moves along.
+    // Returns the glyphs without those that the clip hides at both ends. Moves `start` to the first one that
+    // is left.
     Part shownPart(const ScaledFont& font, PathPoint& start, std::span<const PlacedGlyph> glyphs);
     void placeText(const ScaledFont& font, PathPoint start);
     void setFont(const Fonts::Font& font);
     void showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part);
-    // A text that needs nothing but the codes of its characters, until the next one is looked for.
+    // Text that is written as nothing but the codes of its characters. Valid until the next call of
+    // `findPlainText`.
     struct PlainText {
         const Fonts::Font* font = nullptr;
         std::span<const Fonts::Font::Character* const> characters;
         std::int64_t width = 0;
     };
-    // Without a font unless all characters were shown before.
+    // Returns a text without a font unless all characters have been used before.
     PlainText findPlainText(const ScaledFont& font, TextView text);
-    // The same for glyphs that are what plain text has: one for each character, in its natural place.
+    // Does the same for glyphs. They must be those of plain text: one for each character, in its natural
+    // place.
     PlainText findPlainText(const ScaledFont& font, const GlyphRun& run, Part part);
-    // False, with nothing drawn, unless there is a text, and it stands well inside the clip.
+    // Returns false, and draws nothing, if the text has no font or isn't entirely inside the clip.
     bool drawPlainText(const PlainText& text, const ScaledFont& font, PathPoint anchor, bool endsAtAnchor,
                        COLORREF colour);
     void showPlainText(const PlainText& text);
@@ -93,7 +97,7 @@ private:
     Fonts& fonts_;
     Pictures& pictures_;
     RECT paper_;
-    double pointsAcross_;  // to a device unit
+    double pointsAcross_;  // points per device unit
     double pointsDown_;
     double screenPixel_;
     Syntax out_;
@@ -105,7 +109,7 @@ private:
     };
     std::vector<Link> links_;
 
-    // The clip that is wanted: a box around it, and all of it when it isn't just that box.
+    // The clip for the next drawing: the box around it, and the clip itself if it isn't just that box.
     RECT clipBox_;
     std::optional<Clip> shapedClip_;
     // The clip in the stream: none, a box, or a shape, for which `writtenBox_` is empty.
@@ -117,9 +121,9 @@ private:
     Settings unclippedSettings_;
     Syntax strokeOperators_;
     bool inText_ = false;
-    // of the last upright text; the next is placed by a step from there
+    // Where the last upright text began. The position of the next one is written relative to it.
     std::optional<POINT> lineStart_;
-    // Room for the characters of a PlainText.
+    // A buffer for the characters of a `PlainText`.
     std::vector<const Fonts::Font::Character*> plainText_;
 };
 

@@ -1,4 +1,4 @@
-// Glyphs on a page, with what readers need to find their text.
+// Draws glyphs on a page, with the text that PDF viewers need for searching and copying.
 #include <cstring>
 
 #include "platform/fonts/font_catalogue.h"
@@ -9,11 +9,11 @@ namespace varnock::pdf {
 
 namespace {
 
-// For fonts whose family has no italic or no bold face, in parts of the letters' size.
+// The slant and the outline's width for families without an italic or bold face, as parts of the font's size.
 constexpr double artificialSlant = 0.2;
 constexpr double artificialWeight = 1.0 / 28;
 
-// The list of codes and corrections that shows glyphs, opened when there is something to put in.
+// A writer for the list of codes and corrections that shows glyphs. It opens the list with the first item.
 class ShownCodes {
 public:
     explicit ShownCodes(Syntax& out) : out_(out) {}
@@ -24,7 +24,7 @@ public:
         inList_ = inString_ = true;
         out_ << std::string_view(glyph.escapedCode.data(), glyph.escapedLength);
     }
-    // In thousandths of the font's size.
+    // Moves the next glyph to the right, in thousandths of the font's size.
     void moveRight(double distance) {
         out_ << (inString_ ? ")" : inList_ ? "" : "[") << -distance;
         inList_ = true;
@@ -44,14 +44,15 @@ private:
     bool inString_ = false;
 };
 
-// Where the text of the glyphs from `first` to `end` ends.
+// Returns where the text of the glyphs from `first` to `end` ends.
 std::size_t endOfText(const GlyphRun& run, std::size_t first, std::size_t end) {
     const std::size_t all = run.text.size();
     if (run.rightToLeft ? first == 0 : end == run.glyphs.size()) return all;
     return std::min(all, static_cast<std::size_t>(run.glyphs[run.rightToLeft ? first - 1 : end].unit));
 }
 
-// That of glyphs that are drawn as one piece.
+// Returns the text of a piece, which is a group of glyphs that belong together, such as a letter and its
+// marks.
 TextView textOfPiece(const GlyphRun& run, std::size_t first, std::size_t end) {
     const auto start = static_cast<std::size_t>(run.glyphs[first].unit);
     const std::size_t limit = endOfText(run, first, end);
@@ -64,8 +65,9 @@ std::size_t endOfPiece(std::span<const PlacedGlyph> glyphs, std::size_t start) {
     return end;
 }
 
-// Readers take letters from left to right, and then turn whole words of Arabic and Hebrew round: those of a
-// ligature, or a letter and its marks, would change places.
+// Reverses the text of a piece, because PDF viewers read letters from left to right, and then reverse whole
+// words of Arabic and Hebrew. Otherwise the letters of a ligature, or a letter and its marks, would change
+// places.
 std::u16string turnedRound(TextView text) {
     std::u16string turned(text);
     std::ranges::reverse(turned);
@@ -81,9 +83,9 @@ struct ShownGlyph {
     LONG rise;
 };
 
-// Readers measure a word from the start of each piece's first glyph to the end of its last one, and see a
-// blank in a gap and a new line in a step. So a piece begins with a glyph that stands at its start: in texts
-// from right to left that is often the letter, which comes after its marks.
+// Stores the glyphs of a piece in `shown`, beginning with one at the piece's start. In right-to-left text
+// that is often the letter, which comes after its marks. PDF viewers measure a word from the start of each
+// piece's first glyph to the end of its last one: they take a gap for a blank, and a step for a new line.
 void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG em,
                   std::vector<ShownGlyph>& shown) {
     shown.clear();
@@ -98,8 +100,8 @@ void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG e
     if (first != shown.end()) std::rotate(shown.begin(), first, first + 1);
 }
 
-// Some readers ignore the text of a whole piece, and take that of each glyph. So a letter and its marks get
-// texts of their own. The letter comes last in texts from right to left, where one glyph often has several
+// Gives a letter and its marks texts of their own, because some PDF viewers ignore the text of a whole piece
+// and read that of each glyph. In right-to-left text the letter comes last, and one glyph often shows several
 // marks.
 void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, TextView text,
                 bool rightToLeft) {
@@ -109,14 +111,14 @@ void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, Tex
     };
     std::u16string letters(text);
     if (!rightToLeft) {
-        // The shaper takes the "am" of Thai and Lao apart, into its mark and its letter.
+        // Splits the "am" of Thai and Lao into its mark and its letter, as the shaper does.
         for (const char16_t am : {u'\u0E33', u'\u0EB3'}) {
             const std::size_t place = letters.find(am);
             if (place != letters.npos)
                 letters.replace(place, 1, {static_cast<char16_t>(am + 0x1A), static_cast<char16_t>(am - 1)});
         }
-        // Beside others, fonts draw some letters otherwise, as with the marks of Thai. These glyphs take the
-        // letters that are left, one by one.
+        // Finds the letter of each glyph. Fonts have special glyphs for some letters next to others, such as
+        // marks of Thai: these glyphs get the letters that are left, one by one.
         std::vector<const PlacedGlyph*> others;
         for (const PlacedGlyph& placed : piece) {
             const auto own = std::ranges::find_if(letters, [&](char16_t character) {
@@ -160,7 +162,7 @@ void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, Tex
     if (!letters.empty()) learn(piece.back(), letters);
 }
 
-// Whether the glyph's face is lighter than the font, so that its outline is drawn too.
+// Whether the glyph's face is lighter than the font, so that its outline must be drawn too.
 bool isThickened(const ScaledFont& font, const PlacedGlyph& glyph) {
     const auto fallback = static_cast<BYTE>(glyph.glyph >> 24);
     return fallback ? font.withFace(FontCatalogue::fallback(fallback)).embolden : font.embolden;
@@ -174,7 +176,8 @@ const Fonts::Font& Page::fontOf(const ScaledFont& font, const PlacedGlyph& glyph
 }
 
 Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, std::span<const PlacedGlyph> glyphs) {
-    // From the start, in device units; the baseline counts, so that blanks have a place.
+    // The edges of the ink, in device units from the start. They include the baseline, so that blanks have a
+    // position.
     std::int64_t left = 0, right = 0;
     double top = 0, bottom = 0;
     std::int64_t x = 0;
@@ -202,7 +205,8 @@ Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, std::span<cons
                                  line.apply({ink.left, ink.bottom}), line.apply({ink.right, ink.bottom})});
 }
 
-// Readers would still find and copy what the clip hides. Mostly that is the end of a long text.
+// Leaves out glyphs that the clip hides, because readers could still find and copy their text. Usually these
+// are the end of a long text.
 Page::Part Page::shownPart(const ScaledFont& font, PathPoint& start, std::span<const PlacedGlyph> glyphs) {
     const Transform line = Transform::alongLine(start, font.escapement);
     const auto placeAt = [&](std::int64_t pen) { return line.apply({static_cast<double>(pen), 0}); };
@@ -244,7 +248,7 @@ void Page::placeText(const ScaledFont& font, PathPoint start) {
     const bool isUpright =
         font.escapement == 0 && !font.slant && font.stretch == 1 && x == start.x && y == start.y;
     if (isUpright && lineStart_) {
-        // Steps repeat from row to row, which packs well.
+        // Writes the distance from the last text: distances repeat from row to row, which packs well.
         out_ << x - lineStart_->x << lineStart_->y - y << "Td";
     } else {
         const Transform line = Transform::alongLine(start, font.escapement);
@@ -268,9 +272,9 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
-    std::uint32_t fallback = 0;  // that `own` stands for
+    std::uint32_t fallback = 0;  // number of the fallback face that `own` has
     std::int64_t pen = 0;        // from the run's start
-    std::int64_t reader = 0;     // where readers would put the next glyph
+    std::int64_t reader = 0;     // where PDF viewers would put the next glyph
     LONG rise = 0;
     bool thickens = false;
     double stretch = font.stretch;
@@ -278,8 +282,9 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     for (std::size_t start = part.first, end = 0; start < part.end; start = end) {
         end = endOfPiece(glyphs, start);
         const std::span<const PlacedGlyph> piece = glyphs.subspan(start, end - start);
-        // Some readers turn round what one font shows, and would leave words in the wrong order that stand
-        // between blanks of another. So a blank behind such a word is taken from the word's font.
+        // Takes a blank after a right-to-left word from the word's font. Some PDF viewers reverse the text of
+        // one font at a time, and would leave words in the wrong order if the blanks between them had another
+        // font.
         const std::uint32_t blank =
             own && run.rightToLeft && textOfPiece(run, start, end) == u" " ? own->size.face->glyph(u' ') : 0;
         if (!own || (!blank && piece[0].glyph >> 24 != fallback)) {
@@ -383,7 +388,8 @@ bool Page::drawPlainText(const PlainText& text, const ScaledFont& font, PathPoin
                          COLORREF colour) {
     if (!text.font) return false;
     const auto width = static_cast<double>(text.width);
-    // Many texts begin or end at the very edge of the clip, where only their own first or last letter counts.
+    // Considers the ink of the first and last letter, and not the widest in the font, because many texts
+    // begin or end exactly at the edge of the clip.
     const Fonts::Font::Character& first = *text.characters.front();
     const Fonts::Font::Character& last = *text.characters.back();
     const RECT& reach = text.font->face->reach();

@@ -42,7 +42,7 @@ Reference Pictures::writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE s
         return writeJpeg(jpeg->file, shown, jpeg->isGrey);
     if (!bitmap.isTransparent()) {
         if (const auto colours = bitmap.twoColours(part)) {
-            // The same in print at any size.
+            // Uses one object for all sizes in print.
             key.sizes = {part.width(), part.height(), part.width(), part.height()};
             Reference& object = written_[key];
             if (object == Reference::none) object = writeTwoColours(bitmap, part, *colours);
@@ -75,7 +75,7 @@ Reference Pictures::writeTwoColours(const Bitmap& bitmap, const RECT& part,
     }
     space << ">]";
     Syntax bits;
-    // A row fills whole bytes, from their highest bits.
+    // Each row begins with a new byte, whose highest bit is the first pixel.
     for (LONG y = part.top; y < part.bottom; ++y) {
         const std::span<const DWORD> row = rowOf(bitmap, part, y);
         for (std::size_t x = 0; x < row.size(); x += 8) {
@@ -100,7 +100,8 @@ Reference Pictures::writePixels(const Bitmap& bitmap, const RECT& part, bool smo
     for (LONG y = part.top; y < part.bottom; ++y) {
         for (const DWORD pixel : rowOf(bitmap, part, y)) {
             const DWORD cover = bitmap.isTransparent() ? pixel >> 24 : 255;
-            // A bitmap's colours are multiplied by what they cover; those in the file are not.
+            // Divides colours by their opacity: a bitmap's colours are already multiplied by it, those in a
+            // PDF file aren't.
             const auto channel = [&](int shift) {
                 const DWORD value = pixel >> shift & 0xFF;
                 return static_cast<char>(

@@ -13,12 +13,13 @@ class Pictures {
 public:
     explicit Pictures(File& file) : file_(file) {}
 
-    // The part lies inside the bitmap and isn't empty. Readers blur a smooth picture when they enlarge it.
+    // Returns the object for a part of a bitmap, which must lie inside the bitmap and not be empty. PDF
+    // viewers blur a smooth picture when they enlarge it.
     Reference objectFor(const Bitmap& bitmap, const RECT& part, bool smooth) {
         return objectFor(bitmap, part, {}, smooth);
     }
-    // In the smallest form that looks the same in print, which shows so many of its pixels. Pictures of two
-    // colours stay sharp and whole.
+    // Returns an object in the smallest form that looks the same in print, where only `shown` pixels are
+    // visible. Pictures of two colours keep all their pixels and stay sharp.
     Reference printedObjectFor(const Bitmap& bitmap, const RECT& part, SIZE shown) {
         return objectFor(bitmap, part, shown, true);
     }

@@ -9,7 +9,7 @@ void Syntax::grow(std::size_t count) {
 }
 
 Syntax& Syntax::operator<<(double number) {
-    // Readers keep whole numbers in 32 bits.
+    // Limits the number, because PDF viewers store whole numbers in 32 bits.
     constexpr double largest = 2e9;
     constexpr std::int64_t unit = 100'000;
     number = std::isnan(number) ? 0 : std::clamp(number, -largest, largest);
@@ -37,7 +37,7 @@ Syntax& Syntax::addHex(TextView units) {
     return *this << ">";
 }
 
-// Not all programs read the wide form, so plain letters don't get it.
+// Writes ASCII text with one byte per character, because not all programs read the UTF-16 form.
 Syntax& Syntax::addText(TextView text) {
     if (!std::ranges::all_of(text, [](char16_t c) { return c >= u' ' && c <= u'~'; }))
         return addHex(u"\uFEFF" + CString(text));

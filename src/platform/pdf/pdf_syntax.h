@@ -17,7 +17,7 @@ namespace varnock::pdf {
 // The number of an object in a file, written as a reference to it.
 enum class Reference : std::uint32_t { none };
 
-// Numbers are written with a blank behind them.
+// A buffer for text in the syntax of PDF files. It writes a blank behind each number.
 class Syntax {
 public:
     Syntax() = default;
@@ -31,14 +31,15 @@ public:
     std::string_view view() const noexcept { return {bytes_.data(), size_}; }
     std::size_t size() const noexcept { return size_; }
     void clear() noexcept { size_ = 0; }
-    // The end, with room for so many bytes. Those that are written there count when `endAt` tells their end.
+    // Returns the end of the text, with room for `count` more bytes. After writing them, call `endAt` with
+    // their end.
     char* room(std::size_t count) {
         if (bytes_.size() - size_ < count) grow(count);
         return bytes_.data() + size_;
     }
     void endAt(const char* end) noexcept { size_ = static_cast<std::size_t>(end - bytes_.data()); }
 
-    // Inline, operators of known length take a few instructions.
+    // Inline, so that appending operators of known length takes only a few instructions.
     [[gnu::always_inline]] Syntax& operator<<(std::string_view text) {
         std::copy_n(text.data(), text.size(), room(text.size()));
         size_ += text.size();
@@ -53,20 +54,20 @@ public:
         endAt(end + 1);
         return *this;
     }
-    // With up to five decimals.
+    // Writes up to five decimals.
     Syntax& operator<<(double number);
     Syntax& operator<<(Reference object) { return *this << static_cast<std::uint32_t>(object) << "0 R "; }
 
-    // Four digits for each unit, in angle brackets.
+    // Writes four hexadecimal digits for each UTF-16 unit, in angle brackets.
     Syntax& addHex(TextView units);
-    // A string for people to read.
+    // Writes a string for people to read, such as a title.
     Syntax& addText(TextView text);
 
 private:
     void grow(std::size_t count);
 
     KeptVector<char> bytes_;
-    std::size_t size_ = 0;  // of what is written
+    std::size_t size_ = 0;  // of the text so far
 };
 
 }  // namespace varnock::pdf

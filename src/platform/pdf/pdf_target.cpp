@@ -9,7 +9,8 @@ namespace varnock {
 using pdf::Reference;
 using pdf::Syntax;
 
-// The pages hang on branches of one root, so that readers find one without reading all.
+// A print job. Its pages are grouped on branches of one root, so that PDF viewers find a page without reading
+// all.
 class PdfTarget::Job {
 public:
     Job(const DeviceInfo& device, TextView jobTitle, ReplacementFile output)
@@ -72,7 +73,7 @@ void PdfTarget::Job::endBranch() {
 }
 
 bool PdfTarget::Job::finish() {
-    // Readers refuse a file without pages.
+    // Adds an empty page if there is none, because PDF viewers refuse a file without pages.
     if (pageCount_ == 0 && !page) startPage();
     if (page) endPage();
     if (!leaves_.empty()) endBranch();

@@ -8,14 +8,15 @@
 
 namespace varnock {
 
-// A file stands under its name only once the job has ended well; until then an older one stays there. What is
-// drawn outside a page is swallowed.
+// A target that writes print jobs as PDF files. A file gets its name only after the job has succeeded; until
+// then, an older file of that name stays. Drawing outside a page is ignored.
 class PdfTarget final : public DrawTarget {
 public:
-    // Gives the finished document, an open file, to a printer; false when that doesn't take it.
+    // Sends the finished document, an open file, to a printer. Returns false if the printer doesn't accept
+    // it.
     using Delivery = std::function<bool(TextView title, int document)>;
 
-    // Jobs without an output file go to `delivery`; without that, they can't start.
+    // Jobs without an output file are passed to `delivery`, or can't start if it is empty.
     explicit PdfTarget(const DeviceInfo& device, Delivery delivery = {});
     ~PdfTarget() override;
 

@@ -16,7 +16,7 @@ constexpr SIZE millimetres(LONG width, LONG height) {
     return {width * 567 / 10, height * 567 / 10};
 }
 
-// By paper code, from 0 on.
+// Paper sizes by their codes, starting with 0.
 constexpr SIZE papers[] = {
     inches(8.5, 11),                                                                // none given
     inches(8.5, 11),                                                                // letter

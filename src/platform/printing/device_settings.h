@@ -1,11 +1,11 @@
-// What a page is printed on and how.
+// Page settings: the paper, and how a printer prints on it.
 #pragma once
 
 #include "platform/base/types.h"
 
 namespace varnock {
 
-// Which page settings are present.
+// Bits of `dmFields`, which say what settings are present.
 namespace pageField {
 inline constexpr DWORD orientation = 0x1;
 inline constexpr DWORD paperSize = 0x2;
@@ -21,15 +21,15 @@ inline constexpr DWORD yResolution = 0x2000;
 inline constexpr DWORD trueTypeOption = 0x4000;
 inline constexpr DWORD collate = 0x8000;
 inline constexpr DWORD formName = 0x10000;
-// Matters of the driver, which reports don't store.
+// Settings of the driver, which reports don't store.
 inline constexpr DWORD colourMethod = 0x800000;
 inline constexpr DWORD colourIntent = 0x1000000;
 inline constexpr DWORD mediaType = 0x2000000;
 inline constexpr DWORD ditherType = 0x4000000;
 }  // namespace pageField
 
-// The page settings that hosts and reports keep, hence the member names. Paper lengths are in tenths of a
-// millimetre.
+// Page settings in the form that hosts and reports store, hence the member names. Paper lengths are in tenths
+// of a millimetre.
 struct DEVMODEW {
     static constexpr std::size_t nameSize = 32;
     static constexpr std::int16_t portrait = 1;
@@ -70,10 +70,10 @@ struct DEVMODEW {
 };
 static_assert(sizeof(DEVMODEW) == 212);
 
-// Width and height in twips of a published paper code, 0 by 0 for an unknown one.
+// Returns the width and height in twips for a published paper code, or 0 by 0 for an unknown one.
 SIZE paperSizeInTwips(int paperCode);
-// What the settings say about the paper, in twips, turned for landscape. What they leave open is as on the
-// usual paper, letter when that isn't known.
+// Returns the size of the paper in the settings, in twips, with its sides swapped for landscape. Missing
+// values are those of `usual`, or of letter paper if it is empty.
 SIZE paperSizeInTwips(const DEVMODEW* settings, SIZE usual = {});
 
 }  // namespace varnock

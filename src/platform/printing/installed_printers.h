@@ -7,7 +7,8 @@
 
 namespace varnock {
 
-// Those of the user's settings, the built-in one, and the queues of the print system; each name once.
+// Returns the printers in the user's settings, the built-in one, and the queues of the print system, each
+// name once.
 std::vector<PrintDevice> installedPrintDevices();
 bool printsToFile(const PrintDevice& device);
 

@@ -22,7 +22,7 @@ bool isSame(TextView a, TextView b) {
     return compareStringLocale(ignoreCase, a, b) == stringsAreEqual;
 }
 
-// The user's setting for a printer: its driver and its ports, separated by commas.
+// Returns a printer from the user's settings, which contain its driver and its ports, separated by commas.
 std::optional<PrintDevice> fromSetting(TextView name, TextView wantedPort) {
     const std::optional<CString> setting = profile::text(u"devices", name);
     if (!setting) return {};
@@ -46,7 +46,7 @@ std::optional<PrintDevice> fromSetting(TextView name, TextView wantedPort) {
     return device;
 }
 
-// The border of a page that the printer turns a quarter to the left.
+// Returns the border of a page that the printer rotates to the left.
 RECT turned(const RECT& border) {
     return {border.bottom, border.left, border.top, border.right};
 }

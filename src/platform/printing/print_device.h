@@ -1,4 +1,4 @@
-// Printers as the system knows them, and contexts on them.
+// Installed printers, and device contexts for them.
 #pragma once
 
 #include <optional>
@@ -8,26 +8,28 @@
 
 namespace varnock {
 
-// The port says where a job goes: "FILE:" into a PDF file, else to the printer that `print_system.h` finds
-// there.
+// A printer. Its port says where jobs are sent: "FILE:" to a PDF file, and any other to a print queue or
+// address, as in `printerAt`.
 struct PrintDevice {
     CString name;
     CString driver;
     CString port;
 };
 
-// Always there: "PDF", without a border, so that layout is equal on every server.
+// Returns the printer "PDF", which is always installed. It has no border, so that layout is equal on every
+// server.
 const PrintDevice& builtInPrinter();
-// An installed printer. It may have several ports: the wanted one is taken where it is among them, else the
-// first.
+// Returns an installed printer, or nothing if there is none of this name. If it has several ports, chooses
+// `port`, or else the first.
 std::optional<PrintDevice> findPrintDevice(TextView name, TextView port = {});
 
-// How many copies one job may ask of the printer; 1 for files and for a printer that isn't installed.
+// Returns how many copies one job can request from the printer: 1 for files, and for a printer that isn't
+// installed.
 WORD mostCopiesOf(TextView name, TextView port);
 
 enum class PrinterUse { measure, print };
-// None for a printer that isn't installed. A job that gets the name of an output file goes there, whatever
-// the port.
+// Returns null if the printer isn't installed. A job that is started with an output file writes that file,
+// whatever the port.
 DeviceContextPtr createPrinterContext(TextView name, TextView port, const DEVMODEW* settings, PrinterUse use);
 
 }  // namespace varnock

@@ -6,7 +6,7 @@ namespace varnock {
 
 namespace {
 
-// None where the module isn't installed: then there are no printers but files.
+// Returns null if the module isn't installed. Then only files can be printed to.
 const PrintSystem* printSystem() {
     // Never unloaded: threads of a host may still print while the process ends.
     static const auto* module = new LoadedModule(currentInstanceFolder() + u"print_system.so");

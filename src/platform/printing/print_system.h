@@ -10,34 +10,36 @@
 namespace varnock {
 
 struct PrinterTray {
-    int code;          // as `dmDefaultSource` names it
-    std::string name;  // as the printer does
+    int code;          // as in `dmDefaultSource`
+    std::string name;  // as the printer calls it
 };
 
-// What a printer tells of itself; lengths in twips.
+// The properties that a printer reports, with lengths in twips.
 struct PrinterTraits {
     CString name;
     CString model;
-    SIZE paper;                        // that jobs get when they ask for none; 0 by 0 when it isn't told
-    RECT border;                       // how far from each side of the upright paper nothing can be printed
-    std::vector<SIZE> papers{};        // all that it takes; none when it isn't told
-    std::vector<PrinterTray> trays{};  // those that a job can ask for
+    SIZE paper;                        // for jobs that don't request another; 0 by 0 if unknown
+    RECT border;                       // at each side of the upright paper, where nothing can be printed
+    std::vector<SIZE> papers{};        // all that the printer supports; empty if unknown
+    std::vector<PrinterTray> trays{};  // those that a job can request
 };
 
-// None when the print system doesn't run. This and the next two ask at most once a minute.
+// Returns the print system's queues, or nothing if it isn't running. This and the next two functions reuse an
+// answer for a minute.
 std::vector<PrinterTraits> printQueues();
-// A port is the name of a queue, or a printer's address: "ipp://..." or "ipps://...". Empty when it doesn't
-// answer.
+// Returns the printer at a port, which is the name of a queue or a printer's address: "ipp://..." or
+// "ipps://...". Returns an empty result if the printer doesn't answer.
 PrinterTraits printerAt(TextView port);
-// The queue that the print system's own default is; empty when there is none.
+// Returns the print system's default queue, or an empty result if there is none.
 PrinterTraits defaultPrintQueue();
 
-// The document is an open PDF file, the paper is upright. False unless the printer has taken the job over.
+// Prints an open PDF file on paper whose size is given upright. Returns false unless the printer has accepted
+// the job.
 bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
 
-// The four functions above as the module "print_system.so" has them; its entry point "varnockPrintSystem"
-// answers them. It is loaded when one of them is first called, since the library that it talks through takes
-// long to load.
+// The four functions above, as the entry point "varnockPrintSystem" of the module "print_system.so" returns
+// them. The module is loaded when one of them is first called, because the library that it needs takes long
+// to load.
 struct PrintSystem {
     std::vector<PrinterTraits> (*queues)();
     PrinterTraits (*printerAt)(TextView port);
