@@ -1,4 +1,5 @@
-// The groups of cross-tabs, whose conditions are group options like those of a report.
+// The row and column groups of cross-tabs. Their conditions are group options, like those of a report's
+// groups.
 #include "foundation/archives/archive_fields.h"
 #include "model/grids/grid_object.h"
 #include "model/report/report_definition.h"
@@ -9,7 +10,7 @@ VARNOCK_CLASS_RECORD(RDCrossTabGroup, RDGridGroup)
 
 namespace {
 
-// The oldest files have a class for each axis.
+// The oldest files have separate classes for rows and columns.
 template <GridAxis axis>
 CObject* makeArchivedGroup() {
     return new RDCrossTabGroup(axis);
@@ -32,7 +33,7 @@ bool RDCrossTabGroup::hasTotal() const {
 
 void RDCrossTabGroup::attach() {
     RDFieldDefinition* field = getConditionField();
-    // Set anew, so that the group hears of the field's end before its options do.
+    // Registers again, so that the group is notified of the field's deletion before its options are.
     watchedField_.set(nullptr);
     watchedField_.set(field);
     if (!field || index() == 0) return;
@@ -44,7 +45,7 @@ void RDCrossTabGroup::attach() {
 
 void RDCrossTabGroup::setGroupOptions(const RDGroupOptions& options) {
     if (options.conditionField() != getConditionField()) {
-        // Tells the header of the new field.
+        // Notifies the header of the new field, which the assignment below doesn't do.
         options_.setConditionField(options.conditionField());
         fieldName_.clear();
     }

@@ -1,5 +1,5 @@
-// How the elements of a cross-tab look when they are made. Hosts can't reach them afterwards, so they must be
-// fit to print as they are.
+// The look of new elements in a cross-tab. Hosts can't reach them later, so they must be fit to print as
+// created.
 #include "model/grids/cross_tab_object.h"
 #include "model/grids/grid_layout.h"
 #include "model/objects/field_object.h"
@@ -12,13 +12,14 @@ namespace varnock {
 
 namespace {
 
-// The only line of an axis without groups sums up no other lines.
+// Whether the line totals other lines. The innermost one doesn't, which is the grand total if there are no
+// groups.
 bool holdsTotals(const RDGridGroup& line) {
     return line.getNextGroup() != nullptr;
 }
 
-// The font for a total in the weight of the report's summaries, else in normal weight. None when there is no
-// such font.
+// Returns `font` in the weight of the report's summaries if it is `ofTotal`, otherwise in normal weight. None
+// if there is no such font.
 LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool ofTotal) {
     const LogicalFont* summaries = grid.getDefaultFont(object_font::summaryField);
     if (!font || !summaries) return nullptr;
@@ -28,18 +29,18 @@ LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool
                                                                font->getPitch(), style);
 }
 
-// Few values fill a long text field, and longer names are written smaller. So the names of the rows, four
-// quarters and their total have room on a page.
+// Limits the width of labels, because few values fill a long text field, and longer names are printed in a
+// smaller font. Row names, four quarters and their total then fit on a page.
 constexpr DWORD mostCharacters = 25;
 
-// About the width of the texts of a field; 0 for other values.
+// Returns the approximate width of a field's texts; 0 for other types.
 LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {
     if (field.valueType() != ValueType::string) return 0;
     const DWORD characters = field.usualLength() / sizeof(char16_t);
     return static_cast<LONG>(std::min(characters, mostCharacters)) * font.averageWidth();
 }
 
-// Of the names that groups in a specified order have in place of values; 0 for other groups.
+// Returns the width of the longest name of the groups in a specified order; 0 for other groups.
 LONG widthOfGroupNames(const RDFieldObject& header, const RDGroupOptions& options) {
     if (!options.specifiedGroups()) return 0;
     LONG widest = widthOfWords(header, options.specifiedOthersName());
@@ -54,12 +55,12 @@ void weighSummary(const RDGridCell& cell, WORD index) {
     if (LogicalFont* font = weighedFont(cell.row().grid(), look.font.get(), isTotal)) look.font = font;
 }
 
-// Texts, too, stand below the label of their column.
+// Aligns the summary right, even a text, to match the label of its column.
 void alignSummary(RDFieldObject& summary) {
     summary.formatToChange().horAlignment = QVAlignment::right;
 }
 
-// Beside the rows, a label has room for any usual value, and for the caption of the total below it.
+// Returns the width of a row's label that fits any usual value, and the caption of the total.
 LONG widthOfRowLabels(const RDFieldObject& header, const RDGroupOptions& options,
                       const RDTextObject* caption) {
     const RDFieldDefinition& field = *options.conditionField();
@@ -75,7 +76,8 @@ bool hasDatesWithTimes(const RDGroupOptions& options) {
            options.condition() >= firstPeriodOfTime;
 }
 
-// Columns have room for a date, but not for one with a time.
+// Returns the width of a column's label that fits its values. Leaves out dates without times, for which
+// columns always have room.
 LONG widthOfColumnLabels(const RDFieldObject& header, const RDGroupOptions& options) {
     const LONG values = hasDatesWithTimes(options)
                             ? widthOfUsualValues(header, ValueType::dateTime, 0)
@@ -83,7 +85,8 @@ LONG widthOfColumnLabels(const RDFieldObject& header, const RDGroupOptions& opti
     return std::max(values, widthOfGroupNames(header, options));
 }
 
-// Dates and times can't go on in a second line. 0 for columns without one.
+// Returns the width of the dates or times in the column's label, because these can't wrap; 0 for other
+// labels.
 LONG widthOfMomentAbove(const RDGridGroup& column) {
     const RDFieldObject* header = column.headerObject();
     if (!header || !column.getConditionField()) return 0;
@@ -101,19 +104,19 @@ void RDCrossTabObject::dressLine(RDGridGroup& line) {
     for (const RDGridCell* cell : line.cells()) {
         for (WORD i = 0; i < cell->getObjectCount(); ++i) weighSummary(*cell, i);
     }
-    // The label of a column stands over its numbers, or in the middle of the columns inside it.
+    // Aligns the label of a column with the numbers below it, or centres it above the columns inside it.
     if (RDFieldObject* header = line.isRow() ? nullptr : line.headerObject())
         header->formatToChange().horAlignment = holdsTotals(line) ? QVAlignment::centred : QVAlignment::right;
 }
 
-// A cell has room for the same values as a new field, and a grand total for a digit more.
+// Widens a summary to fit the same values as a new field, and one digit more in a grand total.
 void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
     const RDFieldObject& summary = *column.cells().front()->getObjectAt(index);
     const RDFieldDefinition* field = summary.getFieldDefinition();
     const ValueType type = field ? field->valueType() : ValueType::none;
     LONG width = std::max(summary.getWidth(), widthOfMomentAbove(column));
     const bool isSummedUp = type == ValueType::number || type == ValueType::currency;
-    // "True" is shorter than most labels, and gets the room of a date.
+    // Gives truth values the width of a date, because "True" is shorter than most labels.
     if (isMomentType(type) || isSummedUp || type == ValueType::boolean) {
         const ValueType widest = type == ValueType::boolean ? ValueType::date : type;
         width = std::max(width, widthOfUsualValues(summary, widest, 0));
@@ -121,7 +124,7 @@ void RDCrossTabObject::makeRoomForValues(RDGridGroup& column, WORD index) {
     SIZE natural;
     if (summary.getNaturalSize(natural))
         width = std::max(width, natural.cx * (isSummedUp && column.index() == 0 ? 17 : 10) / 10);
-    // Those above and below it become as wide, unless they are wider.
+    // The layout then makes the summaries above and below this one as wide, unless they are wider.
     for (const RDGridCell* cell : column.cells()) cell->getObjectAt(index)->setWidth(width);
 }
 
@@ -143,10 +146,10 @@ void RDCrossTabObject::elementTypeChanged(RDReportObject& element) {
     if (header != ObjectPosition::none) {
         const GridAxis axis = row != ObjectPosition::none ? GridAxis::rows : GridAxis::columns;
         const WORD entry = axis == GridAxis::rows ? row : column;
-        // A file may have given a grand total the header of a group.
+        // Skips grand totals, to which a file may have given the header of a group.
         if (entry > 0) makeRoomForLabels(*getCrossTabGroup(axis, entry - 1));
     } else if (row == 0) {
-        // For all cells of the column, which are equally wide.
+        // Handles the whole column at its first row, because its cells are equally wide.
         const SizingElements sizing(*this);
         makeRoomForValues(*getEntry(GridAxis::columns, column), summary);
     }
@@ -168,11 +171,11 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
     if (entry.headerObject()) makeRoomForLabels(*getCrossTabGroup(entry.axis(), entry.index() - 1u));
 }
 
-// Long labels get a wider place beside the rows, and a second line above the columns.
+// Makes room for long labels: beside the rows they get more width, above the columns a second line.
 void RDCrossTabObject::makeRoomForLabels(RDCrossTabGroup& group) {
     if (!group.headerObject() || !group.getConditionField()) return;
     const SizingElements sizing(*this);
-    // They stand below the labels.
+    // Widens a column's values first, because its label is as wide as they are.
     const bool hasValues = !group.isRow() && !group.cells().empty();
     for (WORD i = 0; i < getSummaryFieldCount() && hasValues; ++i) makeRoomForValues(group, i);
     RDFieldObject& header = *group.headerObject();

@@ -89,7 +89,7 @@ bool RDCrossTabObject::usesSameFieldOnBothAxes() const {
 
 ErrorNumber RDCrossTabObject::pivot() {
     if (ErrorNumber error = RDGridObject::pivot()) return error;
-    // Percentages of a row's total are now those of a column's.
+    // Turns percentages of a row's total into percentages of a column's total, and vice versa.
     for (WORD i = 0; i < getSummaryFieldCount(); ++i) {
         auto* const summary = objectCast<RDSummaryFieldDefinition>(getSummaryField(i));
         if (!summary || summary->crossTabPercentageKind() == 0) continue;
@@ -189,7 +189,7 @@ SIZE RDCrossTabObject::getPrintedHeaderExtents() const {
     SIZE extents = headerExtents_;
     for (const GridAxis axis : gridAxes) {
         GridLength extent = depthOf(axis, extents);
-        // The innermost group always has its label.
+        // Skips the innermost group, whose label is always printed.
         for (WORD i = 0; i + 1 < getGroupCount(axis); ++i) {
             const RDGridGroup& group = *getGroup(axis, i);
             if (group.isLabelSuppressed())
@@ -201,7 +201,7 @@ SIZE RDCrossTabObject::getPrintedHeaderExtents() const {
     return extents;
 }
 
-// The lines beside grand totals keep no room free when there are no grand totals.
+// Returns 0 if only lines beside suppressed grand totals would need the room.
 LONG RDCrossTabObject::getGridLineWidth(WORD line) const {
     using namespace grid_line;
     const auto withoutGrandTotals = [&](WORD inHeaders, WORD inCells, WORD besideTotals) {

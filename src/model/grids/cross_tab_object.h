@@ -7,32 +7,33 @@ namespace varnock {
 
 struct SummarySettings;
 
-// Entry 0 of each axis is its grand total, which is always there.
+// Entry 0 of each axis is its grand total, which always exists.
 class RDCrossTabObject : public RDGridObject {
     VARNOCK_RUNTIME_CLASS(RDCrossTabObject)
 
     static constexpr std::size_t mostInReport = 255;
 
-    // For reading.
+    // Creates an empty object for loading.
     RDCrossTabObject() = default;
-    // With nothing but the grand totals, known to the report but not yet in the section. None when the report
-    // has as many as it can.
+    // Creates a cross-tab with only the grand totals. The report knows it, but it isn't in the section yet.
+    // Returns null if the report can't have more cross-tabs.
     static std::unique_ptr<RDCrossTabObject> create(RDSection& section);
     ~RDCrossTabObject() override;
 
     const ReportObjectKind& kind() const override;
     bool isOlapGrid() const override { return false; }
     bool hasGrandTotalEntries() const override { return true; }
-    // The level of the groups whose records it shows: 0 outside the areas of groups.
+    // Returns the level of the group whose records the cross-tab shows, counted from 1; 0 outside group
+    // areas.
     WORD getAreaGroupLevel() const;
     CString getToolTipText() const override;
 
-    // --- Groups. A new one is the innermost of its axis.
+    // --- Groups. A new group becomes the innermost of its axis.
     ErrorNumber addGroup(GridAxis axis, RDFieldDefinition& field);
     ErrorNumber addRow(RDFieldDefinition& field) { return addGroup(GridAxis::rows, field); }
     ErrorNumber addColumn(RDFieldDefinition& field) { return addGroup(GridAxis::columns, field); }
     ErrorNumber removeEntry(GridAxis axis, WORD index) override;
-    // From 0, without the grand total; none past the end.
+    // `index` counts from 0 without the grand total. None past the end.
     RDCrossTabGroup* getCrossTabGroup(GridAxis axis, WORD index) const {
         return static_cast<RDCrossTabGroup*>(getGroup(axis, index));
     }
@@ -40,30 +41,31 @@ class RDCrossTabObject : public RDGridObject {
     const RDGroupOptions& getGroupOptions(GridAxis axis, WORD index) const {
         return getCrossTabGroup(axis, index)->groupOptions();
     }
-    // Those of the rows, then those of the columns.
+    // Returns the options of the rows, then those of the columns.
     std::vector<RDGroupOptions*> groupOptions() override;
-    // For a group whose field or condition is new (cross_tab_look.cpp).
+    // Makes room for the group's labels after its field or condition has changed (cross_tab_look.cpp).
     void makeRoomForLabels(RDCrossTabGroup& group);
     bool usesSameFieldOnBothAxes() const;
     ErrorNumber pivot() override;
 
-    // The totals of the rows stand in a column, and those of the columns in a row.
+    // The grand totals of rows form a column, and those of columns a row.
     COLORREF getRowGrandTotalColor() const { return getEntry(GridAxis::columns, 0)->backColor(); }
     void setRowGrandTotalColor(COLORREF colour) { getEntry(GridAxis::columns, 0)->setBackColor(colour); }
     COLORREF getColumnGrandTotalColor() const { return getEntry(GridAxis::rows, 0)->backColor(); }
     void setColumnGrandTotalColor(COLORREF colour) { getEntry(GridAxis::rows, 0)->setBackColor(colour); }
 
     // --- Summaries.
-    // Whatever place the settings name, the summary belongs to this cross-tab.
+    // Adds a summary to this cross-tab, whatever place the settings name.
     ErrorNumber addSummary(SummarySettings settings);
     FieldArrangement getSummaryOrientation() const;
     ErrorNumber setSummaryOrientation(FieldArrangement orientation);
-    // The labels stand before the rows when the summaries are below one another, else above the columns.
+    // Shows or hides the names of the summaries: before the rows if the summaries are below one another,
+    // otherwise above the columns.
     ErrorNumber setShowSummaryLabels(bool show);
     bool hasSummaryLabels(GridAxis axis) const override;
 
     // --- Measures.
-    // The element gets the room that a new one would have.
+    // Gives the element the room that a new one would have.
     void elementTypeChanged(RDReportObject& element) override;
     WORD getVisibleLabelCount(GridAxis axis) const override;
     SIZE getPrintedHeaderExtents() const override;
@@ -71,7 +73,7 @@ class RDCrossTabObject : public RDGridObject {
 
     // --- Values.
     bool testDefinitionFields() const override;
-    // Tells those who keep grids that were computed for it.
+    // Tells dependants that grids computed for this cross-tab are out of date.
     void discardComputedGrid() { notifyDependants(hint::gridValuesDiscarded); }
     void collectFields(FieldCollector& collector) const override;
 
@@ -84,19 +86,20 @@ private:
     explicit RDCrossTabObject(RDSection& section) : RDGridObject(&section) {}
 
     ErrorNumber addEntry(GridAxis axis, RDFieldDefinition* field);
-    // Give elements their look when they are new, or become or cease to be totals (cross_tab_look.cpp).
+    // Set the look of elements that are new, or that have become totals or are no longer totals
+    // (cross_tab_look.cpp).
     void dressNewEntry(RDGridGroup& entry);
     void dressNewSummary(WORD index);
     static void dressLine(RDGridGroup& line);
     static void makeRoomForValues(RDGridGroup& column, WORD index);
-    // After any change of groups or summaries.
+    // Updates the labels of summaries and the layout after any change of groups or summaries.
     ErrorNumber rebuildSummaryLabels();
     GridLength getIndentedRowHeaderWidth() const;
     void fields(RecordFields& record, StoredCounts& counts);
     ErrorNumber loadParts(TslvStream& stream, const StoredCounts& counts);
 };
 
-// None for other objects.
+// Returns null if the object isn't a cross-tab.
 inline RDCrossTabObject* asCrossTab(RDReportObject* object) {
     return objectCast<RDCrossTabObject>(object);
 }

@@ -1,4 +1,4 @@
-// How cross-tabs stand in report files.
+// Saves and loads cross-tabs in report files.
 #include "model/grids/cross_tab_object.h"
 #include "model/report/report_definition.h"
 
@@ -20,7 +20,8 @@ void RDCrossTabObject::fields(RecordFields& record, StoredCounts& counts) {
     record.int32(style_.totalHeaderWidth.rows);
     record.whileBytesRemain();
     record.int32(style_.totalHeaderWidth.columns);
-    // These lines stand here as well, since the set of lines in some files ends before them.
+    // Repeats whether the lines beside grand totals are shown, because the set of lines in some files ends
+    // before them.
     for (WORD line = grid_line::firstOfGrandTotals; line < grid_line::count; ++line) {
         bool shown = style_.lines.isShown(line);
         record.int16(shown);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr RecordKind startRecord{.tag = 219, .width = LengthWidth::one};
 constexpr WORD endTag = 220;
-// Between two columns, unless the margins are wider.
+// The gap between two columns, unless the margins are wider.
 constexpr LONG usualColumnGap = 16;
 
 bool isKnown(FieldArrangement arrangement) {
@@ -30,7 +30,7 @@ ErrorNumber RDFieldGrid::setArrangement(FieldArrangement arrangement) {
 }
 
 RDReportObject* RDFieldGrid::getAt(std::size_t row, std::size_t column) const {
-    // There is one row or one column, so that one of the two is 0.
+    // There is one row or one column, so one of the two indexes is 0.
     return row < getRowCount() && column < getColumnCount() ? entries_[row + column].get() : nullptr;
 }
 
@@ -167,8 +167,8 @@ ErrorNumber RDFieldGrid::save(TslvStream& stream) const {
         record.int32(horizontal);
         record.int32(vertical);
         record.spare16(count);
-        record.spare16(count);              // along the arrangement
-        record.spare16(count > 0 ? 1 : 0);  // across it
+        record.spare16(count);              // entries along the arrangement
+        record.spare16(count > 0 ? 1 : 0);  // entries across it
         record.packed15(arrangement);
     });
     if (error) return error;
@@ -197,7 +197,7 @@ ErrorNumber RDFieldGrid::load(TslvStream& stream, const ReadEntry& readEntry) {
         }
     });
     if (error) return error;
-    // A wrong count ends where the stream has no further entry.
+    // A count that is too large fails where the stream has no further entry.
     for (; count > 0; --count) {
         Entry entry;
         if (ErrorNumber failure = readEntry(stream, entry)) return failure;

@@ -11,7 +11,7 @@ namespace varnock {
 
 enum class FieldArrangement : DWORD { belowOneAnother = 0, sideBySide = 1, none = 0xFFFFFFFF };
 
-// Owns its entries, the cell's field objects. They keep their order whatever the arrangement.
+// Owns its entries, the cell's field objects. Their order doesn't depend on the arrangement.
 class RDFieldGrid : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDFieldGrid)
 
@@ -23,7 +23,7 @@ class RDFieldGrid : public CZObject {
         : arrangement_(arrangement) {}
 
     FieldArrangement arrangement() const noexcept { return arrangement_; }
-    // notSupported, and no change, for anything but the two arrangements.
+    // Fails with notSupported, and changes nothing, unless `arrangement` is one of the two.
     ErrorNumber setArrangement(FieldArrangement arrangement);
 
     std::size_t entryCount() const noexcept { return entries_.size(); }
@@ -40,31 +40,32 @@ class RDFieldGrid : public CZObject {
     bool findEntry(const RDReportObject& entry, std::size_t& row, std::size_t& column) const;
 
     void addEntry(Entry entry) { entries_.push_back(std::move(entry)); }
-    // The caller's from then on; none when it isn't there.
+    // Removes the entry and passes it to the caller. Returns null if it isn't in the cell.
     Entry removeEntry(const RDReportObject& entry);
     Entry removeAtIndex(std::size_t index);
 
-    // On each side of every entry.
+    // The margin on each side of every entry.
     SIZE margins() const noexcept { return {horizontalMargin_, verticalMargin_}; }
     void setMargins(const SIZE& margins) noexcept;
-    // Between two columns, beyond the margins.
+    // Returns the gap between two columns, in addition to the margin.
     LONG columnGap() const;
-    // In twips, with the margins. All entries of a column get the width of the widest one.
+    // Returns the width in twips, with the margins. First widens all entries of the column to the widest one.
     LONG getColumnWidth(std::size_t column);
     void setColumnWidth(std::size_t column, LONG width);
     LONG getRowHeight(std::size_t row) const;
     void setRowHeight(std::size_t row, LONG height);
     SIZE getSize();
-    // The entry's column and row become as large as the rectangle.
+    // Gives the entry's column and row the size of the rectangle, and returns their indexes. False if the
+    // entry isn't in the cell.
     bool resizeEntry(const RDReportObject& entry, const RECT& rect, std::size_t& row, std::size_t& column);
-    // `height`, or that of a higher line in another entry of the row.
+    // Returns the height of the tallest text line in the row's other entries, but at least `height`.
     LONG getMaxLineHeight(const RDReportObject& excluded, LONG height, std::size_t row) const;
-    // The cell's area begins there; the entries are placed inside it.
+    // Place the entries in an area that begins at this position.
     void setLeft(LONG x);
     void setTop(LONG y);
 
     ErrorNumber save(TslvStream& stream) const override;
-    // Into an empty grid. After an error, the entries before it are there.
+    // Loads the entries into an empty grid. After an error, the entries loaded so far remain.
     ErrorNumber load(TslvStream& stream, const ReadEntry& readEntry);
     ErrorNumber loadArchive(CArchive& archive) override;
 

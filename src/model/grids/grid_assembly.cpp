@@ -1,4 +1,4 @@
-// Grids that are put together from the groups and cells of a file.
+// Assembles grids from the groups and cells of a file.
 #include <unordered_map>
 
 #include "foundation/archives/archive_fields.h"
@@ -33,7 +33,7 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
         BYTE id = 0;
         more.int8(id);
     });
-    // Those of cross-tabs stand as in records, and those of other grids in the other order.
+    // Cross-tabs store the two switches in the same order as in records, other grids in the opposite order.
     fields.int16(isOlapGrid() ? style_.showGrid : style_.gridLinesTakeSpace);
     fields.int16(isOlapGrid() ? style_.gridLinesTakeSpace : style_.showGrid);
     fields.int32(style_.keptValue);
@@ -43,7 +43,7 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
     for (const GridAxis axis : gridAxes) fields.objects(groups[axis]);
     if (fields.error()) return fields.error();
 
-    // In archives, the groups say which cells are theirs.
+    // Finds the places of the cells, because archives only say which cells each group has.
     constexpr WORD nowhere = 0xFFFF;
     std::unordered_map<const RDGridCell*, PerAxis<WORD>> places;
     for (const auto& cell : cells) places[cell.get()] = {nowhere, nowhere};

@@ -1,4 +1,4 @@
-// Rows and columns of grids behave alike, each along its own axis.
+// The two axes of a grid. Rows and columns behave alike, each along its own axis.
 #pragma once
 
 #include <algorithm>
@@ -16,7 +16,7 @@ constexpr GridAxis otherAxis(GridAxis axis) noexcept {
     return axis == GridAxis::rows ? GridAxis::columns : GridAxis::rows;
 }
 
-// One for the rows and one for the columns.
+// A value for the rows and one for the columns.
 template <class T>
 struct PerAxis {
     T rows{};
@@ -33,13 +33,15 @@ template <class Size>
 constexpr auto& thicknessOf(GridAxis axis, Size&& size) noexcept {
     return axis == GridAxis::rows ? size.cy : size.cx;
 }
-// The other way, in which headers stand behind each other: the width in a row, the height in a column.
+// The size in the other direction, in which the levels of headers follow each other: the width of a row, the
+// height of a column.
 template <class Size>
 constexpr auto& depthOf(GridAxis axis, Size&& size) noexcept {
     return axis == GridAxis::rows ? size.cx : size.cy;
 }
 
-// Lengths are added up in 64 bits, since a file may hold any number of huge ones, and cut when they are kept.
+// Lengths are added in 64 bits, because a file may have any number of huge ones, and limited before they are
+// stored.
 using GridLength = std::int64_t;
 constexpr LONG keptLength(GridLength length) noexcept {
     return static_cast<LONG>(std::clamp<GridLength>(length, -longestLength, longestLength));

@@ -1,4 +1,4 @@
-// The design of the cells in which one row group and one column group of a grid cross.
+// The design of the cells where one row group and one column group of a grid cross.
 #pragma once
 
 #include "model/grids/field_grid.h"
@@ -12,7 +12,7 @@ class RDFieldObject;
 class RDGridGroup;
 class RDGridObject;
 
-// Holds one field object for each summary of the grid. Lengths are twips.
+// Has one field object for each summary of the grid. Lengths are in twips.
 class RDGridCell : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDGridCell)
 
@@ -30,21 +30,21 @@ class RDGridCell : public CZObject {
     // None past the end.
     RDFieldObject* getObjectAt(WORD index) const;
     std::optional<WORD> findObject(const RDReportObject& object) const;
-    // From the cell's corner.
+    // Returns the object's position relative to the cell's corner.
     POINT getObjectOffset(const RDReportObject& object) const;
     FieldArrangement getSummaryOrientation() const noexcept { return objects_.arrangement(); }
 
     // --- Place and size, with the margins, as the grid has laid them out.
     POINT position() const noexcept { return position_; }
     SIZE size() const noexcept { return size_; }
-    // On each side: around all objects, and around each of them for their borders.
+    // The space on each side: margins around all objects, and paddings around each object, for its border.
     SIZE margins() const noexcept { return margins_; }
     SIZE paddings() const noexcept { return objects_.margins(); }
 
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    // What the cells of all grids begin with; answers the cell's grid.
+    // Reads the fields with which the cells of all grids begin. Returns the cell's grid.
     RDGridObject* archiveFields(ArchiveFields& fields);
 
     RDFieldGrid objects_;
@@ -57,17 +57,18 @@ private:
     friend class RDGridObjectDefinition;
     friend class RDOlapGridObject;
 
-    // With the usual format of the field's values where none is given.
+    // Adds an object for a summary. If `format` is null, the object gets the usual format of the field's
+    // values.
     ErrorNumber addSummaryObject(RDGridObject& grid, RDFieldDefinition& field,
                                  const RDFieldFormat* format = nullptr);
     void recomputeSize();
-    // The top edge for rows, the left edge for columns.
+    // Moves the cell's top edge for rows, or its left edge for columns.
     void setEdge(GridAxis axis, LONG edge);
-    // Of the object at that index, and of those beside it.
+    // Resizes the object at `index`, and those in the same row or column of the cell.
     void setThickness(GridAxis axis, WORD index, LONG thickness);
-    // `place`: among the groups that take cells.
+    // `place` has the cell's indexes among the groups that take cells.
     void placeRecord(RecordFields& record, PerAxis<WORD>& place);
-    // All that a report file has of a cell in a cross-tab.
+    // Reads or writes all that a report file stores of a cross-tab's cell.
     void fields(RecordFields& record, RDGridObject& grid, PerAxis<WORD>& place);
 
     PerAxis<RDGridGroup*> groups_;

@@ -21,11 +21,11 @@ std::vector<RDGridGroup*> groupsWithCells(const RDGridObjectDefinition::Groups& 
 }  // namespace
 
 RDGridObjectDefinition::~RDGridObjectDefinition() {
-    // The objects go first: they would take the end of their fields for a reason to delete the grid.
+    // Deletes the objects first, because they would delete the grid if their fields were deleted before them.
     cells_.clear();
     for (const GridAxis axis : gridAxes) {
         for (const auto& group : groups_[axis]) group->cells_.clear();
-        // Whoever hears of a group's end finds none of them here.
+        // Empties the list first, so that objects notified of a group's deletion find no groups here.
         const Groups ending = std::exchange(groups_[axis], {});
     }
     notifyDependants(hint::deleted);
@@ -72,7 +72,7 @@ ErrorNumber RDGridObjectDefinition::createCells(RDGridGroup& group) {
             if (!summary) return setError(errors::notSupported);
             if (ErrorNumber error = cell->addSummaryObject(owner_, *summary, shown.getFieldFormat()))
                 return error;
-            // The new object is as thick as its neighbours, which may have been resized.
+            // Makes the new object as thick as its neighbours, which may have been resized.
             if (crossing->cells_.empty()) continue;
             const SIZE neighbour = crossing->cells_.front()->getObjectAt(i)->getSize();
             cell->setThickness(crossing->axis(), i, thicknessOf(crossing->axis(), neighbour));
@@ -85,14 +85,14 @@ ErrorNumber RDGridObjectDefinition::createCells(RDGridGroup& group) {
 ErrorNumber RDGridObjectDefinition::insertGroup(WORD index, std::unique_ptr<RDGridGroup> group) {
     RDGridGroup& added = *group;
     Groups& groups = groups_[added.axis()];
-    // Group names have one byte for the number of a group.
+    // Group name fields have one byte for a group's number.
     if (index > groups.size() || groups.size() > 0xFF) return setError(errors::notSupported);
     groups.insert(groups.begin() + index, std::move(group));
-    // The look of a cell depends on the numbers of its groups.
+    // Updates the indexes of the groups first, because the look of a new cell depends on them.
     linkCells();
     ErrorNumber error = added.takesCells() ? createCells(added) : errors::none;
     linkCells();
-    // From the last on, so that each takes a number that has just become free.
+    // Begins with the last group, so that each takes a number that has just become free.
     for (std::size_t i = groups.size(); i-- > index;) groups[i]->setIndex(static_cast<WORD>(i));
     if (!error) error = added.createHeaderObjects();
     if (error) removeGroup(added.axis(), index);
@@ -125,8 +125,8 @@ void RDGridObjectDefinition::pivot() {
     }
     linkCells();
     attachGroups();
-    // After a pivot, the cells of a column may differ in width, as they were those of a row; likewise in
-    // height.
+    // Makes the cells of each column equally wide, as they may have been in one row before; likewise the
+    // heights in rows.
     for (const GridAxis axis : gridAxes) {
         for (const auto& group : groups_[axis]) {
             group->resetHeaderSizes();
@@ -146,7 +146,7 @@ void RDGridObjectDefinition::pivot() {
 ErrorNumber RDGridObjectDefinition::addSummaryToCells(RDFieldDefinition& field) {
     const WORD index = owner_.getSummaryFieldCount();
     if (cells_.empty() || index == 0xFFFF) return setError(errors::notSupported);
-    // Held here, as a summary ends with its last claim.
+    // Keeps the field during the loop, because a summary is deleted when nothing uses it.
     const FieldReference kept(&field, FieldClaim::hold);
     for (const auto& cell : cells_) {
         if (ErrorNumber error = cell->addSummaryObject(owner_, field)) {
@@ -236,7 +236,7 @@ const void* RDGridObjectDefinition::currentValue(GridAxis axis, LONG index) cons
     const RDFieldDefinition* field = group ? group->getConditionField() : nullptr;
     DSFieldDataValue* shown = field && owner_.shownCell() ? owner_.shownCell()->findValue(*group) : nullptr;
     const void* value = nullptr;
-    // The name of a specified group is no value of its field.
+    // Ignores the name of a specified group, which isn't a value of the field.
     if (!shown || shown->valueType() != field->valueType() || shown->getValue(value)) return nullptr;
     return value;
 }

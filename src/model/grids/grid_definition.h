@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// There is one cell for each row and column that both take cells, and all cells show the same summaries.
-// Fields know the grid by this class; they hear of its end.
+// There is one cell for each pair of a row group and a column group that take cells, and all cells show the
+// same summaries. Fields refer to the grid by this class, and are notified of its deletion.
 class RDGridObjectDefinition : public ReportGrid {
 public:
     using Groups = std::vector<std::unique_ptr<RDGridGroup>>;
@@ -17,26 +17,26 @@ public:
     ~RDGridObjectDefinition() override;
 
     RDGridObject& owner() const noexcept { return owner_; }
-    // From the outermost on.
+    // The outermost group comes first.
     const Groups& groups(GridAxis axis) const noexcept { return groups_[axis]; }
     // Row by row.
     const std::vector<std::unique_ptr<RDGridCell>>& cells() const noexcept { return cells_; }
 
-    // With its cells and headers. After an error the grid is as it was.
+    // Inserts the group, and creates its cells and headers. An error leaves the grid unchanged.
     ErrorNumber insertGroup(WORD index, std::unique_ptr<RDGridGroup> group);
     void removeGroup(GridAxis axis, WORD index);
     ErrorNumber addSummaryToCells(RDFieldDefinition& field);
     void removeSummaryAt(WORD index);
     void pivot();
-    // Gives each group its index and its place in the report.
+    // Updates the fields that depend on the groups' indexes.
     void attachGroups();
 
-    // --- For readers, who then put the whole together.
+    // --- For loading, which builds the grid from its parts.
     struct StoredCell {
         std::unique_ptr<RDGridCell> cell;
-        PerAxis<WORD> place;  // among the groups that take cells
+        PerAxis<WORD> place;  // its indexes among the groups that take cells
     };
-    // invalidRecord unless the parts make a whole grid.
+    // Builds the grid from its parts. Fails with invalidRecord if they don't fit together.
     ErrorNumber assemble(PerAxis<Groups> groups, std::vector<StoredCell> cells);
     PerAxis<WORD> getPlace(const RDGridCell& cell) const;
 
@@ -51,7 +51,7 @@ public:
 
 private:
     ErrorNumber createCells(RDGridGroup& group);
-    // Numbers the groups, puts the cells in order and tells each group its own.
+    // Numbers the groups, sorts the cells, and lists them in their groups.
     void linkCells();
     RDGridGroup* findGroup(GridAxis axis, LONG index) const;
     const void* currentValue(GridAxis axis, LONG index) const;

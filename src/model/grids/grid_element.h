@@ -1,5 +1,4 @@
-// What the cells of a cross-tab have in common, whatever they show: the grid owns them, places them and saves
-// them with itself.
+// The common part of all objects inside a grid, which owns, places and saves them.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -15,13 +14,13 @@ public:
     bool keepsTogether() const override {
         return (grid_ && grid_->keepsTogether()) || Shown::keepsTogether();
     }
-    // The grid makes the cell as large, and what is beside it gives way.
+    // Lets the grid resize the object, and its row and column with it.
     void setSize(const SIZE& size) override {
         const SIZE old = this->getSize();
         if (!grid_ || grid_->isSizingElements() || this->isInFormatEvent()) return setSizeInCell(size);
         if (size != old) grid_->resizeElement(*this, size.cx - old.cx, size.cy - old.cy);
     }
-    // For the grid, which has chosen the size.
+    // Called by the grid, which has chosen the size.
     void setSizeInCell(const SIZE& size) { Shown::setSize(size); }
 
 protected:
@@ -30,7 +29,7 @@ protected:
     explicit GridElement(RDGridObject& grid, Arguments&&... arguments)
         : Shown(std::forward<Arguments>(arguments)...), grid_(&grid) {}
 
-    // `load` reads the records of the cell. On failure there is no object.
+    // Creates an object whose records `load` reads. After a failure, `object` is null.
     template <class Cell, class Load>
     static ErrorNumber read(RDGridObject& grid, std::unique_ptr<Cell>& object, Load&& load) {
         object.reset();
@@ -38,7 +37,7 @@ protected:
         if (!section) return setError(errors::notSupported);
         auto made = std::make_unique<Cell>();
         made->grid_ = &grid;
-        // The formulas of links find the report through the section.
+        // Sets the section first, because the formulas of links find the report through it.
         made->setContainerRef(std::make_unique<RDSectionContainerRef>(section));
         if (ErrorNumber error = load(*made, *section)) return error;
         made->clearName();

@@ -1,4 +1,4 @@
-// The report objects in a grid: where they are, and what the grid passes on to them.
+// Finds the report objects in a grid, and passes calls on to them.
 #include "model/grids/grid_object.h"
 #include "model/objects/field_object.h"
 #include "model/text/text_object.h"
@@ -7,7 +7,8 @@ namespace varnock {
 
 namespace {
 
-// Removes the rules about groups that `keep` refuses; it may change the copy that it is given.
+// Removes the element's highlighting rules about groups for which `keep` returns false. `keep` may change the
+// rule that it gets, which is a copy.
 template <class Keep>
 void filterGroupRules(RDReportObject& element, Keep&& keep) {
     if (!element.isFieldObject()) return;
@@ -88,7 +89,8 @@ RDReportObject* RDGridObject::getObjectAt(const ObjectPosition& position) const 
 
 void RDGridObject::elementTypeChanged(RDReportObject& element) {
     ObjectPosition place;
-    // Rules compare with the types of groups, which only headers show.
+    // Checks the rules only for headers, because they must agree with the types of the groups' values, which
+    // only headers show.
     if (locateObject(element, place) && place.sub[3] != ObjectPosition::none) validateHighlightingGroupRefs();
 }
 
@@ -120,7 +122,7 @@ void RDGridObject::renameHighlightingGroupRefs(const CString& oldName, const CSt
     });
 }
 
-// --- Moments of the report's life
+// --- Calls passed on to the elements
 
 void RDGridObject::setContainerOwner(RDSection* section) {
     RDReportObject::setContainerOwner(section);

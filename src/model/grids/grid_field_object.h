@@ -1,4 +1,4 @@
-// A field in a cell of a cross-tab, which owns the object, places it and saves it with itself.
+// A field object in a grid, which owns, places and saves it.
 #pragma once
 
 #include "model/grids/grid_element.h"
@@ -18,14 +18,14 @@ class RDFieldObjectInCrossTab : public GridElement<RDFieldObject> {
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
     ErrorNumber save(TslvStream& stream) const override;
-    // What `save` wrote. On failure there is no object.
+    // Reads what `save` has written. After a failure, `object` is null.
     static ErrorNumber create(TslvStream& stream, RDGridObject& grid,
                               std::unique_ptr<RDFieldObjectInCrossTab>& object);
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
     DWORD longestSample() const override { return 12; }
-    // Deletes the grid, which has no sense without the field.
+    // Deletes the grid, which makes no sense without the field.
     void deleteWithField() override;
 
 private:

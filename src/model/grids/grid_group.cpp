@@ -62,7 +62,7 @@ RDGridGroup* RDGridGroup::getNextGroup() const {
 void RDGridGroup::setIndex(WORD index) {
     index_ = index;
     attach();
-    // A template field stays in the header until somebody sets a real one.
+    // Leaves a template field in the header until it is explicitly replaced.
     const RDFieldDefinition* shown = header_ ? header_->getFieldDefinition() : nullptr;
     if (header_ && getHeaderField() && shown != getHeaderField() && !(shown && shown->isTemplateField())) {
         header_->setField(getHeaderField()).ignore();
@@ -130,7 +130,7 @@ ErrorNumber RDGridGroup::createSummaryLabels() {
         if (isRow()) {
             width = std::max(width, usualHeaderWidth);
         } else if (!cells_.empty()) {
-            // The values below a label are as wide as it is.
+            // Makes the label and the values below it equally wide.
             width = std::max(width, cells_[0]->getObjectAt(i)->getWidth());
             for (RDGridCell* cell : cells_) cell->setThickness(axis_, i, width);
         }

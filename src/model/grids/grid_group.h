@@ -1,5 +1,4 @@
-// The design of the rows or columns of one level of a grid: their header, the header of their total, their
-// cells.
+// The design of one level of rows or columns in a grid: the header, the header of the total, and the cells.
 #pragma once
 
 #include <memory>
@@ -18,7 +17,7 @@ class RDGridObject;
 class RDReportObject;
 class RDTextObject;
 
-// Lengths are twips. Dependants hear of its end.
+// Lengths are in twips. Dependants are notified of the group's deletion.
 class RDGridGroup : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDGridGroup)
 
@@ -26,65 +25,67 @@ class RDGridGroup : public CZObjectWithDependencies {
 
     explicit RDGridGroup(GridAxis axis, RDGridObject* grid = nullptr);
     ~RDGridGroup() override;
-    // The objects end before the condition, whose fields they show.
+    // Deletes the header objects before the condition, whose fields they show.
     static void operator delete(RDGridGroup* group, std::destroying_delete_t) noexcept;
-    // The ordinary operators: a class with a destroying `delete` must have these two beside it.
+    // The ordinary operators, which a class with a destroying `delete` must declare too.
     static void* operator new(std::size_t size) { return CZObjectWithDependencies::operator new(size); }
     static void operator delete(void* block) noexcept { CZObjectWithDependencies::operator delete(block); }
 
     GridAxis axis() const noexcept { return axis_; }
     bool isRow() const noexcept { return axis_ == GridAxis::rows; }
     RDGridObject& grid() const noexcept { return *grid_; }
-    // In the list of its axis; in a cross-tab that is its level, with 0 for the grand total.
+    // The index among the groups of its axis. In a cross-tab, this is the group's level, and 0 is the grand
+    // total.
     WORD index() const noexcept { return index_; }
     RDGridGroup* getNextGroup() const;
 
     // --- Its condition.
     virtual RDFieldDefinition* getConditionField() const { return nullptr; }
-    // What the header shows.
+    // Returns the field that the header shows.
     virtual RDFieldDefinition* getHeaderField() const { return nullptr; }
     virtual bool isSubtotalSuppressed() const { return false; }
     virtual bool isLabelSuppressed() const { return false; }
     virtual bool isSpecifiedOrder() const { return false; }
-    // Whether there is a line for the total of what lies below the group.
+    // Whether there is a row or column for the total of the groups inside this one.
     virtual bool hasTotal() const = 0;
-    // By which formulas and highlighting rules ask for the group's value.
+    // The name by which formulas and highlighting rules refer to the group's value.
     const CString& fieldName() const noexcept { return fieldName_; }
 
     COLORREF backColor() const noexcept { return backColor_; }
     void setBackColor(COLORREF colour) noexcept { backColor_ = colour; }
 
-    // --- What it holds; headers may be missing.
+    // --- Headers, labels and cells. Headers may be missing.
     RDFieldObject* headerObject() const noexcept { return header_.get(); }
     RDTextObject* totalHeaderObject() const noexcept { return totalHeader_.get(); }
-    // One for each summary while this axis shows their names.
+    // The names of the summaries; empty if this axis doesn't show them.
     const std::vector<std::unique_ptr<RDTextObject>>& summaryLabels() const noexcept { return labels_; }
     bool takesCells() const noexcept { return takesCells_; }
-    // In the order of the other axis.
+    // In the order of the other axis's groups.
     const std::vector<RDGridCell*>& cells() const noexcept { return cells_; }
     RDGridCell* findCellOf(const RDGridGroup& crossing) const;
-    // The total header is 0, the header 1, and the labels follow.
+    // Returns the kind of the object in this group: 0 for the total header, 1 for the header, then the
+    // labels.
     std::optional<WORD> locateObject(const RDReportObject& object) const;
     RDReportObject* getObjectAt(WORD kind) const;
 
     // --- Measures, as the grid has laid them out.
     POINT position() const noexcept { return position_; }
-    // Of its line of cells.
+    // The size of the group's row or column of cells.
     SIZE lineSize() const noexcept { return lineSize_; }
-    // Those of its first cell or, without cells, those of the next group that has some. `getInsets`: both
-    // together, on each side of a header.
+    // Return the margins and paddings of the group's first cell or, without cells, of the next group that has
+    // some. `getInsets` adds both up to the space on each side of a header.
     SIZE getCellMargins() const;
     SIZE getCellPaddings() const;
     SIZE getInsets() const;
-    // Of a header or label with the insets; 0 by 0 for null.
+    // Returns the size of a header or label with the insets, or 0 by 0 for null.
     SIZE getOuterSize(const RDReportObject* object) const;
-    // Widths for rows and heights for columns, with the insets; 0 for an object that is missing.
+    // Return the width in rows or the height in columns, with the insets; 0 for a missing object.
     LONG getHeaderExtent() const;
     LONG getTotalHeaderExtent() const;
     LONG getLabelExtent(WORD label) const;
-    // From the cells to the header.
+    // Returns the distance from the cells to the group's header.
     LONG getExtent() const;
-    // Between the labels of a column, beyond the padding.
+    // Returns the gap between the labels of a column, in addition to the padding.
     LONG getLabelSpacing() const;
 
 protected:
@@ -92,7 +93,8 @@ protected:
     virtual void attach() {}
     void groupFields(RecordFields& record, bool& hasHeader, bool& hasTotalHeader);
     void objectFields(RecordFields& record, bool hasHeader, bool hasTotalHeader, WORD labelCount);
-    // `condition` reads what stands between the two headers. Cross-tabs have no extents there.
+    // Reads the group from an archive. `condition` reads what is stored between the two headers. Cross-tabs
+    // store no extents.
     void archiveFields(ArchiveFields& fields, CZObject& condition, bool hasExtents = false);
 
     CString fieldName_;
@@ -122,17 +124,17 @@ private:
     std::vector<std::unique_ptr<RDTextObject>> labels_;
     POINT position_{};
     SIZE lineSize_{};
-    SIZE extents_{};  // as a row and as a column, without the insets
+    SIZE extents_{};  // the width as a row and the height as a column, without the insets
 };
 
-// A group of a cross-tab; the grand total is one without a field.
+// A group of a cross-tab. The grand total is a group without a field.
 class RDCrossTabGroup : public RDGridGroup {
     VARNOCK_RUNTIME_CLASS(RDCrossTabGroup)
 
     explicit RDCrossTabGroup(GridAxis axis, RDGridObject* grid = nullptr, RDFieldDefinition* field = nullptr);
 
     const RDGroupOptions& groupOptions() const noexcept { return options_; }
-    // The header follows, and highlighting rules that no longer fit go.
+    // Replaces the options, updates the header, and removes highlighting rules that no longer fit.
     void setGroupOptions(const RDGroupOptions& options);
 
     RDFieldDefinition* getConditionField() const override { return options_.conditionField(); }

@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// The lines that the layout of one axis leaves room for.
+// The lines for which the layout of one axis leaves room.
 struct AxisLines {
     WORD betweenLines;
     WORD betweenCellsOfLine;
@@ -24,7 +24,8 @@ constexpr PerAxis<AxisLines> axisLines{
 
 constexpr LONG usualTotalHeaderWidth = 1440;
 
-// `along` counts from line to line, `across` from the headers to the cells.
+// Returns the point at the distances `along`, from one row or column to the next, and `across`, from the
+// headers to the cells.
 POINT gridPoint(GridAxis axis, GridLength along, GridLength across) {
     return axis == GridAxis::rows ? POINT{keptLength(across), keptLength(along)}
                                   : POINT{keptLength(along), keptLength(across)};
@@ -106,7 +107,7 @@ void GridLayout::measureLine(RDGridGroup& group) {
     thicknessOf(axis, group.lineSize_) = thickness;
     depthOf(axis, group.lineSize_) = keptLength(length);
 
-    // Each label stands in line with its summary, and all reach equally far.
+    // Aligns each label with its summary, and gives all labels the same depth.
     LONG deepest = 0;
     for (const auto& label : group.labels_) deepest = std::max(deepest, depthOf(axis, label->getSize()));
     for (WORD i = 0; i < group.labels_.size(); ++i) {
@@ -133,8 +134,8 @@ void GridLayout::setTotalHeaderExtent(RDGridGroup& group, GridLength extent) {
     setDepth(group.axis(), *group.totalHeader_, std::max<GridLength>(extent - insets, 0));
 }
 
-// From the innermost group outwards: a header spans the lines of all groups inside it, and the header of a
-// total reaches over their headers.
+// Works from the innermost group outwards, because a header spans the rows or columns of all groups inside
+// it, and the header of a total is as deep as their headers together.
 GridLength GridLayout::measureHeaders(GridAxis axis) {
     const AxisLines& lines = axisLines[axis];
     const auto& all = groups(axis);
@@ -218,7 +219,8 @@ void GridLayout::placeGroups(GridAxis axis) {
         RDGridGroup& group = *all[totalsFirst ? i : all.size() - 1 - i];
         group.position_ = gridPoint(axis, edge, depthOf(axis, cells));
         for (RDGridCell* cell : group.cells_) cell->setEdge(axis, keptLength(edge));
-        // A header that spans the lines inside it begins with the first of them.
+        // A header begins with the first row or column that it spans, unless it is indented and has a row of
+        // its own.
         const bool hasOwnLine =
             isIndented(axis) && grid_.getDimensionOfEntry(axis, group.index()) == lastDimension(axis);
         placeHeaderObjects(group, depthOf(axis, cells) - line(lines.afterHeaders),

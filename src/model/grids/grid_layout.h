@@ -1,11 +1,11 @@
-// How a grid takes its measures from its elements, and gives them their places.
+// The layout of a grid: measures its elements and places them.
 #pragma once
 
 #include "model/grids/grid_object.h"
 
 namespace varnock {
 
-// For the grid alone, while it is sizing its elements.
+// Only the grid itself uses this class, while it is sizing its elements.
 class GridLayout {
 public:
     explicit GridLayout(RDGridObject& grid) : grid_(grid), style_(grid.style_) {}
@@ -25,7 +25,7 @@ private:
     // --- Measures (grid_layout.cpp).
     void fitPaddingsToBorders(RDGridGroup& group);
     void measureLine(RDGridGroup& group);
-    // Each answers the depth of the headers.
+    // Return the depth of the headers or labels.
     GridLength measureHeaders(GridAxis axis);
     GridLength measureIndentedRowHeaders();
     GridLength measureLabels(GridAxis axis) const;
@@ -34,7 +34,7 @@ private:
 
     // --- Places.
     void placeGroups(GridAxis axis);
-    // `cells`: where the headers end; `header`: where along the axis the group's header begins.
+    // `cells` is where the headers end, `header` where the group's header begins along the axis.
     void placeHeaderObjects(RDGridGroup& group, GridLength cells, GridLength header);
 
     // --- Resizing (grid_resizing.cpp).
@@ -43,14 +43,14 @@ private:
     void resizeLabel(RDGridGroup& group, WORD label, const SIZE& size);
     static void setCellThickness(RDGridGroup& group, WORD object, LONG thickness);
     static void fitCellsToHeight(RDGridGroup& row, LONG height);
-    // The lines from the group's own to the last one share the growth.
+    // Distributes the growth evenly over the rows or columns from `first` to `last`.
     void spreadGrowth(const RDGridGroup& first, WORD last, LONG growth);
 
     RDGridObject& grid_;
     RDGridStyle& style_;
 };
 
-// One of the two lengths of an element.
+// Set the width or the height of an element, depending on the axis.
 void setDepth(GridAxis axis, RDReportObject& object, GridLength depth);
 void setThickness(GridAxis axis, RDReportObject& object, GridLength thickness);
 

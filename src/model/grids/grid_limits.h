@@ -1,4 +1,4 @@
-// How many rows and columns computed grids may have: files and formulas count them in 16 bits.
+// The largest number of rows and columns in computed grids: files and formulas count them in 16 bits.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -9,7 +9,7 @@ namespace varnock {
 inline constexpr DWORD mostGridLines = 0xFFFF;
 inline constexpr ErrorNumber tooManyLines{31570};
 
-// Records the error.
+// Records and returns an error that names the limit.
 inline ErrorNumber tooManyGridLines(DWORD most = mostGridLines) {
     constexpr LONG limitMessage = 31689;
     CString detail;

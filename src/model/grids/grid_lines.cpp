@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// The line itself and those that continue it.
+// Returns the line and those that continue it, which all have the same width.
 std::span<const WORD> linesOfOneWidth(const WORD& line) {
     static const std::vector<WORD> families[] = {{1, 13, 18, 19}, {6, 12, 16, 17}, {2, 9},
                                                  {3, 14},         {5, 10},         {11, 15}};
@@ -93,7 +93,8 @@ void GridLineSet::fields(RecordFields& record) {
         });
         line.setWidth(line.width);
     }
-    // Older files have no lines for the grand totals: they are as wide as those that they continue.
+    // Older files have no lines beside the grand totals, so these get the width of the lines that they
+    // continue.
     constexpr WORD continued[] = {12, 6, 13, 1};
     for (WORD i = std::max(count, grid_line::firstOfGrandTotals); i < grid_line::count; ++i) {
         setWidth(i, lines_[continued[i - grid_line::firstOfGrandTotals]].width);

@@ -10,7 +10,7 @@ namespace varnock {
 class RecordFields;
 class TslvStream;
 
-// Lines by their numbers, which are stored.
+// The numbers of the lines, as stored in files.
 namespace grid_line {
 inline constexpr WORD betweenRowHeaderLevels = 0;
 inline constexpr WORD betweenRowHeaders = 1;
@@ -28,7 +28,7 @@ inline constexpr WORD betweenColumns = 12;
 inline constexpr WORD betweenRows = 13;
 inline constexpr WORD cellsBottom = 14;
 inline constexpr WORD cellsRight = 15;
-// Two beside the column of the grand totals, then two beside their row.
+// The first of four lines: two beside the column of the grand totals, then two beside their row.
 inline constexpr WORD firstOfGrandTotals = 16;
 inline constexpr WORD count = 20;
 }  // namespace grid_line
@@ -39,7 +39,7 @@ struct GridLine {
     static constexpr DWORD dotted = 4;
     static constexpr LONG widest = 360;
 
-    // Only hair lines, with a width of 0, can be other than solid.
+    // Makes lines with a width solid: only hairlines, whose width is 0, can have another style.
     void setWidth(LONG twips) noexcept;
     ErrorNumber writePageRecord(TslvStream& stream) const;
     friend bool operator==(const GridLine&, const GridLine&) = default;
@@ -50,7 +50,7 @@ struct GridLine {
     bool shown = true;
 };
 
-// Lines that continue each other have one width.
+// Lines that continue each other have the same width.
 class GridLineSet {
 public:
     GridLineSet();
@@ -59,11 +59,12 @@ public:
     auto begin() const noexcept { return lines_.begin(); }
     auto end() const noexcept { return lines_.end(); }
 
-    // The room that the line takes: its width when it or a line that continues it is shown.
+    // Returns the room that the line takes: its width if it or a line that continues it is shown, otherwise
+    // 0.
     LONG getUsedWidth(WORD line) const noexcept;
     void setWidth(WORD line, LONG twips) noexcept;
     bool isShown(WORD line) const noexcept { return lines_[line].shown; }
-    // The two lines inside the headers of an axis are shown or hidden together.
+    // Shows or hides the line. The two lines inside the headers of an axis change together.
     void setShown(WORD line, bool shown) noexcept;
     void setLook(WORD line, DWORD style, COLORREF colour) noexcept;
     void swapRowsAndColumns() noexcept;

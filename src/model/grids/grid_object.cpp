@@ -79,7 +79,7 @@ ErrorNumber RDGridObject::removeEntry(GridAxis axis, WORD index) {
         return setError(errors::notSupported);
     }
     definition_.removeGroup(axis, index);
-    // An only grand total has no other header to take its measure from.
+    // Resets a grand total that is left alone, because it has no other header to take its size from.
     if (getEntryCount(axis) == 1) {
         const SizingElements sizing(*this);
         getEntry(axis, 0)->resetHeaderSizes();
@@ -207,7 +207,7 @@ void RDGridObject::computeLayout() {
 }
 
 void RDGridObject::setRect(const RECT& rect) {
-    // In a format event the grid moves as a whole: its elements stay where they are designed.
+    // Moves the grid as a whole in a format event: its elements keep their designed places.
     if (isInFormatEvent()) return setPosition({rect.left, rect.top});
     RDReportObject::setRect(rect);
     computeLayout();
@@ -280,7 +280,7 @@ ErrorNumber RDGridObject::writeGeometry(TslvStream& stream) const {
     const RecordKind pageRecord{.tag = kind().pageRecordTag, .version = formatPageVersion};
     return saveRecord(stream, pageRecord, [&](RecordFields& record) {
         LONG keptValue = style_.keptValue;
-        // Hosts find the object by its name, so it gets one now.
+        // Gives the object a name if it has none, because hosts find it by its name.
         CString name = const_cast<RDGridObject*>(this)->getName();
         record.fail(RDReportObject::writeGeometry(stream));
         record.int8(flags);

@@ -13,29 +13,29 @@ namespace varnock {
 class GridRegistry;
 class LogicalFont;
 
-// What grids tell their dependants.
+// Notifications from grids to their dependants.
 namespace hint {
-// Values that were computed for the grid, chart or map don't fit it any more.
+// The values computed for the grid, chart or map are out of date.
 inline constexpr DWORD gridValuesDiscarded = 2007;
 }  // namespace hint
 
-// The values of the row and column groups that a cell or header stands in.
+// The values of the row and column groups that contain a cell or header.
 class GridCellValues {
 public:
-    // None for null, and for a group that the cell is a total of.
+    // None if the value is null, or if the cell is a total over the group.
     virtual DSFieldDataValue* findValue(const RDGridGroup& group) const = 0;
-    // By the group's field name, whatever its case; rows come first.
+    // Finds the group by its field name, ignoring case. Rows come first.
     virtual DSFieldDataValue* findValue(TextView name) const = 0;
 
 protected:
     ~GridCellValues() = default;
 };
 
-// A grid has no geometry of its own: its size follows from that of its elements. Lengths are twips.
+// The size of a grid follows from the sizes of its elements. Lengths are in twips.
 class RDGridObject : public RDReportObject, public ReportGridHolder {
     VARNOCK_RUNTIME_CLASS(RDGridObject)
 
-    // For reading.
+    // Creates an empty object for loading.
     RDGridObject();
     explicit RDGridObject(RDSection* section);
     ~RDGridObject() override;
@@ -50,11 +50,12 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     ReportGrid& reportGrid() override { return definition_; }
     RDGridStyle& style() noexcept { return style_; }
     const RDGridStyle& style() const noexcept { return style_; }
-    // Of one of the kinds in object_font.
+    // Returns the default font for one of the object kinds in `object_font`.
     LogicalFont* getDefaultFont(LONG objectKind) const;
 
-    // --- Groups; none past the end. The entries of an axis are its groups, in a cross-tab behind an entry 0
-    // for the grand total, so that the index of an entry is the level of a computed row or column.
+    // --- Groups; none past the end. The entries of an axis are its groups. In a cross-tab, entry 0 is the
+    // grand total and the groups follow it, so the index of an entry is the level of a computed row or
+    // column.
     virtual bool hasGrandTotalEntries() const { return false; }
     WORD getEntryCount(GridAxis axis) const noexcept {
         return static_cast<WORD>(definition_.groups(axis).size());
@@ -64,18 +65,19 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     RDGridGroup* getGroup(GridAxis axis, WORD index) const;
     WORD getRowCount() const { return getGroupCount(GridAxis::rows); }
     WORD getColumnCount() const { return getGroupCount(GridAxis::columns); }
-    // notSupported for a grand total, and past the end.
+    // Fails with notSupported for a grand total, and past the end.
     virtual ErrorNumber removeEntry(GridAxis axis, WORD index);
     // The entries of an OLAP grid form several dimensions on each axis.
     virtual WORD getDimensionCount(GridAxis) const { return 1; }
     virtual WORD getFirstEntryOfDimension(GridAxis, WORD) const { return 0; }
     virtual WORD getEntryCountOfDimension(GridAxis axis, WORD) const { return getEntryCount(axis); }
     virtual WORD getDimensionOfEntry(GridAxis, WORD) const { return 0; }
-    // The first group with that field name, whatever its case; rows come first.
+    // Returns the first group with the field name, ignoring case. Rows come first.
     RDGridGroup* findGroupByName(TextView name) const;
-    // Groups in a specified order have texts for values.
+    // Returns the type of the group's values, which are texts if the group has a specified order. False if
+    // there is no such group.
     bool findGroupValueType(TextView name, ValueType& type) const;
-    // Rows and columns change places.
+    // Swaps rows and columns.
     virtual ErrorNumber pivot();
 
     // --- Cells, by the indexes of their entries, and summaries.
@@ -83,60 +85,63 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     WORD getSummaryFieldCount() const noexcept;
     RDFieldDefinition* getSummaryField(WORD index) const;
     void removeSummaryAt(WORD index);
-    // Gives the summary's objects the usual format of numbers again, or that of percentages.
+    // Resets the format of the summary's objects to the usual one for numbers or, if `asPercentage`, for
+    // percentages.
     void resetSummaryCellFormats(WORD index, bool asPercentage);
     bool getShowCellMargins() const;
     void setShowCellMargins(bool show);
     void setCellMargins(SIZE margins);
 
     // --- Measures.
-    // How many columns hold the row headers, or rows the column headers. `getVisibleLabelCount` leaves out
-    // those for the labels of summaries and for indented totals.
+    // The number of columns with row headers, or of rows with column headers. `getVisibleLabelCount` leaves
+    // out those for the labels of summaries and for indented totals.
     virtual WORD getVisibleLabelCount(GridAxis) const { return 0; }
     virtual bool hasSummaryLabels(GridAxis) const { return false; }
     WORD getHeaderLineCount(GridAxis axis, bool withSummaryLabels) const;
-    // The width of the row headers and the height of the column headers, with their lines: as designed, and
-    // as they are printed, without those whose labels are suppressed.
+    // The width of the row headers and the height of the column headers, with their lines. The printed ones
+    // leave out headers whose labels are suppressed.
     SIZE getHeaderExtents() const noexcept { return headerExtents_; }
     virtual SIZE getPrintedHeaderExtents() const { return {0, headerExtents_.cy}; }
-    // From the object's corner to that of the headers; an OLAP grid has its labels in between.
+    // Returns the offset of the headers from the object's corner. An OLAP grid has its labels in between.
     virtual POINT getBodyOffset() const { return {}; }
-    // From the cells to the first row header of the last dimension.
+    // Returns the distance from the cells to the first row header of the last dimension.
     LONG getInnerRowHeaderExtent() const;
-    // By the numbers in grid_line.
+    // Returns the room that a line takes, by its number in `grid_line`.
     virtual LONG getGridLineWidth(WORD line) const;
     bool isGridLineShown(WORD line) const noexcept {
         return style_.gridLinesTakeSpace && style_.lines.isShown(line);
     }
-    // Of the rows that have a height; the largest number without any.
+    // Returns the height of the lowest row that has a height, or the largest number if there is none.
     LONG getMinRowHeight() const;
 
     // --- Layout.
     // Measures the grid and places its elements.
     void computeLayout();
-    // The grid keeps the size that it needs.
+    // Moves the grid. Its size follows from its elements, whatever the rectangle says.
     void setRect(const RECT& rect) override;
-    // The element gets about that size, and its row and column follow. False when it isn't one of the grid's.
+    // Resizes the element to about that size, and its row and column with it. False if it isn't in the grid.
     bool resizeContainedObject(RDReportObject& element, const SIZE& size);
-    // One element grows by so much; answers the grid's new border rectangle.
+    // Enlarges the element by `width` and `height`. Returns the grid's new border rectangle.
     virtual RECT resizeElement(RDReportObject& element, LONG width, LONG height);
     virtual void layOutElements() { computeLayout(); }
-    // The grid itself is giving its elements their sizes.
+    // Whether the grid itself is setting the sizes of its elements.
     bool isSizingElements() const noexcept { return sizingElements_; }
-    // The height that the objects beside it demand; the largest number for headers, 0 when it isn't here.
+    // Returns the height of the tallest text line beside the element in its row, the largest number for
+    // headers, or 0 if the element isn't in the grid.
     LONG getRequiredCellHeight(const RDReportObject& element) const;
 
     // --- Elements.
     virtual void forEachElement(const std::function<void(RDReportObject&)>& visit) const;
     bool containsObject(const RDReportObject& object) const override;
-    // The sub-indexes are row entry, column entry, object in the cell, and object of the group.
+    // Sets the sub-indexes of the position: row entry, column entry, object in the cell, and object of the
+    // group.
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const override;
     RDReportObject* getObjectAt(const ObjectPosition& position) const override;
-    // The field of an element has values of another type now.
+    // Called after the field of an element has changed its value type.
     virtual void elementTypeChanged(RDReportObject& element);
-    // Highlighting rules about groups that are gone, or have other values now, go.
+    // Removes highlighting rules about groups that no longer exist or have other values.
     void validateHighlightingGroupRefs();
-    // Rules follow a group's new name; those in headers outside the group go.
+    // Renames the group in highlighting rules. Removes these rules from headers outside the group.
     void renameHighlightingGroupRefs(const CString& oldName, const CString& newName);
 
     // --- While a cell or header is formatted, formulas may ask for the values of its groups.
@@ -155,19 +160,19 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     const GridCellValues* shownCell() const noexcept { return shownCell_; }
 
     // --- What the report asks.
-    // Some group has a specified order.
+    // Whether a group has a specified order.
     bool demandsGroupOrder() const;
-    // All that the grid needs is known while the records are read.
+    // Whether everything that the grid needs can be computed while the records are read.
     virtual bool testDefinitionFields() const { return true; }
     virtual std::vector<RDGroupOptions*> groupOptions() { return {}; }
-    // After loading, and before saved data is read.
+    // Prepares the groups, after loading and before saved data is read.
     virtual ErrorNumber initGroups();
     virtual ErrorNumber refresh() { return errors::none; }
-    // For OLAP grids: their conditions may name parameters, and their cubes can be read again.
+    // Only for OLAP grids, whose conditions may name parameters, and whose cubes can be read again.
     virtual void renameParameter(const CString&, const CString&) {}
     virtual ErrorNumber readCubeDefinition() { return errors::none; }
 
-    // --- The elements take part in these.
+    // --- These functions include the elements.
     void setContainerOwner(RDSection* section) override;
     void collectFields(FieldCollector& collector) const override;
     void adaptToPrinter() override;
@@ -182,7 +187,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
 protected:
-    // While one lives, elements take the sizes that they are given.
+    // A scope in which elements take the sizes that they are given, without a new layout.
     class SizingElements {
     public:
         explicit SizingElements(RDGridObject& grid)
@@ -200,23 +205,25 @@ protected:
         WORD cells = 0;
     };
 
-    // Until the grid ends or registers again. Numbers are unique, as summaries, charts and saved data find
-    // their grid by them: `withNewId` gives it a free one, and a stored one that is taken makes an
-    // invalidRecord.
+    // Registers the grid until it is deleted. Summaries, charts and saved data find their grid by its number,
+    // so this must be unique: `withNewId` assigns a free number; otherwise, fails with invalidRecord if the
+    // stored number is taken.
     ErrorNumber registerWithReport(bool withNewId);
-    // As for other objects, but a grid is never kept together.
+    // Loads the formats of any object, but never keeps a grid together.
     ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
-    // For the destructors of the kinds: dependants are told while the object is still whole.
+    // Notifies dependants and unregisters the grid. The destructors of derived classes call this function
+    // while the object is still whole.
     void leaveReport() noexcept;
-    // The record that all grids have inside their own.
+    // Reads or writes the record that all grids have inside their own.
     void gridFields(RecordFields& record, StoredCounts& counts);
-    // As `gridFields`, for the oldest files, with groups and cells.
+    // Reads the fields of `gridFields`, the groups and the cells from the oldest files.
     ErrorNumber loadGridArchive(CArchive& archive, const CRuntimeClass& groupClass);
-    // Of parts that were read: invalidRecord unless they make a whole grid with groups of that class.
+    // Builds the grid from parts that were read. Fails with invalidRecord if they don't fit together, or if a
+    // group isn't of `groupClass`.
     ErrorNumber assemble(PerAxis<RDGridObjectDefinition::Groups> groups,
                          std::vector<RDGridObjectDefinition::StoredCell> cells,
                          const CRuntimeClass& groupClass);
-    // Takes the measured size of headers and cells.
+    // Sets the grid's size after the headers and cells were measured.
     virtual void takeBodySize(const SIZE& size) { setSize(size); }
 
     RDGridObjectDefinition definition_{*this};

@@ -1,4 +1,4 @@
-// One element of a grid gets another size, and the rows and columns that it stands in follow.
+// Resizes an element of a grid, together with its row and column.
 #include "model/grids/grid_layout.h"
 #include "model/objects/field_object.h"
 #include "model/text/text_object.h"
@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// Elements are larger than this both ways.
+// The width and the height of elements are larger than this.
 constexpr LONG tooSmallForElement = 60;
 
 }  // namespace
@@ -65,7 +65,8 @@ void GridLayout::resizeTotalHeader(RDGridGroup& group, const SIZE& size) {
         style_.totalHeaderWidth.rows = size.cx;
         return fitCellsToHeight(group, size.cy);
     }
-    // A total's header reaches over the headers of the groups inside its own, which share the change.
+    // Distributes the change over the headers of the groups inside this one, because the header of a total is
+    // as deep as they are together.
     const auto& all = groups(axis);
     const LONG inner = static_cast<LONG>(all.size()) - group.index() - 1;
     if (all.size() == 1) setDepth(axis, *group.totalHeader_, depthOf(axis, size));
@@ -87,7 +88,7 @@ void GridLayout::resizeLabel(RDGridGroup& group, WORD label, const SIZE& size) {
     setCellThickness(group, label, thicknessOf(axis, size));
 }
 
-// In a row all summaries grow, in a column the last one.
+// Enlarges all summaries of a row, but only the last one of a column.
 void GridLayout::spreadGrowth(const RDGridGroup& first, WORD last, LONG growth) {
     const GridAxis axis = first.axis();
     const WORD summaries = grid_.getSummaryFieldCount();

@@ -1,4 +1,4 @@
-// The switches and lines of a grid.
+// The options and lines of a grid.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@
 
 namespace varnock {
 
-// How a new element of a grid looks. What is left out is as for any new object.
+// The look of a new element in a grid. Missing values are as for any new object.
 struct GridElementLook {
     LogicalFontPtr font{};
     COLORREF colour = 0;
@@ -23,7 +23,7 @@ struct GridLevelFormat {
     GridElementLook totalHeader{};
 };
 
-// Whoever changes what takes room has the grid compute its layout afterwards.
+// After changing a size here, callers must have the grid compute its layout.
 struct RDGridStyle {
     static constexpr LONG widthNotSet = -1;
 
@@ -33,19 +33,19 @@ struct RDGridStyle {
     bool repeatRowLabels = false;
     bool keepColumnsTogether = true;
     PerAxis<bool> suppressEmpty;
-    // Totals stand before what they sum up.
+    // Whether totals come before the rows or columns that they sum up.
     PerAxis<bool> totalsFirst;
-    // All row headers share one column, each level indented.
+    // Whether all row headers share one column, with each level indented.
     bool indentRowLabels = false;
     LONG rowLabelIndent = 720;
     GridLineSet lines;
-    LONG keptValue = 0;  // for other readers of reports and pages
+    LONG keptValue = 0;  // not used, but stored for other readers of reports and pages
 
-    // --- For elements that are made from now on; these aren't saved. The entries of an axis fall into three
-    // classes: the first, the second, and all further ones.
+    // --- The look of new elements, which isn't saved. The entries of an axis fall into three classes: the
+    // first, the second, and all further ones.
     static constexpr std::size_t entryClasses = 3;
     PerAxis<std::vector<GridLevelFormat>> levelFormats;
-    // By the class of the row, then by that of the column.
+    // Ordered by the class of the row, then by that of the column.
     std::vector<GridElementLook> cellFormats;
 
     GridLevelFormat getLevelFormat(GridAxis axis, std::size_t entry) const {
@@ -59,15 +59,15 @@ struct RDGridStyle {
     }
 
     // --- Only for cross-tabs.
-    // The grand totals of the rows stand in a column, those of the columns in a row.
+    // The grand totals of rows form a column, and those of columns a row.
     bool suppressRowGrandTotals = false;
     bool suppressColumnGrandTotals = false;
-    // Of the grand total's header when row labels are indented; the columns' width is used only after a
-    // pivot.
+    // The width of the grand total's header if row labels are indented. The columns' value is used only after
+    // a pivot.
     PerAxis<LONG> totalHeaderWidth{widthNotSet, widthNotSet};
     bool showSummaryLabels = false;
 
-    // The row, or the column, that holds grand totals.
+    // Whether the row or the column that contains grand totals is suppressed.
     bool suppressesGrandTotalLine(GridAxis axis) const noexcept {
         return axis == GridAxis::rows ? suppressColumnGrandTotals : suppressRowGrandTotals;
     }

@@ -1,4 +1,4 @@
-// A title in a cross-tab, which owns the object, places it and saves it with itself.
+// A text object in a grid, which owns, places and saves it.
 #pragma once
 
 #include "model/grids/grid_element.h"
@@ -13,7 +13,8 @@ class RDTextObjectInCrossTab : public GridElement<RDTextObject> {
     RDTextObjectInCrossTab(RDSection* section, const CString& text, LogicalFont* font, COLORREF colour,
                            RDGridObject& grid)
         : GridElement(grid, section, text, font, colour) {}
-    // Looks like another cell: its font, colour, alignment and border. Without one, like any new text.
+    // Creates a text with the font, colour, alignment and border of `model`. If `model` is null, the text
+    // looks like any new one.
     static ErrorNumber create(RDSection& section, const CString& text, RDGridObject& grid,
                               const RDReportObject* model, std::unique_ptr<RDTextObjectInCrossTab>& object);
 
@@ -22,7 +23,7 @@ class RDTextObjectInCrossTab : public GridElement<RDTextObject> {
     CString getNamePrefix() const override { return {}; }
 
     ErrorNumber save(TslvStream& stream) const override;
-    // What `save` wrote. On failure there is no object.
+    // Reads what `save` has written. After a failure, `object` is null.
     static ErrorNumber createFromRecords(TslvStream& stream, RDGridObject& grid,
                                          std::unique_ptr<RDTextObjectInCrossTab>& object);
     ErrorNumber loadArchive(CArchive& archive) override;

@@ -1,4 +1,4 @@
-// Two indexes, of which OLAP grids keep lists.
+// A pair of indexes. OLAP grids store lists of them.
 #pragma once
 
 #include "foundation/records/record_fields.h"
@@ -11,7 +11,7 @@ struct RDIndexPair {
     LONG first = notSet;
     LONG second = notSet;
 
-    // Its two records, for `saveFields` and `loadFields`.
+    // Reads or writes the pair's two records.
     void fields(RecordFields& record) {
         constexpr RecordKind pairRecord{.tag = 355};
         constexpr WORD endOfPair = 356;
