@@ -1,5 +1,5 @@
-// Group options in the saved data of the oldest files, read and written: fields stand by their places in the
-// field manager there, since they are no objects of that archive.
+// Reads and writes group options in the saved data of the oldest files. Fields are stored by their positions
+// in the field manager, because they aren't objects of that archive.
 #include "fields/manager/field_manager.h"
 #include "fields/manager/stored_references.h"
 #include "foundation/archives/archive_values.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr WORD archiveVersion = 1280;
 
-// One value after the other, in whichever direction the archive goes. Throws like the archive.
+// Reads or writes one value after the other, depending on the archive's direction. Throws like the archive.
 class ArchivedValues {
 public:
     explicit ArchivedValues(CArchive& archive) : archive_(archive) {}
@@ -54,7 +54,7 @@ ErrorNumber RDValueRangeList::serializeArchive(CArchive& archive) {
         WORD count = static_cast<WORD>(ranges.size());
         if (count != ranges.size()) values.check(errors::notSupported);
         values.int16(count);
-        // Ranges are made one by one: a damaged count ends with the archive.
+        // Creates the ranges one by one, so that a damaged count fails at the end of the archive.
         std::vector<RDValueRange> loaded;
         for (WORD i = 0; i < count; ++i) {
             bool isThere = true;

@@ -84,7 +84,7 @@ void RDGroupOptions::copySettings(const RDGroupOptions& other) {
 }
 
 RDGroupOptions::~RDGroupOptions() {
-    // Every field is given back while this object can still hear of its end.
+    // Releases all fields while this object can still be notified of their deletion.
     useGroupNameFormula_ = false;
     clearDerivedFields();
     depend(nullptr);
@@ -108,14 +108,14 @@ void RDGroupOptions::replaceFieldReference(FieldReference& slot, RDFieldDefiniti
     RDFieldDefinition* old = slot.get();
     if (old == field) return;
     if (field && countSlots(*field) == 0) field->addDependant(this);
-    // First, since the end of the last use may delete the field.
+    // Unregisters first, because releasing the last use may delete the field.
     if (old && countSlots(*old) == 1) old->removeDependant(this);
     slot.set(field);
 }
 
 void RDGroupOptions::clearDerivedFields() {
     for (FieldReference* slot : {&groupNameField_, &orderFormula_, &groupNameFormula_}) {
-        // Whoever shows the group's name learns that the group is gone.
+        // Notifies objects that show the group's name that the group is gone.
         if (slot->get() && attached_) slot->get()->notifyDependants(hint::deleted);
         replaceFieldReference(*slot, nullptr);
     }
@@ -184,7 +184,8 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field) {
     updateOrderFormula();
 }
 
-// Groups of truth values that end at each "yes" or "no" follow the order of the records.
+// Whether the groups must follow the order of the records, as groups of truth values do that end at each
+// "yes" or "no".
 bool RDGroupOptions::needsRecordOrder() const {
     return conditionField_ && conditionField_->valueType() == ValueType::boolean && condition_ != 0;
 }
@@ -296,18 +297,19 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     if (sender == ownerGroup_) {
         if (hint1 == hint::deleted) {
             ownerGroup_ = nullptr;
-            // The report may be ending, too, and can't be used any more.
+            // Clears the report too, because it may be in the middle of its own deletion.
             report_ = nullptr;
             replaceFieldReference(conditionField_, nullptr);
         } else if ((hint1 == hint::groupOptionsChanged || hint1 == hint::groupNumberChanged) &&
                    groupNameField_) {
-            // Another group by the same column may be the outermost now.
+            // Another group by the same column may now be the outermost, so objects that show the name are
+            // notified.
             groupNameField_->notifyDependants(hint::groupOptionsChanged);
         }
         return;
     }
     if (hint1 == hint::valueTypeChanged && sender == conditionField()) {
-        // Dates keep their period when they get or lose their times.
+        // Keeps the period of dates that get or lose their times.
         const auto oldType = static_cast<ValueType>(hint2);
         const TextView word = getGroupConditionWord(oldType, condition_);
         if (getGroupConditionWord(conditionField()->valueType(), condition_) != word &&
@@ -326,7 +328,7 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     for (FieldReference* slot : {&parentIdField_, &instanceIdField_}) {
         if (sender == slot->get()) replaceFieldReference(*slot, nullptr);
     }
-    // Attached options announce the end of these fields themselves.
+    // Returns because attached options announce the deletion of these fields themselves.
     if (attached_) return;
     for (FieldReference* slot : {&groupNameField_, &orderFormula_, &groupNameFormula_}) {
         if (sender == slot->get()) replaceFieldReference(*slot, nullptr);

@@ -1,5 +1,5 @@
-// How records are broken into groups, and in which order the groups come: for the groups of a report as well
-// as for the rows and columns of cross-tabs and the groups of charts.
+// How records are divided into groups, and how the groups are sorted. Used for the groups of a report, the
+// rows and columns of cross-tabs, and the groups of charts.
 #pragma once
 
 #include <memory>
@@ -27,7 +27,8 @@ class RDGroupOptions : public CZObject {
     RDGroupOptions() : RDGroupOptions(nullptr, 0, QVSortDirection::ascending) {}
     RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction,
                    FieldClaim claim = FieldClaim::use);
-    // A copy is not attached. Attached options keep their own fields and owner unless the source has some.
+    // A copy is not attached. Assigning to attached options keeps their name field, order formula and owner,
+    // unless the source has some.
     RDGroupOptions(const RDGroupOptions& other) : RDGroupOptions(other, other.claim_) {}
     RDGroupOptions(const RDGroupOptions& other, FieldClaim claim);
     RDGroupOptions& operator=(const RDGroupOptions& other);
@@ -38,7 +39,7 @@ class RDGroupOptions : public CZObject {
     void attach(ReportInterface* report, WORD groupNumber, GroupKind ownerKind, bool attached);
     void setAttached(bool attached);
     bool isAttached() const noexcept { return attached_; }
-    // For the groups of a report, whose pair gives report and number.
+    // Sets the area pair of a report's group, from which the options take the report and the group's number.
     void setOwnerGroup(RDGroupAreaPair* group);
     RDGroupAreaPair* ownerGroup() const noexcept { return ownerGroup_; }
     GroupKind ownerKind() const noexcept { return ownerKind_; }
@@ -52,22 +53,22 @@ class RDGroupOptions : public CZObject {
     LONG condition() const noexcept { return condition_; }
     void setCondition(LONG condition);
     QVSortDirection sortDirection() const noexcept { return sortDirection_; }
-    // Any direction but the specified order removes the specified groups.
+    // Removes the specified groups unless the direction is the specified order.
     void setSortDirection(QVSortDirection direction);
     const RDValueRangeList* specifiedGroups() const noexcept { return specifiedGroups_.get(); }
     void setSpecifiedGroups(const RDValueRangeList* groups);
-    // Names of the group of all other records; empty ones give "Others".
+    // The names of the groups that contain all other records. An empty name sets "Others".
     const CString& specifiedOthersName() const noexcept { return specifiedOthersName_; }
     void setSpecifiedOthersName(const CString& name);
     const CString& topNOthersName() const noexcept { return topNOthersName_; }
     void setTopNOthersName(const CString& name);
-    // 0 for no limit.
+    // 0 if there is no limit.
     WORD topN() const noexcept { return topN_; }
     bool discardOtherGroups() const noexcept { return discardOtherGroups_; }
-    // Not 0: groups whose totals equal those of the last one that stays, stay too.
+    // If not 0, further groups are kept whose totals equal that of the last one kept.
     WORD topNExtra() const noexcept { return topNExtra_; }
     bool includesTies() const noexcept { return topNExtra_ != 0; }
-    // Without a number of groups: so many stay that they make up this percentage of the total.
+    // Used if there is no number of groups: keeps as many groups as make up this percentage of the total.
     double topNValue() const noexcept { return topNValue_; }
     void setTopNValue(double percentage) noexcept { topNValue_ = percentage; }
     void setTopOrBottomN(WORD topN, bool discardOtherGroups, WORD topNExtra);
@@ -81,7 +82,7 @@ class RDGroupOptions : public CZObject {
     RDFormulaFieldDefinition* groupNameFormula() const noexcept;
     void setGroupNameFormula(RDFormulaFieldDefinition* formula);
     bool useGroupNameFormula() const noexcept { return useGroupNameFormula_; }
-    // Only with a formula that has text.
+    // Has no effect unless there is a formula with text.
     void setUseGroupNameFormula(bool use);
 
     // --- Groups within groups: each record names its parent record.
@@ -95,42 +96,45 @@ class RDGroupOptions : public CZObject {
     bool isSpecifiedOrderDiscardingOthers() const noexcept;
     bool isSpecifiedOrderKeepingOwnGroups() const noexcept;
     OthersMode othersMode() const noexcept;
-    // How the groups are ordered when records are processed, 0 to 5.
+    // Returns a number from 0 to 5 for the way in which the groups are ordered while records are processed.
     LONG getGroupOrderKind() const;
     bool hasSpecialGroupOrder() const;
-    // A specified order without specified groups is an error.
+    // Fails if a specified order has no specified groups.
     ErrorNumber checkSpecifiedOrder() const;
     void collectFields(FieldCollector& collector, bool withNameFormula) const;
-    // In cross-tabs: direction and index of the summaries that order the groups.
+    // The direction and the index of each summary that sorts the groups of a cross-tab.
     using SortPairs = std::vector<std::pair<LONG, LONG>>;
     const SortPairs& sortPairs() const noexcept { return sortPairs_; }
     void setSortPairs(SortPairs pairs) { sortPairs_ = std::move(pairs); }
-    // That summary has left the cross-tab.
+    // Adapts the sort pairs after a summary has been removed from the cross-tab.
     void summaryRemoved(LONG index);
     bool isSortPairListEqual(const SortPairs& other) const { return sortPairs_ == other; }
 
     // --- Names in the formulas of the specified groups.
     void rewriteSpecifiedGroupFormulas(const ReferenceRewrite& rewrite);
-    // Formulas made for another field get the condition field's name.
+    // Replaces the name of an earlier condition field in the formulas by that of the current one.
     void renameConditionFieldInSpecifiedGroups();
-    // True for the records that are in one of the specified groups. The caller owns it; none after an error,
-    // which the report's document has then.
+    // Returns a new formula that is true for the records in one of the specified groups. On an error, returns
+    // null and sets the error of the report's document.
     std::unique_ptr<RDFormulaFieldDefinition> makeSpecifiedGroupsFilter() const;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     ErrorNumber saveRecord(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream, ReportInterface& report, RDGroupAreaPair* owner = nullptr);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // In the saved data of the oldest files, both ways. The options must know their report.
+    // Reads or writes the options in the saved data of the oldest files. The options must know their report.
     ErrorNumber serializeArchive(CArchive& archive);
 
 private:
     void copySettings(const RDGroupOptions& other);
-    // The options depend on each field once, however many references they have to it.
+    // Replaces the field in `slot`. The options register with each field only once, however many slots refer
+    // to it.
     void replaceFieldReference(FieldReference& slot, RDFieldDefinition* field);
-    // What a damaged file names in place of a formula or a group's name is left out.
+    // Sets the field that a file names, or none if a damaged file names another kind of field than the slot
+    // needs.
     void takeStoredField(FieldReference& slot, RDFieldDefinition* field);
-    // An unknown direction becomes ascending, a condition that doesn't fit the field and the direction 0.
+    // Resets an unknown direction to ascending, and a condition that doesn't fit the field and the direction
+    // to 0.
     void dropUnsoundOrder();
     bool needsRecordOrder() const;
     int countSlots(const RDFieldDefinition& field) const;
@@ -148,7 +152,7 @@ private:
     void fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner,
                 bool& hasGroups);
 
-    // On all fields.
+    // The claim on all fields below.
     const FieldClaim claim_ = FieldClaim::use;
     bool attached_ = false;
     GroupKind ownerKind_ = GroupKind::report;

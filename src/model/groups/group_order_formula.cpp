@@ -1,4 +1,4 @@
-// The fields that attached group options keep for their report, and the formulas of specified groups.
+// The fields that attached group options maintain in their report, and the formulas of specified groups.
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
@@ -41,7 +41,7 @@ void RDGroupOptions::deriveGroupNameField() {
     name.setConditionFormula(groupNameFormula());
 }
 
-// A formula of the user's may have the same name; it is left alone.
+// Leaves alone a user's formula that has the same name.
 RDFormulaFieldDefinition* RDGroupOptions::findOrMakeOrderFormula(const CString& name) {
     RDFieldManager& manager = *report_->getFieldManager();
     for (RDFieldDefinition* field : manager.getFields(FieldKind::formula)) {
@@ -70,11 +70,12 @@ void RDGroupOptions::updateOrderFormula() {
     formula->notifyDependants(hint::usedFormulaChanged);
 }
 
-// Specified groups come first, in their order, then the records that are in none of them.
+// Returns the text of a formula that ranks records: first the specified groups in their order, then the
+// records that are in none of them.
 CString RDGroupOptions::orderFormulaText() const {
     const CString others = numberText(static_cast<LONG>(othersMode()));
     if (!conditionField_) return others;
-    // Totals are never null, so only other fields are tested for it.
+    // Tests the field for null unless it is a total, which is never null.
     CString text;
     if (conditionField_->getKind() != FieldKind::summary) {
         const CString field = conditionField_->getFormulaForm();
@@ -125,7 +126,7 @@ void RDGroupOptions::rewriteSpecifiedGroupFormulas(const ReferenceRewrite& rewri
 
 void RDGroupOptions::renameConditionFieldInSpecifiedGroups() {
     if (!conditionField_ || conditionField_->getKind() != FieldKind::database) return;
-    // The first column that the conditions name is the one that they were made for.
+    // The first column named in the formulas is the one for which they were made.
     CString oldName;
     rewriteSpecifiedGroupFormulas([&](TextView reference) -> std::optional<CString> {
         const std::optional<ColumnReference> column = readColumnReference(reference);

@@ -1,4 +1,4 @@
-// Which instance of a group: its number on each level from the outermost group on.
+// Identifies one instance of a group by its number on each level, beginning with the outermost group.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +14,7 @@ public:
     static constexpr WORD deepest = 25;
 
     GroupPath() = default;
-    // Levels beyond the deepest are cut off.
+    // Ignores levels beyond the deepest.
     explicit GroupPath(std::span<const LONG> numbers)
         : count_(static_cast<WORD>(std::min<std::size_t>(numbers.size(), deepest))) {
         std::copy_n(numbers.begin(), count_, numbers_.begin());
@@ -23,10 +23,10 @@ public:
     WORD count() const noexcept { return count_; }
     LONG operator[](WORD level) const noexcept { return numbers_[level]; }
     std::span<const LONG> numbers() const noexcept { return {numbers_.data(), count_}; }
-    // That of the group around it; empty for the outermost groups.
+    // Returns the path of the surrounding group; empty for the outermost groups.
     GroupPath outer() const { return GroupPath(numbers().first(std::max<WORD>(count_, 1) - 1u)); }
 
-    // The count, a 0 for the whole report, and the numbers: for records and archives.
+    // Reads or writes the count, a 0 for the whole report, and the numbers, in a record or an archive.
     template <class Fields>
     void fields(Fields& record) {
         WORD count = count_;

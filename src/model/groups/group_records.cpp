@@ -12,7 +12,7 @@ namespace {
 
 constexpr RecordKind optionsRecord{.tag = 229};
 constexpr WORD endOfOptions = 230;
-// In place of the value that older writers sorted limited groups by.
+// Stored instead of the value by which older programs sorted limited groups.
 constexpr std::int16_t noSortValue = -1;
 constexpr WORD sideArchiveWithWord = 1292;
 constexpr WORD sideArchiveWithSettings = 1282;

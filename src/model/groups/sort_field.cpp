@@ -14,7 +14,8 @@ namespace {
 
 constexpr RecordKind sortFieldRecord{.tag = 41, .version = 0x0701, .width = LengthWidth::one, .stopTag = 2};
 
-// The formula is one of those that put groups in order, which end with their last use. None for other fields.
+// Returns a formula for the beginning of a memo; none for other fields. The formula is of the kind that
+// orders groups, because these are deleted after their last use.
 RDFieldDefinition* beginningOfMemo(RDFieldDefinition* field) {
     auto* manager =
         field && isMemoType(field->valueType()) ? objectCast<RDFieldManager>(field->owner()) : nullptr;
@@ -95,7 +96,7 @@ ErrorNumber RDSortField::load(TslvStream& stream, const RDFieldManagerBase& mana
 
 ErrorNumber RDSortField::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObjectWithProxy::loadArchive(archive));
-    fields.version();  // of the base class
+    fields.version();  // version of the base class
     fields.version();
     RDFieldDefinition* field = nullptr;
     fields.reference(field);

@@ -19,21 +19,22 @@ class RDSortField : public CZObjectWithProxy {
 
     RDFieldDefinition* getField() const noexcept { return used_ ? used_.get() : held_.get(); }
     void setField(RDFieldDefinition* field);
-    // The field is kept, but its values aren't needed.
+    // Sets a field that is kept, but whose values aren't needed.
     void setHeldField(RDFieldDefinition* field);
-    // What puts records in order. Memos stand beside these, so a formula gives their beginnings.
+    // Returns the field whose values sort the records. For a memo, which is stored outside the records, this
+    // is a formula for its beginning.
     RDFieldDefinition* keyField() const noexcept { return beginning_ ? beginning_.get() : getField(); }
     QVSortDirection getSortDirection() const noexcept { return sortDirection_; }
     void setSortDirection(QVSortDirection direction) noexcept { sortDirection_ = direction; }
 
-    // Same field and direction.
+    // Whether field and direction are the same.
     bool isEqual(const CZObject& other) const override;
-    // That of the field; none without one.
+    // Returns the document of the field; none without a field.
     OwnerDocument* getDocument() const override;
-    // Goes with its field: the dependants hear of its end, and one of them deletes it.
+    // When the field is deleted, notifies the dependants, one of which deletes this object.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
-    // Fields are looked up in the manager.
+    // Reads a sort field, whose field is looked up in `manager`.
     static ErrorNumber create(TslvStream& stream, const RDFieldManagerBase& manager,
                               std::unique_ptr<RDSortField>& sortField);
     ErrorNumber save(TslvStream& stream) const override;
@@ -45,7 +46,7 @@ private:
 
     FieldReference used_{FieldClaim::use, this};
     FieldReference held_{FieldClaim::hold, this};
-    FieldReference beginning_;  // of a memo
+    FieldReference beginning_;  // the formula for the beginning of a memo
     QVSortDirection sortDirection_;
 };
 

@@ -1,4 +1,5 @@
-// Groups that a report's author made by hand: each has a name and a formula that selects its records.
+// The specified groups, which a report's author makes by hand: each has a name and a formula that selects its
+// records.
 #pragma once
 
 #include <vector>
@@ -26,7 +27,7 @@ class RDValueRange : public CZObject {
     CString formula;
 };
 
-// What becomes of the records that are in none of the groups.
+// What happens to the records that are in none of the groups.
 enum class OthersMode : LONG { oneGroup = 0, discard = 1, keepOwnGroups = 2 };
 
 class RDValueRangeList : public CZObject {
@@ -36,7 +37,7 @@ class RDValueRangeList : public CZObject {
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // In the saved data of the oldest files, both ways.
+    // Reads or writes the list in the saved data of the oldest files.
     ErrorNumber serializeArchive(CArchive& archive);
 
     std::vector<RDValueRange> ranges;

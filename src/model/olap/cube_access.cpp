@@ -33,7 +33,7 @@ Hook<OlapConnect>& olapConnectHook() {
 
 bool alwaysAttemptOlapLogon() {
     constexpr TextView group = u"DatabaseOptions", name = u"AlwaysAttemptOlapLogon";
-    // Users set it for the whole product, or for this program.
+    // Users may set this for the whole product or for this program. The setting of the product has priority.
     const std::optional<CString> ofProduct =
         profile::text(registry::productKey + (u"\\" + CString(group)), name);
     return compareStringsNoCase(ofProduct ? *ofProduct : SettingReader(group).text(name), u"no") != 0;
@@ -57,7 +57,7 @@ ErrorNumber olapLogOn(const RDOlapCubeInfo& cube, const RDReportDocument& docume
     if (password.empty() && !alwaysAttemptOlapLogon()) return setError(olapErrors::logonRefused);
     OlapLogon logon = logonOfCube(cube, document);
     logon.mayPrompt = false;
-    // Files hold neither the user's name nor the setting for the password.
+    // Sets the user's name and the password, because files contain neither.
     CString* user = logon.settings.find(u"USER");
     if (user && !cube.source().userName.empty()) *user = cube.source().userName;
     CString* known = logon.settings.find(u"PWD");

@@ -1,4 +1,4 @@
-// Opening the cubes of a report. The client that reads them stands above the databases, and announces itself.
+// Opens the cubes of a report. The client that reads cubes is in a folder above, so it registers itself here.
 #pragma once
 
 #include "fields/report/olap_connection_text.h"
@@ -11,11 +11,11 @@ namespace varnock {
 class RDReportDocument;
 
 struct OlapLogon {
-    // What the user enters in the logon sheet is put here.
+    // Updated with what the user enters in the logon sheet.
     OlapConnectionSettings settings;
-    // Whose logon serves for the cube, too; none for a cube by itself.
+    // The report whose database logons also apply to the cube, or null.
     const RDReportDocument* document = nullptr;
-    // Where relative paths start.
+    // The folder to which relative paths refer.
     CString reportFolder;
     bool namesInBrackets = false;
     bool triesSilently = true;
@@ -25,12 +25,12 @@ struct OlapLogon {
 using OlapConnect = ErrorNumber(OlapLogon& logon, std::shared_ptr<const OlapConnection>& connection);
 Hook<OlapConnect>& olapConnectHook();
 
-// The setting "AlwaysAttemptOlapLogon": whether a cube is tried before the user is asked.
+// Whether a logon to a cube is tried before the user is asked. This is the setting "AlwaysAttemptOlapLogon".
 bool alwaysAttemptOlapLogon();
 
-// Unless it is open. The cube keeps the connection.
+// Opens the cube unless it is already open. The cube keeps the connection.
 ErrorNumber olapOpenConnection(RDOlapCubeInfo& cube, const RDReportDocument& document);
-// Whether its user gets in with that password, without asking. The cube stays as it is.
+// Tries to log on the cube's user with the password, without asking. Doesn't change the cube.
 ErrorNumber olapLogOn(const RDOlapCubeInfo& cube, const RDReportDocument& document, const CString& password);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// What a report knows of an open cube: its dimensions with their members, and the cells that it answers.
+// The interface to an open cube: its dimensions with their members, and queries for its cells.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,7 @@
 
 namespace varnock {
 
-// The place of a member in its dimension.
+// The index of a member in its dimension.
 using OlapMemberIndex = DWORD;
 
 struct OlapMember {
@@ -23,28 +23,28 @@ struct OlapMember {
     // "Time@All@2024", or "[Time].[All].[2024]".
     CString uniqueName;
     CString caption;
-    // From 1.
+    // Counts from 1.
     WORD level = 1;
     OlapMemberIndex parent = noParent;
-    // The members below this one stand between it and `end`.
+    // The index after the last descendant. All descendants follow their member directly.
     OlapMemberIndex end = 0;
 };
 
-// A value of the report that says at which member a dimension is held.
+// A value in the report that selects the member at which a dimension is fixed.
 struct OlapSliceKey {
-    // As the keys of members are written; empty for null.
+    // Written like the keys of members; empty for null.
     CString text;
-    // Empty for a value that comes from no column.
+    // Empty if the value doesn't come from a column.
     CString column{};
-    // What else of the column the report reads as this value: nulls, and all moments of the day.
+    // Which other values of the column the report reads as this one: nulls, and all times of the same day.
     bool includesNull = false;
     bool includesMoments = false;
 };
 
-// Each member is followed by those below it. The first one is the top member.
+// Each member is followed by its descendants. The first one is the top member.
 class OlapDimension {
 public:
-    // The columns of the keys are those of the levels below the top member.
+    // `keyColumns` has the columns for the levels below the top member.
     OlapDimension(const CString& name, bool namesInBrackets, std::vector<CString> keyColumns = {});
 
     const CString& name() const noexcept { return name_; }
@@ -52,24 +52,28 @@ public:
     const std::vector<OlapMember>& members() const noexcept { return members_; }
     const OlapMember& member(OlapMemberIndex index) const noexcept { return members_[index]; }
 
-    // By its unique name, by its path as reports store it, or by its key where no other member has that.
+    // Finds a member by its unique name, by its path as stored in reports, or by its key if no other member
+    // has the same key.
     std::optional<OlapMemberIndex> findMember(const CString& name) const;
-    // A key is looked up on the level of its column, else on the outermost one that has it; each further key
-    // leads on from there. One key may have several members, as the report may read their keys as one value.
+    // Returns the members that the keys select. Each key is looked up on the level of its column, or else on
+    // the outermost level that has it; each further key narrows the selection. One key may select several
+    // members, because the report may read their keys as one value.
     std::vector<OlapMemberIndex> findSlice(std::span<const OlapSliceKey> path, bool ignoresCase) const;
-    // Whether the member is one of `members`, which are in rising order, or stands below one.
+    // Whether `members`, which must be sorted by index, contains the member or one of its ancestors.
     bool isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const;
-    // The member itself on its own level; none for a level below it.
+    // Returns the member's ancestor on the level, or the member itself if that is its level. None for lower
+    // levels.
     std::optional<OlapMemberIndex> findAncestor(OlapMemberIndex index, LONG level) const;
 
-    // The parent is the last member or one of its ancestors.
+    // `parent` must be the last member or one of its ancestors.
     OlapMemberIndex addMember(OlapMemberIndex parent, const CString& key, const CString& caption);
 
 private:
     CString joinName(const CString& above, CString key) const;
     std::optional<OlapMemberIndex> findNamedMember(const CString& name) const;
     const std::vector<OlapMemberIndex>& membersLike(TextView key) const;
-    // In rising order. `hasLevel`: the column of the key has one.
+    // Returns the members whose keys the report reads as `key`, sorted by index. `hasLevel` says whether the
+    // key's column has a level.
     std::vector<OlapMemberIndex> membersReadAs(const OlapSliceKey& key, bool hasLevel,
                                                bool ignoresCase) const;
     std::vector<OlapMemberIndex> findKey(const OlapSliceKey& key, std::span<const OlapMemberIndex> above,
@@ -81,36 +85,36 @@ private:
     std::vector<OlapMember> members_;
     std::unordered_map<CString, OlapMemberIndex> byUniqueName_;
     std::vector<CString> keyColumns_;
-    // By sort keys without regard to letter case.
+    // By the sort keys of the members' keys, ignoring case.
     std::unordered_map<std::string, std::vector<OlapMemberIndex>> byKey_;
-    // Those whose keys are moments.
+    // By day, the members whose keys are dates with times.
     std::unordered_map<CString, std::vector<OlapMemberIndex>> byDay_;
 };
 
-// Each dimension of the cube stands on an axis or in the slice, once.
+// Each dimension of the cube is either on an axis or in the slice.
 struct OlapQuery {
     struct Shown {
         const OlapDimension* dimension;
-        // In rising order.
+        // Sorted by index.
         std::vector<OlapMemberIndex> members;
     };
     struct Fixed {
         const OlapDimension* dimension;
-        // In rising order, none below another. Without any, no fact belongs to the slice.
+        // Sorted by index, none a descendant of another. If empty, the slice contains no facts.
         std::vector<OlapMemberIndex> members;
     };
 
-    // From the outermost dimension on.
+    // The outermost dimension comes first.
     PerAxis<std::vector<Shown>> axes;
     std::vector<Fixed> slice;
     PerAxis<bool> suppressEmpty;
 };
 
-// The rows or the columns of a cell set. Without dimensions there is one.
+// The rows or the columns of a cell set. Without dimensions, there is one.
 struct OlapPositions {
     std::vector<const OlapDimension*> dimensions;
     DWORD count = 0;
-    // For each position one of each dimension.
+    // For each position, one member of each dimension.
     std::vector<OlapMemberIndex> members;
 
     std::span<const OlapMemberIndex> at(DWORD position) const {
@@ -118,16 +122,16 @@ struct OlapPositions {
     }
 };
 
-// Valid as long as its connection.
+// Valid only while its connection exists.
 struct OlapCellSet {
     struct Cell {
         PerAxis<DWORD> position;
-        // Times 100, as all numbers of a report.
+        // Multiplied by 100, like all numbers in a report.
         double value;
     };
 
     PerAxis<OlapPositions> axes;
-    // Only those that have facts, row by row.
+    // Only cells that have facts, row by row.
     std::vector<Cell> cells;
 };
 
@@ -136,10 +140,10 @@ public:
     virtual ~OlapConnection() = default;
 
     virtual const std::vector<OlapDimension>& dimensions() const = 0;
-    // An axis with too many positions is an error.
+    // Fails if an axis has too many positions.
     virtual ErrorNumber readCells(const OlapQuery& query, OlapCellSet& cells) const = 0;
 
-    // Letter case counts; none when the cube has no such dimension.
+    // Finds a dimension by its name, which is case-sensitive. None if the cube has no such dimension.
     const OlapDimension* findDimension(TextView name) const;
 };
 

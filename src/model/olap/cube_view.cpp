@@ -6,8 +6,8 @@ namespace varnock {
 
 namespace {
 
-// The last step that has shown something and the last that has hidden it; the later one counts. Steps are
-// numbered from 2, behind the one that shows the top member.
+// The number of the last step that showed something, and of the last that hid it; the later one decides.
+// Steps count from 2, because 1 stands for showing the top member.
 struct LastSteps {
     std::size_t showing = 0;
     std::size_t hiding = 0;
@@ -20,7 +20,7 @@ struct LastSteps {
 
 }  // namespace
 
-// One pass over the steps and one over the members, however many a file holds of either.
+// Needs only one pass over the steps and one over the members, because a file may have many of both.
 std::vector<OlapMemberIndex> OlapMemberSelection::listMembers(const OlapDimension& dimension) const {
     const std::vector<OlapMember>& members = dimension.members();
     if (members.empty()) return {};

@@ -1,16 +1,16 @@
-// How a cube is looked at: which dimensions stand on the axes, which of their members are shown, and at which
-// member the others are held.
+// The view of a cube: which dimensions are on the axes, which of their members are shown, and at which member
+// each other dimension is fixed.
 //
-// A view is a value that knows dimensions and members by their names. So it is read from a file before there
-// is a connection, it follows a cube that gains members, and whoever wants a variant changes a copy.
+// A view is a value that refers to dimensions and members by name. So it can be read from a file before the
+// cube is open, it stays valid when the cube gets new members, and a copy can be changed to get a variant.
 #pragma once
 
 #include "model/olap/cube_client.h"
 
 namespace varnock {
 
-// The members of a dimension that an axis shows: the top member, changed by each step in turn. Steps that
-// name what the cube doesn't have are passed over.
+// The members of a dimension that an axis shows: the top member, then changed by each step in turn. Ignores
+// steps that name members which the cube doesn't have.
 class OlapMemberSelection {
 public:
     enum class Change { clear, all, add, showChildren, hideDescendants, addLevel, removeLevel, keepLevel };
@@ -29,10 +29,10 @@ public:
     void hideDescendants(const CString& member) { steps.push_back({Change::hideDescendants, member}); }
     void addLevel(LONG level) { steps.push_back({Change::addLevel, {}, level}); }
     void removeLevel(LONG level) { steps.push_back({Change::removeLevel, {}, level}); }
-    // All other levels go.
+    // Hides all other levels.
     void keepLevel(LONG level) { steps.push_back({Change::keepLevel, {}, level}); }
 
-    // Parents come before their children.
+    // Returns the indexes of the shown members, parents before their children.
     std::vector<OlapMemberIndex> listMembers(const OlapDimension& dimension) const;
 
     friend bool operator==(const OlapMemberSelection&, const OlapMemberSelection&) = default;
@@ -40,37 +40,39 @@ public:
     std::vector<Step> steps;
 };
 
-// In a new view all dimensions are held at their top members.
+// In a new view, all dimensions are fixed at their top members.
 class OlapView {
 public:
     struct DimensionState {
         CString name;
-        // None: it is held at one member.
+        // None if the dimension is fixed at one member.
         std::optional<GridAxis> axis{};
         OlapMemberSelection selection{};
         // Empty for the top member.
         CString currentMember{};
-        // The members that a record chooses in place of the current one. This isn't saved.
+        // The members that a record selects instead of the current one. Not saved.
         std::optional<std::vector<OlapMemberIndex>> slice{};
 
         friend bool operator==(const DimensionState&, const DimensionState&) = default;
     };
 
-    // Valid until the view changes.
+    // Returns the state of the dimension, and adds it if missing. The reference is valid until the view
+    // changes.
     DimensionState& dimension(const CString& name);
     const DimensionState* findDimension(const CString& name) const;
-    // It becomes the innermost dimension of the axis; without one it is held at its current member.
+    // Makes the dimension the innermost one of the axis. Without an axis, fixes it at its current member.
     DimensionState& moveDimension(const CString& name, std::optional<GridAxis> axis);
-    // From the outermost on.
+    // The outermost dimension comes first.
     std::vector<CString> getAxisDimensions(GridAxis axis) const;
     void pivot();
 
-    // A dimension on an axis that the cube lacks is an error, and so is a current member that it lacks.
+    // Fails if the cube lacks a dimension on an axis, or the current member of another dimension.
     ErrorNumber readCells(const OlapConnection& cube, OlapCellSet& cells) const;
 
     // --- cube_view_xml.cpp
     CString toXml() const;
-    // An error, and no change, for a damaged view and for what is no markup. None for another program's XML.
+    // Reads a view. If `text` is another program's XML, sets `view` to none. If the view is damaged or the
+    // text isn't markup, fails and changes nothing.
     static ErrorNumber fromXml(TextView text, std::optional<OlapView>& view);
 
     friend bool operator==(const OlapView&, const OlapView&) = default;

@@ -1,4 +1,4 @@
-// A view as the text that report files hold:
+// The text form of a view, as stored in report files:
 //
 //     <FactCubeView suppressEmptyRows="yes">
 //       <Dimension name="Time" axis="rows"><Clear/><AddLevel level="2"/></Dimension>
@@ -20,7 +20,7 @@ constexpr TextView viewTag = u"FactCubeView";
 constexpr TextView dimensionTag = u"Dimension";
 constexpr PerAxis<TextView> axisWords{u"rows", u"columns"};
 constexpr PerAxis<TextView> suppressWords{u"suppressEmptyRows", u"suppressEmptyColumns"};
-// By OlapMemberSelection::Change.
+// In the order of OlapMemberSelection::Change.
 constexpr TextView changeTags[] = {u"Clear",           u"All",      u"Add",         u"ShowChildren",
                                    u"HideDescendants", u"AddLevel", u"RemoveLevel", u"KeepLevel"};
 
@@ -65,7 +65,8 @@ CString OlapView::toXml() const {
 ErrorNumber OlapView::fromXml(TextView text, std::optional<OlapView>& view) {
     CString reason;
     const std::optional<XmlElement> root = parseXml(text, reason);
-    // Other programs may use what the parser refuses, such as a document type.
+    // Accepts any other markup, because other programs may use features that the parser refuses, such as a
+    // document type.
     const bool isOtherMarkup = trimmed(text).starts_with(u'<') && text.find(viewTag) == TextView::npos;
     if (!root && !isOtherMarkup) return setError(olapErrors::viewUnreadable, errors::none, reason);
     view.reset();

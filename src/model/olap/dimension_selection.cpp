@@ -20,7 +20,7 @@ void readArchivedMembers(ArchiveFields& fields, std::vector<RDOlapDimensionSelec
     }
 }
 
-// The oldest files list the members of each hierarchy by themselves.
+// The oldest files have a separate list of members for each hierarchy.
 class RDOlapDimensionHierarchy : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDOlapDimensionHierarchy)
 

@@ -1,5 +1,5 @@
-// The members of one dimension as older files list them. They go into the grid's view when its cube is first
-// opened.
+// The selected members of one dimension, as stored in older files. The grid's view takes them over when its
+// cube is first opened.
 #pragma once
 
 #include <vector>
@@ -13,7 +13,7 @@ namespace varnock {
 class OlapMemberSelection;
 class RecordFields;
 
-// Groups share a selection, so nobody changes it.
+// Groups share a selection, so it must not be changed.
 class RDOlapDimensionSelection : public CZObject, public Counted<RDOlapDimensionSelection> {
     VARNOCK_RUNTIME_CLASS(RDOlapDimensionSelection)
 
@@ -31,13 +31,13 @@ class RDOlapDimensionSelection : public CZObject, public Counted<RDOlapDimension
     CString dimensionName;
     std::int16_t firstLevel = -1;
     std::int16_t lastLevel = -1;
-    // Otherwise all are shown.
+    // If false, all members are shown.
     bool membersGiven = false;
     std::vector<Member> members;
 };
 using OlapSelectionPtr = CountedPtr<RDOlapDimensionSelection>;
 
-// Loading makes the selection.
+// Reads or writes a selection. Loading creates it.
 void olapSelectionFields(RecordFields& record, OlapSelectionPtr& selection);
 
 }  // namespace varnock

@@ -26,7 +26,7 @@ constexpr LevelWords levelWordsOf(bool isRepaired) {
     return isRepaired ? LevelWords{u"__Level_", u"__long_"} : LevelWords{u", Level ", u" (long)"};
 }
 
-// As it stands in the name of a column.
+// Returns the name as written in column names.
 CString olapSanitizeName(CString name) {
     for (const TextView unfit : {u"!", u"(", u")"}) name.replace(unfit, u"_");
     return name;
@@ -67,7 +67,7 @@ bool olapPathHasLevel(TextView path, LONG level) {
 
 CString olapKeyOfNumber(long double value) {
     constexpr int digits = 15;
-    // Whole numbers have all their digits, as those have that come from a column of integers.
+    // Writes all digits of large whole numbers, as in keys from a column of integers.
     if (std::abs(value) >= 1e15L && std::abs(value) < 0x1p63L)
         return fromUtf8(std::to_string(std::llround(value)));
     char text[32];
@@ -76,7 +76,7 @@ CString olapKeyOfNumber(long double value) {
         {text, std::to_chars(text, std::end(text), number, std::chars_format::general, digits).ptr});
 }
 
-// Midnight is left out, as a report may read a column of moments as dates.
+// Leaves out midnight, because a report may read a column of dates with times as dates.
 CString olapKeyOfDate(int year, int month, int day, int seconds) {
     char text[48];
     std::snprintf(text, sizeof text, "%04d-%02d-%02d", year, month, day);

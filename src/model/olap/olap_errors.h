@@ -1,4 +1,4 @@
-// What goes wrong between a report and its cubes.
+// Errors in the use of a report's cubes.
 #pragma once
 
 #include "foundation/errors/error_chain.h"

@@ -13,7 +13,7 @@ VARNOCK_CLASS_RECORD(RDOlapGridGroup, RDGridGroup)
 
 namespace {
 
-// The oldest files have a class for each axis, and one for the cells.
+// The oldest files have separate classes for rows, columns and cells.
 template <GridAxis axis>
 CObject* makeArchivedOlapGroup() {
     return new RDOlapGridGroup(axis);

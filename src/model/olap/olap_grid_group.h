@@ -13,24 +13,24 @@ class RDOlapGenerationFieldDefinition;
 class RDOlapGridGroup : public RDGridGroup {
     VARNOCK_RUNTIME_CLASS(RDOlapGridGroup)
 
-    // For reading.
+    // Creates an empty group for loading.
     explicit RDOlapGridGroup(GridAxis axis, RDGridObject* grid = nullptr) : RDGridGroup(axis, grid) {}
     RDOlapGridGroup(GridAxis axis, RDGridObject& grid, RDOlapGenerationFieldDefinition& field,
                     bool takesCells);
 
     RDFieldDefinition* getConditionField() const override { return field_.get(); }
     RDFieldDefinition* getHeaderField() const override { return field_.get(); }
-    // Empty, and 0, once the field has been deleted.
+    // Empty and 0 if the field has been deleted.
     CString dimensionName() const;
     LONG level() const;
-    // The next group is a level of the same dimension.
+    // Whether the next group is a level of the same dimension.
     bool hasTotal() const override;
 
     void fields(RecordFields& record);
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    // The groups of a dimension share these; the grid saves them. The selection is there until the grid's
-    // view has taken it over.
+    // All groups of a dimension share these two, and the grid saves them. The selection is null once the
+    // grid's view has taken it over.
     OlapSelectionPtr selection;
     std::shared_ptr<RDIndexPair> levelRange;
 

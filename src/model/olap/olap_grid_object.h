@@ -11,13 +11,13 @@ namespace varnock {
 
 class RDOlapGridSectionHeadingObject;
 
-// What OLAP grids tell their dependants.
+// Notifications from OLAP grids to their dependants.
 namespace hint {
 inline constexpr DWORD olapConditionsChanged = 13;
 inline constexpr DWORD olapGridPivoted = 1071;
 }  // namespace hint
 
-// The levels of a dimension that an axis shows. They count from 1, where the member for all stands.
+// The levels of a dimension that an axis shows. Level 1 has only the top member.
 struct OlapAxisDimension {
     CString name;
     LONG firstLevel = 1;
@@ -27,13 +27,13 @@ struct OlapAxisDimension {
 class RDOlapGridObject final : public RDGridObject {
     VARNOCK_RUNTIME_CLASS(RDOlapGridObject)
 
-    // Of each axis, from the outermost on.
+    // For each axis, its dimensions from the outermost to the innermost.
     using Dimensions = PerAxis<std::vector<OlapAxisDimension>>;
 
-    // For reading.
+    // Creates an empty object for loading.
     RDOlapGridObject();
-    // It shows all members of those levels, and is known to the report but not yet in the section. Each axis
-    // needs a dimension. The cube isn't opened for this.
+    // Creates a grid that shows all members of the levels. The report knows it, but it isn't in the section
+    // yet. Each axis needs at least one dimension. Doesn't open the cube.
     static ErrorNumber create(RDSection& section, const OlapCubeSource& cube, const Dimensions& dimensions,
                               const RDGridStyle& style, std::unique_ptr<RDOlapGridObject>& grid);
     ~RDOlapGridObject() override;
@@ -41,9 +41,9 @@ class RDOlapGridObject final : public RDGridObject {
     const ReportObjectKind& kind() const override;
     bool isOlapGrid() const override { return true; }
     CString getToolTipText() const override;
-    // None when the report has lost it.
+    // None if the report doesn't have the cube any more.
     RDOlapCubeInfo* getCubeInfo() const noexcept { return cube_.get(); }
-    // Members are shown by their captions, or else by their unique names.
+    // Whether members are shown by their captions instead of their unique names.
     bool getShowCaptions() const noexcept { return showCaptions_; }
     void setShowCaptions(bool show);
 
@@ -56,43 +56,44 @@ class RDOlapGridObject final : public RDGridObject {
     RDOlapGridGroup* getOlapGroup(GridAxis axis, std::size_t entry) const {
         return static_cast<RDOlapGridGroup*>(getEntry(axis, entry));
     }
-    // With the levels that the open cube shows, or else with those that the design knows.
+    // Returns the dimensions with the levels that the open cube shows, or else with those in the design.
     std::vector<OlapAxisDimension> getDimensions(GridAxis axis) const;
     ErrorNumber pivot() override;
 
-    // --- The other dimensions. Those without a condition are held at their top members.
+    // --- The other dimensions. Those without a condition are fixed at their top members.
     const QualifyDimConditions& qualifyDimConditions() const noexcept { return conditions_; }
-    // For a dimension that has none yet, and isn't on an axis.
+    // Adds a condition. Fails if the dimension has one or is on an axis.
     ErrorNumber addQualifyDimCondition(const RDOlapGridQualifyDimCondition& condition);
-    // What it shows depends on the record.
+    // Whether the grid's content depends on the record.
     bool isDataDependent() const override;
     void renameParameter(const CString& oldName, const CString& newName) override;
-    // The member that a condition's parameter has named, for when the cube is out of reach.
+    // Stores the member that the condition's parameter has selected, for use while the cube is unavailable.
     void rememberParameterMember(std::size_t condition, const CString& member);
     RDOlapGridSectionHeadingObject& getSectionHeading() const noexcept { return *heading_; }
 
     // --- The view of its cube (olap_grid_view.cpp).
-    // None for one that another program has written. Such a grid shows its saved data only.
+    // None if another program has written the view. The grid then shows only its saved data.
     const OlapView* getView() const noexcept { return view_ ? &*view_ : nullptr; }
-    // For other members of the same dimensions.
+    // Replaces the view by one with the same dimensions.
     void setView(const OlapView& view);
-    // An older file names the members beside the view, which hasn't taken them over yet.
+    // Whether the view hasn't taken over the selections of members from an older file yet.
     bool hasPendingSelections() const;
-    // Opens the cube, and makes sure that the view fits both the cube and the grid. After an error the grid
-    // is as it was.
+    // Opens the cube, and makes sure that the view fits both the cube and the grid. An error leaves the grid
+    // unchanged.
     ErrorNumber prepareView();
-    // As `prepareView`, and the conditions follow the cube: each dimension that isn't shown gets one, and
-    // those of dimensions that have gone are removed, which is reported as an error.
+    // Like `prepareView`, but also adapts the conditions to the cube: adds one for each dimension that isn't
+    // shown, and removes those of dimensions that no longer exist, which is reported as an error.
     ErrorNumber readCubeDefinition() override;
-    // How the grid would show the member; none while the cube isn't open, and when it has no such member.
+    // Returns the text that the grid shows for the member. None if the cube isn't open or has no such member.
     std::optional<CString> findMemberText(const CString& dimension, const CString& member) const;
-    // Groups of the report by levels of a cube get the members of older files (specified_groups.cpp).
+    // Turns the members in older files into specified groups, if the report groups by a level of the cube
+    // (specified_groups.cpp).
     ErrorNumber initGroups() override;
 
     // --- Measures and elements. The heading and its labels count among the elements.
     WORD getVisibleLabelCount(GridAxis axis) const override { return getEntryCount(axis); }
     SIZE getPrintedHeaderExtents() const override;
-    // With indented labels, the width of the column that all levels of a dimension share.
+    // Returns the width of the column that all levels of a dimension share if labels are indented.
     LONG getIndentedDimensionWidth(WORD dimension) const;
     POINT getBodyOffset() const override;
     RECT resizeElement(RDReportObject& element, LONG width, LONG height) override;
@@ -114,7 +115,7 @@ private:
     explicit RDOlapGridObject(RDSection& section);
 
     ErrorNumber addDimension(GridAxis axis, const OlapAxisDimension& dimension, bool isInnermost);
-    // The first entry of each dimension, and the number of entries.
+    // Returns the index of each dimension's first entry, then the number of entries.
     std::vector<WORD> getDimensionBounds(GridAxis axis) const;
     void takeBodySize(const SIZE& size) override;
 
@@ -132,14 +133,14 @@ private:
     QualifyDimConditions conditions_;
     bool showCaptions_ = true;
     std::optional<OlapView> view_{std::in_place};
-    // The text of another program's view, behind those of the views that it is derived from.
+    // The text of another program's view, preceded by those of the views from which it is derived.
     std::vector<CString> foreignViewTexts_;
     SIZE bodySize_{};
-    // None only while the oldest files are read.
+    // Null only while the oldest files are read.
     std::unique_ptr<RDOlapGridSectionHeadingObject> heading_;
 };
 
-// None for other objects.
+// Returns null if the object isn't an OLAP grid.
 inline RDOlapGridObject* asOlapGrid(RDReportObject* object) {
     return objectCast<RDOlapGridObject>(object);
 }

@@ -1,4 +1,4 @@
-// How OLAP grids stand in report files.
+// Saves and loads OLAP grids in report files.
 #include "foundation/archives/archive_fields.h"
 #include "model/grids/grid_field_object.h"
 #include "model/olap/olap_grid_object.h"
@@ -11,19 +11,19 @@ namespace {
 
 constexpr RecordKind olapGridRecord{.tag = static_cast<WORD>(ReportObjectRecord::olapGrid3),
                                     .width = LengthWidth::four};
-// The present tag, then those of older files.
+// The current tag, then those of older files.
 constexpr WORD endsOfOlapGrid[] = {354, 352, 188};
 constexpr WORD olapColumnTag = 208;
 constexpr GridAxis columnsThenRows[] = {GridAxis::columns, GridAxis::rows};
 
-// What the groups of an axis share with their neighbours: each once, and for each group its place among them.
+// The parts that neighbouring groups of an axis share: each part once, and its index for each group.
 template <class Pointer>
 struct SharedByGroups {
     std::vector<Pointer> shared;
     std::vector<WORD> indexes;
     WORD count = 0;
 
-    // Collects nothing unless all groups have the member.
+    // Collects nothing if `member` is null in any group.
     void collect(const RDOlapGridObject& grid, GridAxis axis, Pointer RDOlapGridGroup::*member) {
         for (WORD entry = 0; entry < grid.getEntryCount(axis); ++entry) {
             const Pointer& one = grid.getOlapGroup(axis, entry)->*member;
@@ -68,7 +68,7 @@ void RDOlapGridObject::viewFields(RecordFields& record) {
     record.list16(texts, [&](CString& text) { record.string(text); });
     if (!record.loading() || record.error()) return;
     if (texts.empty()) return record.fail(errors::notSupported);
-    // Each view is derived from those before it, so the last one has everything.
+    // Reads only the last view, which contains everything, because each view is derived from those before it.
     record.fail(OlapView::fromXml(texts.back(), view_));
     if (!view_) foreignViewTexts_ = std::move(texts);
 }
@@ -117,7 +117,7 @@ void RDOlapGridObject::cellFields(RecordFields& record, RDGridCell& cell, PerAxi
 
 ErrorNumber RDOlapGridObject::save(TslvStream& stream) const {
     auto& self = const_cast<RDOlapGridObject&>(*this);
-    // Selections that still wait for the cube are saved as they came: a save needs no cube.
+    // Saves pending selections as they were loaded, so that a save doesn't need the cube.
     StoredParts parts;
     parts.conditionCount = static_cast<WORD>(conditions_.size());
     for (const GridAxis axis : gridAxes) {

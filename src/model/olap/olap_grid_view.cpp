@@ -1,4 +1,4 @@
-// An OLAP grid, its view and its cube are brought in line with each other.
+// Adapts an OLAP grid, its view and its cube to each other.
 #include "fields/definitions/olap_fields.h"
 #include "model/analysis/analysis_object.h"
 #include "model/olap/cube_access.h"
@@ -85,7 +85,7 @@ ErrorNumber RDOlapGridObject::applySelectionsToView() {
     }
     style_.totalsFirst = {true, true};
     computeLayout();
-    // `setView` discards saved values, too, whose totals don't stand first.
+    // `setView` also discards the saved values, where totals don't come first.
     setView(view);
     return errors::none;
 }

@@ -54,7 +54,8 @@ bool RDOlapValueGridDefinition::showsOneDimensionTwice() const {
     return settings.axes[0].dimension == settings.axes[1].dimension;
 }
 
-// In older files the levels count from the first one that the grid shows.
+// Selects the dimensions of the chart by its layout, for older files. Their levels count from the first one
+// that the grid shows.
 void RDOlapValueGridDefinition::chooseAxesByLayout() {
     using enum ValueGridLayout;
     const ValueGridLayout layout = settings.layout;
@@ -107,12 +108,12 @@ ErrorNumber RDOlapValueGridDefinition::arrangeView(OlapView& view) const {
         OlapMemberSelection& selection = view.moveDimension(shown.dimension, axis).selection;
         if (shown.level > 0) selection.keepLevel(shown.level);
     };
-    // Empty lines are left out as they are on the grid's axis that has the dimension.
+    // Suppresses empty lines if the grid does so on the axis that has the dimension.
     const PerAxis<bool> suppressed = view.suppressEmpty;
     view.suppressEmpty.columns = suppressed[*view.dimension(groups.dimension).axis];
     show(showsOneDimensionTwice() ? series : groups, GridAxis::columns);
 
-    // Without series, a further dimension still gives the chart its rows.
+    // Without series, uses another dimension for the chart's rows.
     OlapChartSettings::Axis ofRows = series;
     if (std::erase(others, series.dimension) == 0) {
         ofRows = {others.empty() || showsOneDimensionTwice() ? CString() : others.back()};
@@ -163,7 +164,8 @@ void RDOlapValueGridDefinition::fields(RecordFields& record) {
         inner.whileBytesRemain();
         inner.int16(hasGrid);
         if (inner.loading() && hasGrid) storedGridId_ = gridId;
-        // While the grid's selections wait for the cube, files count levels from the grid's first one.
+        // While the grid's selections are pending, stores levels relative to the grid's first one, as in
+        // older files.
         OlapChartSettings stored = settings;
         for (std::size_t axis = 0; grid_ && grid_->hasPendingSelections() && axis < stored.axes.size();
              ++axis) {

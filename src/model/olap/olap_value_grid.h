@@ -8,30 +8,31 @@
 
 namespace varnock {
 
-// What a chart takes from its grid.
+// The settings that select what a chart shows of its grid.
 struct OlapChartSettings {
-    // A dimension and the one level of it that is shown; 0 for all that the grid shows.
+    // A dimension and the level of it that is shown; 0 for all levels that the grid shows.
     struct Axis {
         CString dimension;
         LONG level = 0;
 
         friend bool operator==(const Axis&, const Axis&) = default;
     };
-    // With this mode, older files show all levels.
+    // The mode in which older files show all levels.
     static constexpr LONG allLevels = 1;
 
     ValueGridLayout layout = ValueGridLayout::columns;
     LONG levelMode = 0;
-    // The groups have series.
+    // Whether the groups are divided into series.
     bool subdivide = false;
-    // The groups, then the series. Two levels of the same dimension show children by their parents.
+    // The groups, then the series. If both are levels of one dimension, the chart shows children by their
+    // parents.
     std::array<Axis, 2> axes{};
-    // For dimensions on the grid's axes that the chart doesn't show.
+    // Conditions for dimensions that are on the grid's axes, but not in the chart.
     QualifyDimConditions conditions{};
-    // Kept for other readers of the report.
+    // Not used, but saved for other readers of the report.
     std::vector<CString> conditionNames{};
 
-    // As a list of levels and a list of names.
+    // Reads or writes the axes as a list of levels and a list of names.
     void axisFields(RecordFields& record);
     // Whether both settings give the same values.
     bool showsTheSame(const OlapChartSettings& other) const;
@@ -51,16 +52,17 @@ class RDOlapValueGridDefinition final : public RDValueGridDefinitionBase {
     ValueGridLayout getLayout() const override { return settings.layout; }
     void collectFields(FieldCollector& collector) const override;
 
-    // None once it has been deleted.
+    // None after the grid has been deleted.
     RDOlapGridObject* gridObject() const noexcept { return grid_; }
     void setGridObject(RDOlapGridObject* grid);
-    // With the levels that the grid shows; none when it doesn't show the dimension.
+    // Returns the dimension on the chart's axis, with the levels that the grid shows. None if the grid
+    // doesn't show the dimension.
     std::optional<OlapAxisDimension> findAxisDimension(std::size_t axis) const;
     bool showsOneDimensionTwice() const;
 
-    // Makes the chart's view of the grid's: with its groups on the columns and its series on the rows.
+    // Turns the grid's view into the chart's, with the groups on the columns and the series on the rows.
     ErrorNumber arrangeView(OlapView& view) const;
-    // In conditions, the paths of older files become the cube's names.
+    // Replaces the paths of older files in the conditions by the cube's names.
     ErrorNumber resolveConditionMembers(const OlapConnection& cube);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
@@ -74,7 +76,7 @@ private:
     void followGrid();
 
     RDOlapGridObject* grid_ = nullptr;
-    // Of a record that was read, until the report has its grids.
+    // The grid's number from a file, until the report has loaded its grids.
     std::optional<BYTE> storedGridId_;
 };
 

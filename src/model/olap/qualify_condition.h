@@ -1,4 +1,4 @@
-// Holds a dimension that a grid or chart doesn't show at one of its members.
+// A condition that fixes a dimension at one of its members, if a grid or chart doesn't show the dimension.
 #pragma once
 
 #include "fields/definitions/field_reference.h"
@@ -14,11 +14,11 @@ class RDOlapGridQualifyDimCondition;
 
 using QualifyDimConditions = std::vector<RDOlapGridQualifyDimCondition>;
 
-// The member is the value of the first of its fields that has one; or that of a parameter; or a fixed one.
+// The member comes from the values of the fields, from a parameter, or is always the same.
 class RDOlapGridQualifyDimCondition : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDOlapGridQualifyDimCondition)
 
-    // For reading.
+    // Creates an empty condition for loading.
     RDOlapGridQualifyDimCondition() = default;
     explicit RDOlapGridQualifyDimCondition(RDOlapDimensionFieldDefinition& dimension,
                                            const CString& member = {});
@@ -26,15 +26,15 @@ class RDOlapGridQualifyDimCondition : public CZObject {
     RDOlapDimensionFieldDefinition* dimensionField() const noexcept;
     CString dimensionName() const;
 
-    // Without those that were deleted.
+    // Returns the fields that haven't been deleted.
     std::vector<RDFieldDefinition*> getFields() const;
     void addField(RDFieldDefinition& field);
     bool isFieldForm() const { return !getFields().empty(); }
 
     const CString& parameterName() const noexcept { return parameterName_; }
-    // The caption of another parameter's member is forgotten.
+    // Clears the member's caption if the parameter changes.
     void setParameterName(const CString& name);
-    // None when the report has none of that name.
+    // None if the report has no such parameter.
     RDFieldDefinition* findParameter() const;
 
     bool isFixed() const { return parameterName_.empty() && !isFieldForm(); }
@@ -45,30 +45,30 @@ class RDOlapGridQualifyDimCondition : public CZObject {
     // Reads a list of conditions of the oldest files.
     static void readArchivedList(ArchiveFields& fields, QualifyDimConditions& conditions);
 
-    // Its unique name or path; with a parameter, the value that was shown last.
+    // The unique name or path of the member. With a parameter, the value shown last.
     CString memberName;
-    // Of the parameter's member, for when the cube is out of reach.
+    // The caption of the parameter's member, for use while the cube is unavailable.
     CString memberCaption;
-    // Of older files: the members that the fields may name.
+    // The members that the fields may select, from older files.
     OlapSelectionPtr selection;
 
 private:
     FieldReference dimension_;
     std::vector<FieldReference> fields_;
     CString parameterName_;
-    // Runs ask only for parameters that are in use.
+    // Marks the parameter as used, because a run requests only values for used parameters.
     FieldReference usedParameter_;
-    LONG kind_ = 0;  // kept for other readers of the report
+    LONG kind_ = 0;  // not used, but saved for other readers of the report
 };
 
-// None when there is none for the dimension.
+// None if the dimension has no condition.
 const RDOlapGridQualifyDimCondition* findQualifyDimCondition(const QualifyDimConditions& conditions,
                                                              const CString& dimension);
-// Whether both lists hold the same dimensions at the same fixed members, in any order.
+// Whether both lists fix the same dimensions at the same members, in any order.
 bool qualifyDimConditionsEqual(const QualifyDimConditions& a, const QualifyDimConditions& b);
 
-// The reference to a field, and a list of such references behind its count. Those to no field are left out,
-// but count where `olapFieldList` answers whether the record has any.
+// Read or write the reference to a field, and a list of such references with its count. The list leaves out
+// empty references, but after loading, `olapFieldList` returns true even if the record had only empty ones.
 void olapFieldReference(RecordFields& record, FieldReference& field, const RDFieldManagerBase& manager);
 bool olapFieldList(RecordFields& record, std::vector<FieldReference>& fields,
                    const RDFieldManagerBase& manager);

@@ -12,7 +12,7 @@ VARNOCK_CLASS_RECORD(RDOlapGridSectionHeadingObject, RDReportObject)
 
 namespace {
 
-// What the border adds to the left and the top.
+// Returns the space that the border takes on the left and at the top.
 POINT borderCornerOf(const RDReportObject& object) {
     const RECT covered = object.getBorderFormat().getAdornedRect({});
     return {-covered.left, -covered.top};
@@ -191,7 +191,7 @@ void RDOlapGridSectionHeadingObject::placeLabels() {
 void RDOlapGridSectionHeadingObject::resizeObject(RDReportObject& object, SIZE growth) {
     const auto grow = [this](LONG width) { setWrapWidth(keptLength(GridLength{getWidth()} + width)); };
     if (&object == this) return grow(growth.cx);
-    // Around a single label, the heading grows and shrinks with it.
+    // Resizes the heading together with its label if there is only one.
     const bool isOnlyOne = elements_.size() == 1;
     if (isOnlyOne && growth.cx > 0) grow(growth.cx);
     const LONG widest = std::max<LONG>(getWidth() - 2 * margins.cx - borderWidthOf(object), 0);

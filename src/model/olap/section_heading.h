@@ -1,5 +1,5 @@
-// The labels of an OLAP grid, which tell at which members its other dimensions are held. They flow into lines
-// like the words of a paragraph.
+// The labels of an OLAP grid, which show the members at which its other dimensions are fixed. They wrap into
+// lines like the words of a paragraph.
 #pragma once
 
 #include "fields/formats/font_colour_format.h"
@@ -10,30 +10,30 @@ namespace varnock {
 
 class RDOlapGridObject;
 
-// The numbers are stored.
+// The numbers are stored in files.
 enum class OlapHeadingPlace : LONG { hidden = 0, above = 1, left = 2 };
 
-// Whoever changes it has the grid compute its layout afterwards. Lengths are twips.
+// After changing the heading, callers must have the grid compute its layout. Lengths are in twips.
 class RDOlapGridSectionHeadingObject final : public RDReportObject {
     VARNOCK_RUNTIME_CLASS(RDOlapGridSectionHeadingObject)
 
-    // One label. Its condition is the grid's for the same dimension.
+    // A label, which belongs to the grid's condition for the same dimension.
     struct Element {
         CString dimensionName;
-        // The first of them that has a value gives the text.
+        // The label shows the first of these fields that has a value.
         std::vector<FieldReference> fields{};
         std::unique_ptr<RDTextObject> text{};
     };
     struct Line {
-        // Which of the elements stand in the line.
+        // The index of the line's first element.
         std::size_t first = 0;
         std::size_t count = 0;
         LONG height = 0;
-        // From the grid's corner.
+        // Relative to the grid's corner.
         POINT position{};
     };
 
-    // Hidden, and without labels.
+    // Creates a hidden heading without labels.
     explicit RDOlapGridSectionHeadingObject(RDOlapGridObject& grid);
     ~RDOlapGridSectionHeadingObject() override;
 
@@ -44,20 +44,21 @@ class RDOlapGridSectionHeadingObject final : public RDReportObject {
 
     // --- Labels.
     const std::vector<Element>& elements() const noexcept { return elements_; }
-    // None while the heading is hidden.
+    // Empty while the heading is hidden.
     const std::vector<Line>& lines() const noexcept { return lines_; }
     bool isShown() const noexcept { return !lines_.empty(); }
-    // For one of the grid's conditions. `text` is what it shows for a fixed member.
+    // Adds a label for one of the grid's conditions. `text` is what the label shows for a fixed member.
     ErrorNumber addLabel(const RDOlapGridQualifyDimCondition& condition, const CString& text);
-    // When the grid has lost a condition, its label goes, and the others are named anew from the open cube.
+    // Removes the labels of conditions that the grid has lost. If there are any, updates the texts of the
+    // other labels from the open cube.
     ErrorNumber refresh();
 
     // --- Layout.
-    // Labels flow within that width, or that of the widest one.
+    // Sets the width at which labels wrap, which is at least that of the widest label.
     void setWrapWidth(LONG width);
-    // Breaks the lines, takes its size from them, and places the labels.
+    // Breaks the labels into lines, adapts the heading's size, and places the labels.
     void layOut();
-    // The heading itself, or one of its labels, grows by so much.
+    // Enlarges the heading itself or one of its labels by `growth`.
     void resizeObject(RDReportObject& object, SIZE growth);
 
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const override;
@@ -65,19 +66,19 @@ class RDOlapGridSectionHeadingObject final : public RDReportObject {
 
     // --- section_heading_records.cpp
     ErrorNumber save(TslvStream& stream) const override;
-    // Older files have none; it stays hidden then.
+    // Loads the heading. Older files have none, so it stays hidden.
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
     ErrorNumber finishReading() override;
     ErrorNumber writeGeometry(TslvStream& stream) const override { return writePageRecord(stream, {u""}); }
 
     OlapHeadingPlace place = OlapHeadingPlace::hidden;
-    // Before each label and line, and behind the last ones.
+    // The space before each label and line, and after the last ones.
     SIZE margins{100, 100};
-    // "Time = 2024".
+    // Whether labels include the dimension's name, as in "Time = 2024".
     bool showDimensionNames = false;
 
 private:
-    // Kept for other readers of the report.
+    // Not used, but saved for other readers of the report.
     struct DimensionFormat {
         CString dimensionName;
         SIZE size{};
@@ -103,7 +104,8 @@ private:
     std::vector<Line> lines_;
     std::vector<std::unique_ptr<DimensionFormat>> dimensionFormats_;
     LONG wrapWidth_ = 0;
-    // Labels of older files. Their fields must keep their places until the whole report has been read.
+    // Labels of older files, kept until the whole report has been read, because their fields must not change
+    // places before.
     std::vector<std::unique_ptr<RDReportObject>> replacedObjects_;
 };
 

@@ -1,4 +1,4 @@
-// How the labels of an OLAP grid stand in report files.
+// Saves and loads the labels of an OLAP grid in report files.
 #include "model/olap/olap_grid_object.h"
 #include "model/olap/section_heading.h"
 #include "model/report/report_definition.h"
@@ -148,7 +148,7 @@ ErrorNumber RDOlapGridSectionHeadingObject::loadBody(TslvStream& stream, RDSecti
         setContainerRef(std::make_unique<RDGridObjectContainerRef>(&grid_));
         tailFields(record, counts);
     });
-    // The layout makes them anew.
+    // Drops the stored lines, because the layout builds them again.
     lines_.clear();
     if (error) elements_.clear();
     return error;

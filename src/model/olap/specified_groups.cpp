@@ -1,5 +1,5 @@
-// Older reports may group by a level of a cube, so that each of its members gets a grid. These are specified
-// groups, one for each chosen member.
+// Specified groups for older reports that group by a level of a cube, so that each member gets its own grid.
+// There is one group for each selected member.
 #include "foundation/text/quoted_text.h"
 #include "model/areas/area_pair.h"
 #include "model/olap/member_names.h"
@@ -56,8 +56,8 @@ ErrorNumber RDOlapGridObject::initGroups() {
     return errors::none;
 }
 
-// Adds each specified group a second time, with the name that the open cube has for its member. The first
-// grid that is prepared does so for all grids.
+// Adds a copy of each specified group, with the open cube's name for its member. The first grid that is
+// prepared does this for all grids.
 ErrorNumber RDOlapGridObject::convertSpecifiedGroups() {
     const RDReportDefinition& report = *getReportDefinition();
     const auto isPending = [](RDGridObject* grid) {
