@@ -21,13 +21,13 @@ constexpr LONG usualName = 2600;
 constexpr LONG largestGap = 960;
 constexpr LONG widePage = 17280;
 
-// Words that begin at the left, and needn't be as narrow as the column they stand in.
+// Whether the object shows left-aligned words, which may be wider than their column.
 bool isLabel(const RDReportObject& object) {
     return showsWords(object) && standsLeft(object);
 }
 
-// Of what has something behind it in its column: as somebody made it, but texts that stood in one line stay
-// whole. The letters of a look may be bold.
+// Returns the width of an object that has another one behind it in its column. This is the designed width,
+// but texts that fitted into one line stay whole, even if the style makes their letters bold.
 LONG widthBeside(const RDReportObject& object) {
     const LONG width = object.getWidth();
     if (!object.isTextObject()) return std::min(width, needsOfValues(object).back());
@@ -35,7 +35,8 @@ LONG widthBeside(const RDReportObject& object) {
     return width < ofWords / 5 * 4 ? width : ofWords;
 }
 
-// A text that a formula makes where something else begins only counts, or takes turns with that.
+// Returns the object on the line that begins where a formula's text begins, or null. Such a formula only
+// counts, or its text alternates with the other object.
 const RDReportObject* findInSamePlace(const RDReportObject& object,
                                       const std::vector<RDReportObject*>& line) {
     const auto isFormula = [](const RDReportObject& one) {
@@ -49,7 +50,8 @@ const RDReportObject* findInSamePlace(const RDReportObject& object,
     return found == line.end() ? nullptr : *found;
 }
 
-// The groups of a hierarchy are printed further right the deeper they stand.
+// Returns the width for all columns. Reserves room for the groups of a hierarchy, which are indented by their
+// depth.
 LONG usableWidthOf(const RDReportDefinition& report, const RDSection& details) {
     constexpr std::int64_t usualDepth = 6;
     const LONG width = shownWidthOf(details) - smallestGap;
@@ -100,7 +102,8 @@ void ColumnGuidelineBuilder::collect() {
             if (objects.empty()) continue;
             if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
                 continue;
-            // Groups have words and totals around the columns of what is inside, if that is more than a name.
+            // Prefers details, then inner groups with more than a name, because outer groups only have words
+            // and totals around these columns.
             const std::tuple rank(code.kind == AreaPairKind::details, objects.size() > 1,
                                   LONG{code.groupNumber}, objects.size());
             if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && rank > highest) {
@@ -108,7 +111,7 @@ void ColumnGuidelineBuilder::collect() {
                 records_ = section->area();
             }
             for (RDReportObject* object : objects) {
-                // Elsewhere, looks put words where something may stand.
+                // Only in details, because elsewhere styles put words where another object may be.
                 const RDReportObject* const other =
                     code.kind == AreaPairKind::details ? findInSamePlace(*object, objects) : nullptr;
                 if (other) {
@@ -158,12 +161,13 @@ ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::columnOf(const LayoutEle
     return found == columns_.end() ? nullptr : &*found;
 }
 
-// Of the fullest line and, of each other one, of what stands beside all of those.
+// Makes a column of each object on the fullest line, then of each object on the other lines that is beside
+// all these columns.
 void ColumnGuidelineBuilder::makeColumns() {
     std::vector<const RDHorizontalGuideline*> byFullness = lines_;
     std::ranges::stable_sort(byFullness, std::greater<>(), countOf);
     for (const RDHorizontalGuideline* line : byFullness) {
-        // Those of one line may reach over each other.
+        // Compares only with columns from earlier lines, because objects on one line may overlap.
         const std::vector<Column> before = columns_;
         for (LayoutElement& element : elements_) {
             const auto isAboveOrBelow = [&](const Column& column) {
@@ -178,14 +182,14 @@ void ColumnGuidelineBuilder::makeColumns() {
     std::ranges::stable_sort(columns_, {}, leftOf);
 }
 
-// Headings, totals and names of groups go to the column of their values, if nothing stands between. All else
-// stays in the column where it begins, with what stands there beside it.
+// Assigns headings, totals and names of groups to the column of their values, if nothing is between them. All
+// other elements stay in the column where they begin, beside the other objects there.
 void ColumnGuidelineBuilder::assignElements() {
     std::vector<LayoutElement*> others;
     for (LayoutElement& element : elements_) {
         if (!element.makesColumn) others.push_back(&element);
     }
-    // From the right to the left, and the values of the records before what names them.
+    // Goes from right to left, with the elements of the records before those that refer to them.
     std::ranges::stable_sort(others, std::greater<>(), [&](const LayoutElement* element) {
         return std::pair(isOfRecords(*element), element->before.left);
     });
@@ -195,7 +199,7 @@ void ColumnGuidelineBuilder::assignElements() {
         Column* const own = element.values ? columnOf(*element.values) : nullptr;
         return own ? own : findAt(element);
     };
-    // Of each line, the column where its next element stands, and the values of that.
+    // For each line, the column of the next element to the right, and that element's values.
     std::map<const RDHorizontalGuideline*, std::pair<Column*, const LayoutElement*>> behind;
     for (LayoutElement* element : others) {
         Column* place = findAt(*element);
@@ -203,12 +207,13 @@ void ColumnGuidelineBuilder::assignElements() {
             auto& [next, values] =
                 behind.try_emplace(element->guideline, &columns_.back(), nullptr).first->second;
             Column* const own = element->values ? columnOf(*element->values) : nullptr;
-            // Totals far from their values go away from there.
+            // Whether another element is between the column of the values and this one. Totals that will move
+            // to their own values don't count.
             const auto standsBetween = [&](const LayoutElement* other) {
                 return other->guideline == element->guideline && other->before.left < element->before.left &&
                        findAt(*other) > own && columnFor(*other) > own;
             };
-            // Several headings may stand above the columns of one subreport.
+            // Allows several headings above the columns of one subreport.
             const auto isInOrder = [&] {
                 return own <= next && (!values || element->values->before.left < values->before.left ||
                                        (element->values == values && isFixed(*values->object)));
@@ -224,7 +229,8 @@ void ColumnGuidelineBuilder::assignElements() {
                                  [](const LayoutElement* member) { return member->before.left; });
 }
 
-// All belongs where it begins, and the ends of lines and boxes to the nearest edge.
+// Returns the column where the element begins, or for an end of a line or box the column with the nearest
+// edge.
 ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findAt(const LayoutElement& element) {
     const RECT& rect = element.before;
     if (element.kind != LayoutElement::Kind::object) {
@@ -234,7 +240,7 @@ ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findAt(const LayoutEleme
         };
         return &*std::ranges::min_element(columns_, {}, distance);
     }
-    // A value that reaches a little into the column before isn't one of that.
+    // Ignores columns that a value overlaps only a little.
     const auto isMostlyUnder = [&](const Column& column) {
         const LONG shared =
             std::min(column.before.right, rect.right) - std::max(column.before.left, rect.left);
@@ -269,13 +275,14 @@ void ColumnGuidelineBuilder::measureMembers() {
     for (Column& column : std::views::reverse(columns_)) {
         for (const LayoutElement* element : column.members) {
             if (element->kind != LayoutElement::Kind::object || element->makesColumn) continue;
-            // Headings of figures end with them, and don't reach over the next column.
+            // Aligns headings of numbers right, like these, so that they don't extend over the next column.
             if (element->object->isTextObject() && standsLeft(*element->object) && element->values &&
                 standsRight(*element->values->object))
                 static_cast<RDTextObject*>(element->object)->setHorAlignment(QVAlignment::right);
             mustBeginAtLeft_ = mustBeginAtLeft_ || isFixed(*element->object);
             const Column* const behind = findBehind(*element, column);
-            // A text is as wide as the room that a look gave it before, and would ask for more each time.
+            // Texts in records are as wide as the room that an earlier style gave them, so measuring them
+            // would widen the column each time.
             const bool isText = isOfRecords(*element) && element->object->isTextObject();
             const bool isFree =
                 !isFixed(*element->object) && (isText || behind == columns_.data() + columns_.size() ||
@@ -283,12 +290,13 @@ void ColumnGuidelineBuilder::measureMembers() {
             if (isFree && behind != &column + 1) continue;
             ColumnNeeds needs = showsWords(*element->object) ? needsOfWords(*element->object)
                                                              : needsOfValues(*element->object);
-            // What stands over several columns has the room of all.
+            // An element over several columns has the room of all of them.
             for (const Column* other = &column + 1; other < behind; ++other)
                 for (std::size_t step = 0; step < needs.size(); ++step)
                     needs[step] = std::max(needs[step] - other->needs[step] - smallestGap, 0);
             const LONG start = startOf(*element, column), least = needs.front();
-            // A total as wide as its values may have the room of a label that another look has taken away.
+            // A total as wide as its values may include the room of a label that another style has removed.
+            // That room isn't added again.
             const bool hasRoom = showsSummaryField(*element->object) && element->values &&
                                  element->before.width() == element->values->before.width() &&
                                  needs.back() >= least + start;
@@ -304,19 +312,19 @@ std::int64_t ColumnGuidelineBuilder::widthOfAll(std::size_t needs) const {
     return width;
 }
 
-// Free room goes between the columns. Where there isn't enough for all needs, columns are as wide as the next
-// one asks, up to a width that is the same for all.
+// Distributes free room between the columns. If there isn't enough room for all needs, columns get the width
+// of the next need, up to a limit that is the same for all columns.
 void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     const std::size_t all = ColumnNeeds().size();
     const auto count = static_cast<std::int64_t>(columns_.size());
     const auto gapBeside = [&](std::size_t needs) { return (usableWidth - widthOfAll(needs)) / count; };
-    // Long texts go on in another line before figures come close to each other.
+    // Wraps long texts before numbers come close to each other.
     gap_ = static_cast<LONG>(gapBeside(all) >= usualGap
                                  ? std::min<std::int64_t>(gapBeside(all), largestGap)
                                  : std::clamp<std::int64_t>(gapBeside(all - 1), smallestGap, usualGap));
     const std::int64_t room = usableWidth - count * gap_;
     std::size_t met = 0;
-    // Without any room for the columns, they run over the page.
+    // Without any room for the columns, they extend beyond the page.
     while (met < all && (room <= 0 || widthOfAll(met + 1) <= room)) ++met;
     const auto widthOf = [&](const Column& column, LONG most) {
         return std::clamp(most, met > 0 ? column.needs[met - 1] : 0, column.needs[std::min(met, all - 1)]);
@@ -338,8 +346,9 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
                      : alignment == ColumnAlignment::right ? free
                                                            : free / 2;
     if (usableWidth > widePage) x = smallestGap;
-    // With columns in the middle of the page, a subreport below all of them would leave it, and a cross-tab
-    // below the list would begin beside them. Columns that fill the page leave only the gap behind them.
+    // Doesn't centre the columns if a subreport below all of them would leave the page, or if a cross-tab
+    // below the list would begin beside them. Columns that fill the page aren't centred either: only the gap
+    // after them is free.
     const bool areFull = free < gap_ + smallestGap;
     if (alignment == ColumnAlignment::usual && (mustBeginAtLeft_ || areFull)) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);
@@ -377,13 +386,13 @@ bool ColumnGuidelineBuilder::isFreeLabel(const LayoutElement& element) {
     return !element.makesColumn && element.guideline && isLabel(*element.object);
 }
 
-// Of what no record shows, so that it needn't be as narrow as the column it stands in.
+// Whether the element is a total of values that no record shows. Such a total may be wider than its column.
 bool ColumnGuidelineBuilder::isLoneTotal(const LayoutElement& element) {
     return !element.makesColumn && !element.values && showsSummaryField(*element.object);
 }
 
-// Values of records reach as far as they did before. Subreports, totals of their own and other words reach
-// over all that is free.
+// Values of records extend as far as before. Subreports, totals without values in the records, and other
+// words extend over all free columns.
 const ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findBehind(const LayoutElement& element,
                                                                          const Column& column) const {
     const Column *next = &column + 1, *const end = columns_.data() + columns_.size();
@@ -402,16 +411,18 @@ LONG ColumnGuidelineBuilder::endBefore(const Column* next) const {
     return isEnd ? columns_.back().x + columns_.back().width : next->x - gap_;
 }
 
-// Nobody knows how long a group's name will be. What covers it already leaves it its usual room.
+// Returns the width of a label. The name of a group gets all free room, because its length is unknown, and
+// keeps its usual width even if an object covers it.
 LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column, LONG left,
                                           LONG least) const {
     const LONG leastRight = left + std::min(element.object->getWidth(), usualName);
     const Column* const next = findBehind(element, column);
     const bool isLast = next == columns_.data() + columns_.size();
     LONG right = endBefore(next);
-    // Lines below the headings go as far as the records do.
+    // Keeps labels in records within the columns, because the lines below the headings are as long as the
+    // records.
     if (isOfRecords(element)) return std::max(right - left, usualGap);
-    // Texts may be longer than the columns are wide together.
+    // Texts may be longer than all columns together.
     if (isLast && element.object->isTextObject()) right = shownWidthOf(*element.object->getSection());
     const RECT rect = element.object->getRect();
     for (const auto& other : element.object->getSection()->objects()) {
@@ -426,7 +437,7 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
 
 void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Column& column) const {
     RDReportObject& object = *element.object;
-    // Above columns of a subreport, headings go with it.
+    // Headings above the columns of a subreport move with it.
     if (isAboveSubreport(element)) {
         const RECT values = element.values->object->getRect();
         object.setLeft(values.left + startOf(element, column));
@@ -438,7 +449,7 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
     const auto place = std::ranges::find(line, &element);
     const bool isFree = isFreeLabel(element), isFirst = place == line.begin(),
                isLast = place + 1 == line.end();
-    // Names of inner groups stand a little further in.
+    // Indents the names of inner groups.
     const SectionCode& section = object.getSection()->code();
     const bool isName = isFree && section.kind == AreaPairKind::group && object.isFieldObject();
     const LONG indent = isName && &column == &columns_.front() ? section.groupNumber * indentOfGroup : 0;
@@ -485,7 +496,7 @@ void ColumnGuidelineBuilder::applyColumns() const {
         object->setWidth(other->getWidth());
         object->setLeft(other->getPosition().x);
     }
-    // Words that lack room go on in another line.
+    // Wraps words that lack room.
     for (const LayoutElement& element : elements_) {
         RDReportObject& object = *element.object;
         if (element.kind != LayoutElement::Kind::object || !showsWords(object)) continue;

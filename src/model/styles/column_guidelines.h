@@ -1,5 +1,5 @@
-// Lays the objects of a report into columns across the page, as wide as their contents ask, and puts a
-// vertical guideline on each column.
+// Arranges the objects of a report in columns across the page, which are as wide as their contents need, and
+// puts a vertical guideline on each column.
 //
 //     ColumnGuidelineBuilder(report).build(ColumnAlignment::left, ColumnAlignment::right,
 //     ColumnAlignment::usual);
@@ -15,7 +15,7 @@
 namespace varnock {
 
 enum class ColumnAlignment : LONG {
-    usual = 0,  // centred for all columns together, left for an object
+    usual = 0,  // centres all columns together, and aligns single objects left
     left = 1,
     centred = 2,
     right = 3
@@ -25,8 +25,8 @@ class ColumnGuidelineBuilder {
 public:
     explicit ColumnGuidelineBuilder(RDReportDefinition& report) : report_(report) {}
 
-    // Single objects on the lines of page header and footer are aligned over all columns. False when there is
-    // nothing to make columns of; the report is unchanged then.
+    // Aligns single objects on the lines of page header and footer with all columns together. If there is
+    // nothing to make columns of, returns false and leaves the report unchanged.
     bool build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns);
 
 private:
@@ -37,18 +37,18 @@ private:
         Kind kind;
         RDReportObject* object;
         const RDHorizontalGuideline* guideline;
-        RECT before;  // it is placed
+        RECT before;  // its place before the layout
         bool makesColumn = false;
-        const LayoutElement* values = nullptr;  // that it names or sums up
+        const LayoutElement* values = nullptr;  // the values that it names or totals
     };
     struct Column {
-        RECT before;  // it is placed
+        RECT before;  // its place before the layout
         ColumnNeeds needs;
         std::vector<const LayoutElement*> members;
         LONG width = 0, x = 0;
 
         LONG centre() const { return before.left + before.width() / 2; }
-        // What stands there in one line, from left to right.
+        // Returns the members on one line, from left to right.
         std::vector<const LayoutElement*> membersOn(const RDHorizontalGuideline* line) const;
     };
 
@@ -72,12 +72,13 @@ private:
     void alignSingleObjects(RDSection* section, ColumnAlignment alignment) const;
     static bool isFreeLabel(const LayoutElement& element);
     static bool isLoneTotal(const LayoutElement& element);
-    // The first column that the element doesn't reach over, or the end of them.
+    // Returns the first column over which the element doesn't extend, or the end of the columns.
     const Column* findBehind(const LayoutElement& element, const Column& column) const;
-    // Where the room before a column ends, or that of all.
+    // Returns the right edge of the room before `next`, or of all columns.
     LONG endBefore(const Column* next) const;
     static bool isAboveSubreport(const LayoutElement& element);
-    // Within the column, behind what stands there in the same line, or from the left edge of its subreport.
+    // Returns the element's offset in the column, after other members on the same line, or its offset in the
+    // subreport below it.
     LONG startOf(const LayoutElement& element, const Column& column) const;
     LONG widthOfLabel(const LayoutElement& element, const Column& column, LONG left, LONG least) const;
     void placeObject(const LayoutElement& element, const Column& column) const;
@@ -88,16 +89,16 @@ private:
 
     RDReportDefinition& report_;
     std::vector<LayoutElement> elements_;
-    // With what they share their place with.
+    // Objects that share the place of another one, with that object.
     std::vector<std::pair<RDReportObject*, const RDReportObject*>> followers_;
     std::vector<Column> columns_;
-    // The details, or the groups that are shown without them.
+    // The details, or the groups that are shown without details.
     const RDArea* records_ = nullptr;
-    std::vector<const RDHorizontalGuideline*> lines_;             // of them, from above
-    std::map<const LayoutElement*, const LayoutElement*> names_;  // the values of headings
+    std::vector<const RDHorizontalGuideline*> lines_;             // with `records_`, from top to bottom
+    std::map<const LayoutElement*, const LayoutElement*> names_;  // headings and their values
     LONG gap_ = 0;
     bool mustBeginAtLeft_ = false;
-    // Lines stand between the columns.
+    // Whether there are lines between the columns.
     bool isTable_ = false;
 };
 

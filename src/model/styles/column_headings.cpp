@@ -1,4 +1,4 @@
-// Which values of the records the headings, totals and names of groups around them belong to.
+// Finds the values in the records to which the headings, totals and names of groups around them belong.
 #include <algorithm>
 #include <utility>
 
@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// Of a total or the name of a group.
+// Returns the field behind a total or the name of a group; null for other objects.
 const RDFieldDefinition* sourceOf(const RDReportObject& object) {
     const RDFieldDefinition* const shown = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
     return !shown || isNameBesideItsColumn(object) ? nullptr
@@ -23,7 +23,7 @@ const RDFieldDefinition* sourceOf(const RDReportObject& object) {
 
 }  // namespace
 
-// A line of subreports may have no guideline.
+// Returns the number of objects on the line. A line of subreports may have no guideline.
 std::size_t ColumnGuidelineBuilder::countOf(const RDHorizontalGuideline* line) {
     return line ? line->connections().size() : 0;
 }
@@ -65,8 +65,8 @@ void ColumnGuidelineBuilder::matchHeadings() {
         if (named[i]) names_[shown[i]] = shown[*named[i]];
 }
 
-// Those of the records that a heading names, or that a total or the name of a group is made of: of several
-// those with the nearest edges.
+// Returns the values in the records that a heading names, or from which a total or the name of a group is
+// made. Of several, returns those with the nearest edges.
 const ColumnGuidelineBuilder::LayoutElement* ColumnGuidelineBuilder::findValues(
     const LayoutElement& element) const {
     if (const auto name = names_.find(&element); name != names_.end()) return name->second;

@@ -22,7 +22,7 @@ constexpr LONG widthOfCharacter = 100;
 
 ValueType typeOf(const RDReportObject& object) {
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
-    // Groups of dates or numbers have words for names, too.
+    // Groups of dates or numbers have words as names too.
     return !field                                     ? ValueType::none
            : field->getKind() == FieldKind::groupName ? ValueType::string
                                                       : field->valueType();
@@ -42,7 +42,8 @@ LONG characterCount(const RDFieldDefinition& field) {
     return static_cast<LONG>(std::min<DWORD>(field.usualLength() / unit, longestLine));
 }
 
-// In a value of the field. The names of groups come from other fields, and are short for dates and numbers.
+// Returns the number of letters in the longest value of the field. The names of groups come from other
+// fields, and are short for dates and numbers.
 LONG mostLetters(const RDFieldDefinition& field) {
     if (isMemoType(field.valueType())) return mostInAnyLine;
     if (field.getKind() != FieldKind::groupName) {
@@ -62,17 +63,17 @@ ColumnNeeds sameFor(LONG width) {
 
 ColumnNeeds needsOfCharacters(LONG count, LONG width) {
     const auto upTo = [&](LONG most) { return std::min(count, most) * width; };
-    // Long texts have long words, too.
+    // Long texts have longer words.
     const LONG some = upTo(shortWord + (count + 3) / 4);
     return {upTo(shortWord), some, some, upTo(longestLine)};
 }
 
-// A number without room shows only marks. But whoever made it narrow knows that its values are short, or a
-// total wide that it is long.
+// Returns the needs of a number, which is printed only as marks if it lacks room. The designed width counts,
+// because a field that is narrow has short values, and a total that is wide has long ones.
 ColumnNeeds needsOfNumber(const RDFieldObject& object, LONG usual) {
     const LONG whole = std::min(usual, object.getWidth());
     if (showsSummaryField(object)) return {whole, whole, object.getWidth(), object.getWidth()};
-    // Room for 888,888.88 where amounts of eight digits have theirs.
+    // Leaves room for 888,888.88 if the usual width has room for amounts of eight digits.
     const LONG least = std::min(whole, usual * 3 / 4);
     return {least, least, whole, whole};
 }
@@ -92,7 +93,7 @@ ColumnNeeds needsOfValues(const RDReportObject& object) {
         const auto length = static_cast<const RDTextObject&>(object).getText().length();
         ColumnNeeds needs = needsOfCharacters(static_cast<LONG>(std::min<std::int64_t>(length, longestLine)),
                                               widthOfCharacter);
-        // Bold letters take more.
+        // Measures the words as well, because bold letters need more room.
         increaseTo(needs, needsOfWords(object));
         return needs;
     }
@@ -133,14 +134,14 @@ bool standsLeft(const RDReportObject& object) {
 LONG widthOfAllWords(const RDReportObject& object) {
     if (object.isTextObject()) {
         const auto& text = static_cast<const RDTextObject&>(object);
-        // Only its author knows how long the values of its fields are.
+        // Keeps the width of a text with fields, because only its author knows how long their values are.
         return std::max(widthOfWords(text), text.isPlainText() ? 0 : text.getWidth());
     }
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
     if (!field) return 0;
     const auto& shown = static_cast<const RDFieldObject&>(object);
     const ValueType type = typeOf(object);
-    // Samples of long texts have only forty letters.
+    // Multiplies the width of one letter, because samples of long texts have only forty letters.
     return isText(type) ? mostLetters(*field) * widthOfWords(shown, u"X")
                         : widthOfUsualValues(shown, type, 0);
 }

@@ -1,4 +1,4 @@
-// How wide a column has to be for what it shows.
+// The widths that a column needs for its contents.
 #pragma once
 
 #include <array>
@@ -9,22 +9,24 @@ namespace varnock {
 
 class RDReportObject;
 
-// Widths in the order in which columns get them, each at least as large as the one before it: for whole dates
-// and totals, short numbers and words; for longer words; for whole numbers; and for texts in one line.
+// The widths that a column needs, in the order in which columns get them. Each is at least as large as the
+// one before: for whole dates and totals, short numbers and words; for longer words; for whole numbers; and
+// for texts in one line.
 using ColumnNeeds = std::array<LONG, 4>;
 
-// Of an object that a column is made of, or whose values must be read there like those above it.
+// Returns the needs of an object from which a column is made, or whose values must be as readable as those
+// above it.
 ColumnNeeds needsOfValues(const RDReportObject& object);
-// Of words that stand over or below the values, and may go on in another line.
+// Returns the needs of words above or below the values. These words may wrap.
 ColumnNeeds needsOfWords(const RDReportObject& object);
 void increaseTo(ColumnNeeds& needs, const ColumnNeeds& other);
 
-// Fields of texts, and texts.
+// Whether the object is a text, or a field whose values are texts.
 bool showsWords(const RDReportObject& object);
-// As an object shows its values if nobody has aligned them, or as it is set.
+// Whether the values are aligned right or left, by the object's format or by default.
 bool standsRight(const RDReportObject& object);
 bool standsLeft(const RDReportObject& object);
-// All that an object of words may have to say in one line.
+// Returns the width that the object needs to show its longest words in one line.
 LONG widthOfAllWords(const RDReportObject& object);
 
 }  // namespace varnock

@@ -33,20 +33,21 @@ LONG lineOf(const LogicalFont& font) {
     return font.ascent() + font.descent() + font.externalLeading();
 }
 
-// Unchanged when the old font has no measure.
+// Scales the length with the size of the font. Leaves it unchanged if the old font has no size.
 LONG inProportion(LONG length, LONG now, LONG before) {
     if (before <= 0) return length;
     return static_cast<LONG>(std::min<std::int64_t>(std::int64_t{length} * now / before, longestLength));
 }
 
-// Texts have any number of lines; nobody can tell how they break in the other font.
+// Whether the object may have any number of lines. How they break in another font is unknown.
 bool holdsLines(const RDReportObject& object) {
     const RDFieldDefinition* field = object.getFieldDefinition();
     return object.isTextObject() || (field && (field->valueType() == ValueType::string ||
                                                field->valueType() == ValueType::persistentMemo));
 }
 
-// The size of an element decides about its whole row; it only changes where it must.
+// Changes the height of a grid's element only if necessary, because it determines the height of the whole
+// row.
 LONG heightInGrid(const RDReportObject& object, LONG line, LONG oldLine) {
     const LONG height = object.getHeight();
     if (line >= oldLine) return std::max(height, line);

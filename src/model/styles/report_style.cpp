@@ -12,7 +12,8 @@ namespace varnock {
 
 namespace {
 
-// Reports of labels, in columns, and from two kinds of sources.
+// Whether styles leave the layout alone: for labels, for reports in several columns, and for two kinds of
+// sources.
 bool keepsItsLayout(const RDReportDefinition& report) {
     return report.reportKind != ReportKind::columnar || report.sourceKind == 12 || report.sourceKind == 13;
 }
@@ -21,7 +22,7 @@ void arrangeAllOnGuidelines(RDReportDefinition& report) {
     for (RDSection* section : report.sections()) section->arrangeOnGuidelines(true, true);
 }
 
-// Larger letters may have been cut off at the bottom, where other lines would cross them.
+// Makes texts as high as their letters. If these were cut off at the bottom, other lines would cross them.
 void showLettersWhole(RDReportDefinition& report) {
     for (const RDSection* section : report.sections()) {
         for (const auto& object : section->objects()) {
@@ -32,10 +33,10 @@ void showLettersWhole(RDReportDefinition& report) {
     }
 }
 
-// Words of several sizes that begin at one height share a line.
+// Puts words of different sizes that begin at the same height on one baseline.
 void shareBaselines(RDReportDefinition& report) {
     for (const RDSection* section : report.sections()) {
-        std::map<LONG, LONG> lowest;  // baseline for each height
+        std::map<LONG, LONG> lowest;  // the largest offset of a baseline for each height
         for (const bool isKnown : {false, true}) {
             for (const auto& object : section->objects()) {
                 if (!hasBaseline(*object)) continue;
@@ -47,7 +48,7 @@ void shareBaselines(RDReportDefinition& report) {
     }
 }
 
-// Objects stay where they are put, and guidelines that nothing needs may go.
+// Lets objects stay where they are placed, and unneeded guidelines be removed.
 void useFreeGuidelines(RDReportDefinition& report) {
     for (RDSection* section : report.sections()) section->ownOptions().guidelineSetting = true;
 }
@@ -67,7 +68,7 @@ void rebuildColumnGuidelines(const StylePass& pass) {
     }
 }
 
-// Between the print date and the column headings, and for the line that stands there.
+// Makes room between the print date and the column headings, and for the line that is drawn there.
 void makeRoomForHeadingLine(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     RDSection* header = page ? lastSection(page->headerArea()) : nullptr;
@@ -81,9 +82,9 @@ void makeRoomForHeadingLine(const StylePass& pass) {
     }
     const LONG missing = bottom + headings->getLineHeight() - top;
     if (bottom == 0 || missing <= 0) return;
-    // Less than a line would go when lines are arranged.
+    // Adds at least a whole line, because anything less would be removed when lines are arranged.
     headings->setSpacing(headings->getSpacing() + std::max(missing, headings->getLineHeight()));
-    // Each empty line has a guideline, by which frames of tables are placed.
+    // Gives each empty line a guideline, by which the frames of tables are placed.
     header->arrangeOnGuidelines(true, true);
 }
 
@@ -122,21 +123,21 @@ void applyReportStyle(RDReportDefinition& report) {
         styleSectionObjects(pass, *footer, {.isReportFooter = true});
     }
     rebuildColumnGuidelines(pass);
-    // Only now do the texts stand where they stay.
+    // Waits until here, because only now are the texts in their final places.
     makeRoomForHeadingLine(pass);
     drawTableLines(pass);
-    // Once more, for the new lines.
+    // Repeats this for the new lines.
     rebuildColumnGuidelines(pass);
     coverTableLines(pass);
     keepPicturesFree(report, pictures);
-    // Each arranging takes such room away.
+    // Comes after all arranging, which would remove this room.
     keepWordsFromEdges(pass);
     addHorizontalRules(pass);
     for (RDSection* section : report.sections()) section->pruneGuidelines(false);
     report.changed(ReportChange::sectionOptions);
     showUsedReportSections(report);
     report.broadcastChange(ReportChange::reportStyle);
-    // Again, as hosts that heard of these changes may have set other options.
+    // Repeats this, because hosts that were notified of these changes may have set other options.
     useFreeGuidelines(report);
 }
 

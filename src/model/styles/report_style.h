@@ -1,5 +1,5 @@
-// The ready-made looks of a report. Taking one lays the report out anew: headings, group names and totals get
-// their fonts, borders and places, and lines and boxes that were there before go.
+// The ready-made styles of a report. Applying one changes the whole layout: headings, group names and totals
+// get their fonts, borders and places, and earlier lines and boxes are deleted.
 #pragma once
 
 #include "platform/base/types.h"
@@ -24,15 +24,15 @@ enum class QVReportFormatStyle : LONG {
     maroonTealBox = 9
 };
 
-// Takes the style in `reportFormatStyle`. What can't be made is left out; reports of labels and columns are
-// only put on guidelines.
+// Applies the style in `reportFormatStyle`. Leaves out objects that can't be made. Labels and reports in
+// several columns are only arranged on guidelines.
 void applyReportStyle(RDReportDefinition& report);
 
-// The title's field is as wide as its words, and so becomes as wide as those of a new title, unless somebody
-// has given it another width.
+// Makes the title's field as wide as the new title, if it was as wide as the title `before`. Keeps any other
+// width, which somebody has set.
 void followTitle(RDReportDefinition& report, const CString& before);
 
-// The largest right edge of all objects, with their borders.
+// Returns the largest right edge of all objects, with their borders.
 LONG getWidestSectionContent(const RDReportDefinition& report);
 bool sectionHasSummaryField(const RDSection& section);
 

@@ -1,4 +1,5 @@
-// The names of the groups, and how fields and texts look by their place among the groups.
+// Places the names of the groups, and sets the look of fields and texts according to their place among the
+// groups.
 #include <algorithm>
 #include <array>
 
@@ -76,7 +77,7 @@ ObjectLook lookOf(const StylePass& pass, const StylePlace& place, bool isSummary
             break;
         case QVReportFormatStyle::shading:
             border.backColor = silver;
-            // Only the shadow shows it.
+            // Only the shadow has this colour, as there are no lines.
             border.borderColor = grey;
             border.dropShadow = true;
             break;
@@ -93,22 +94,23 @@ ObjectLook lookOf(const StylePass& pass, const StylePlace& place, bool isSummary
     return look;
 }
 
-// Where the details show the field that the group is made by.
+// Returns the object in the details that shows the group's field, or null.
 const RDFieldObject* columnOf(const RDReportDefinition& report, const RDGroupAreaPair& group) {
     const RDSection* const details = lastSection(report.getDetailArea()->headerArea());
     const RDFieldDefinition* const field = group.groupOptions().conditionField();
     return details && field ? details->findFieldObject(*field) : nullptr;
 }
 
-// Over that column, unless an outer group's name would then stand further in than one of its inner groups.
-// Else from the first column on, each inner group a little further in.
+// Returns the left edge of the group's name. This is the column of its field, unless an outer group's name
+// would then be further right than that of an inner group. Otherwise, names begin at the first column and are
+// indented by level.
 LONG leftOfGroupName(const RDReportDefinition& report, const RDGroupAreaPair& group) {
     LONG first = longestLength;
     for (const auto& details : report.getDetailArea()->headerArea().sections())
         for (const auto& object : details->objects())
             if (!object->isDrawingObject()) first = std::min(first, object->getPosition().x);
     if (first == longestLength) first = 0;
-    LONG left = longestLength;  // of the groups further in
+    LONG left = longestLength;  // the left edge for the inner groups
     for (LONG number = report.getGroupCount() - 1; number >= group.code().groupNumber; --number) {
         const RDFieldObject* const column = columnOf(report, *report.getGroupAreaPair(number));
         const LONG indented = first + number * indentOfGroup;
@@ -126,7 +128,7 @@ RDFieldObject* findGroupName(const StylePass& pass, const RDSection& section, co
     return found;
 }
 
-// Where the group's name stands already, or else comes to stand.
+// Returns the section that contains the group's name, or the one where it will be placed.
 RDSection* headerForName(const StylePass& pass, const RDGroupAreaPair& group) {
     const RDArea& area = group.headerArea();
     if (pass.report.isOlapReport()) return firstSection(area);
@@ -137,14 +139,14 @@ RDSection* headerForName(const StylePass& pass, const RDGroupAreaPair& group) {
     return named == area.sections().end() ? lastShownSection(area) : named->get();
 }
 
-// The line of the totals or, if something stands there already, one of its own above. The first line stays
-// empty.
+// Returns the line for the group's name: that of the totals or, if another object is there, a separate line
+// above. The first line stays empty.
 RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x) {
     constexpr LONG shortName = 1000, usualName = 2600;
     RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
-            // A total that reaches in from the column before will be as narrow as that.
+            // A total that extends from the column before will become as narrow as that column.
             const RECT rect = object->getRect();
             const LONG right = showsSummaryField(*object) ? rect.left + shortName / 2 : rect.right;
             const LONG end = x + (&line == own             ? std::min(name->getWidth(), shortName)
@@ -154,7 +156,7 @@ RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name
         });
     };
     const RDVerticalRulerDefinition& ruler = guidelinesOf(section);
-    // Once there, it stays.
+    // Keeps the name on its line if that is possible.
     if (own && own != ruler.getFirst() && isFree(static_cast<RDHorizontalGuideline&>(*own)))
         return static_cast<RDHorizontalGuideline&>(*own);
     RDHorizontalGuideline* const totals = findSummaryGuideline(section);
@@ -168,7 +170,7 @@ RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name
     return above ? *above : line;
 }
 
-// With a text before it, as in "Customer: Smith", it stays there.
+// Whether a text precedes the name, as in "Customer: Smith". Such a name isn't moved.
 bool hasOwnLabel(const RDFieldObject& name) {
     const RDGuideline* const line = name.getBaselineGuideline();
     return line && std::ranges::any_of(attachedObjects(*line), [&](const RDReportObject* object) {
@@ -198,7 +200,7 @@ bool holdsOnlyAChart(const RDSection& section) {
            section.objects().front()->kind().record == ReportObjectRecord::chart;
 }
 
-// Room that former borders took would become another empty line.
+// Removes room that earlier borders needed, because it would become another empty line.
 void resizeUsedGuidelines(const RDVerticalRulerDefinition& ruler) {
     std::vector<RDHorizontalGuideline*> lines;
     for (const auto& guideline : ruler.guidelines()) lines.push_back(guideline.get());
@@ -232,7 +234,7 @@ void styleSectionObjects(const StylePass& pass, RDSection& section, const StyleP
         if (!object->isFieldObject() && (place.isReportFooter || !object->isTextObject())) continue;
         const ObjectLook look = lookOf(pass, place, showsSummaryField(*object));
         applyFontAndColour(*object, headingFont(), look.textColour);
-        // Also without lines: those of an earlier style go.
+        // Sets the border even if it has no lines, to remove the lines of an earlier style.
         object->applyBorder(look.border).ignore();
     }
     resizeUsedGuidelines(*ruler);
@@ -261,7 +263,8 @@ void styleGroups(const StylePass& pass) {
                     const RDFieldObject* const name = findGroupName(pass, *section, group->groupOptions());
                     return name && name->getObjectFormat().horAlignment == QVAlignment::right;
                 });
-            // Lists that are read from the right have their totals where others have the names.
+            // Leaves names at the right alone, because lists that are read from the right have totals where
+            // others have names.
             if (hasNamesInHeaders && !isNamedAtRight) placeGroupName(pass, *header);
             if (!showsChart && !isNamedAtRight) placeGroupName(pass, *footer);
         }

@@ -15,7 +15,7 @@ using namespace style_colour;
 
 constexpr LONG thinLine = 20;
 constexpr LONG thickLine = 40;
-// Between words and a line across the page.
+// The distance between words and a line across the page.
 constexpr LONG roomAtRule = 60;
 
 template <class Drawing>
@@ -30,8 +30,8 @@ const RDHorizontalGuideline* firstGuideline(const RDSection& section) {
     return section.verticalRuler() ? section.verticalRuler()->getFirst() : nullptr;
 }
 
-// Lines across the page footer, and the end of a table, are on its empty first line, or else at the very top,
-// above words or a logo.
+// Whether a line across the page footer, or the end of a table, is at the very top, above words or a logo,
+// and not on an empty first line.
 bool hasRuleAtTop(const RDSection& footer) {
     const RDHorizontalGuideline* const first = firstGuideline(footer);
     if (!first || !first->connections().empty()) return first != nullptr;
@@ -48,7 +48,7 @@ struct TableSides {
     LONG right = 0;
 };
 
-// A box around the columns of the records, and lines between them.
+// Draws a box around the columns of the records, and lines between them. Returns the sides of the box.
 TableSides drawColumns(const StylePass& pass, RDSection& startSection, DrawingShape shape) {
     constexpr LONG gapToBox = 120;
     const RDHorizontalRulerDefinition* const ruler = pass.report.horizontalRuler();
@@ -66,12 +66,12 @@ TableSides drawColumns(const StylePass& pass, RDSection& startSection, DrawingSh
     return {shape.start.x, shape.end.x};
 }
 
-// Half a line above the guideline.
+// Returns the position half a line above the guideline.
 LONG edgeAbove(const RDHorizontalGuideline* guideline) {
     return guideline ? guideline->position() - guideline->getSpacing() / 2 : 0;
 }
 
-// The guideline above the column headings, or their own if there is none.
+// Returns the guideline above the column headings, or their own if there is none.
 const RDHorizontalGuideline* guidelineAboveHeadings(const RDSection& header) {
     const RDHorizontalGuideline* const headings = getTextGuideline(header);
     const RDHorizontalGuideline* const above =
@@ -91,7 +91,7 @@ void drawTable(const StylePass& pass, const RDArea& details) {
     RDPageAreaPair& page = *pass.report.getPageAreaPair();
     RDSection *const header = lastSection(page.headerArea()), *const footer = firstSection(page.footerArea());
     if (header && footer) {
-        // Without headings, it begins below the print date.
+        // Without headings, the table begins below the print date.
         const LONG top =
             getTextGuideline(*header) ? edgeAbove(guidelineAboveHeadings(*header)) : header->getHeight();
         const LONG bottom = hasRuleAtTop(*footer) ? 0 : edgeAbove(firstGuideline(*footer));
@@ -119,7 +119,8 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
                                           .endSection = lastSection(details),
                                           .end = {0, *bottom},
                                           .extendToBottomOfSection = true});
-    // A remark or a subreport that grows to the end of the record covers the box there.
+    // Draws a separate line if a remark or a subreport may grow to the end of the record, where it covers the
+    // box.
     if (details.sections().size() > 1 ||
         std::ranges::any_of(lastSection(details)->objects(),
                             [](const auto& object) { return isFixed(*object); }))
@@ -145,7 +146,7 @@ bool hasRules(const StylePass& pass) {
     return !pass.isTable() && pass.style != QVReportFormatStyle::standard;
 }
 
-// Free room at the ends of a section.
+// Free room at the top and the bottom of a section.
 struct Edges {
     LONG above = 0;
     LONG below = 0;
@@ -169,11 +170,12 @@ Edges edgesOf(const StylePass& pass, const RDSection& section) {
     }
 }
 
-// Lines and boxes of tables stay, as they reach from end to end. Pictures and the like would cover those at
-// the section's top. No look puts them there again, so they move only once.
+// Moves objects away from the edges of a section. Lines and boxes of tables stay, because they extend from
+// end to end. Pictures and similar objects move only if they would cover lines at the section's top, and only
+// once, because no style moves them back.
 void makeRoom(RDSection& section, const Edges& edges) {
-    // Below an empty line, words have room for a line across the page. With more, they would get another
-    // empty line whenever a look is taken again.
+    // Doesn't move words below an empty line, which have enough room for a line across the page. More room
+    // would become another empty line whenever a style is applied again.
     const RDHorizontalGuideline* const first = firstGuideline(section);
     const bool hasRoom = edges.above == roomAtRule && first && first->connections().empty();
     const LONG down = hasRoom ? 0 : edges.above;
@@ -198,7 +200,7 @@ struct Rule {
     bool extendToBottomOfSection = false;
 };
 
-// What is longer in some records moves the end of its section.
+// Whether the object is longer in some records, which moves the end of its section.
 bool mayGrow(const std::unique_ptr<RDReportObject>& object) {
     return object->canChangeHeight();
 }
@@ -257,7 +259,8 @@ private:
                : pass_.style == QVReportFormatStyle::maroonTealBox ? maroon
                                                                    : black;
     }
-    // A line at the end of the section would touch the first record.
+    // Draws the line below the group's name if the name may grow, because a line at the end of the section
+    // would touch the first record.
     void drawInGroupHeader(RDSection& header) const {
         const auto name = std::ranges::find_if(header.objects(), mayGrow);
         if (name == header.objects().end() || !showsWords(**name)) return drawBelowWords(header, black);
@@ -302,12 +305,13 @@ void drawTableLines(const StylePass& pass) {
     const RDArea& details = pass.report.getDetailArea()->headerArea();
     if (details.sections().empty()) return;
     if (!pass.isTable()) return;
-    // The box of a whole table reaches from the page's header to its footer, which subreports lack.
+    // The box of a whole table extends from the page header to the page footer, which subreports don't have.
     const bool isWhole = pass.style == QVReportFormatStyle::table && pass.report.getPageAreaPair();
     isWhole ? drawTable(pass, details) : drawDropTable(pass, details);
 }
 
-// They lie below the backgrounds of objects, and would run through the words of those that have none.
+// Gives objects a background where lines of a table would run through their words. The lines are below the
+// backgrounds.
 void coverTableLines(const StylePass& pass) {
     if (!pass.isTable()) return;
     std::vector<RDReportObject*> lines;
@@ -317,7 +321,8 @@ void coverTableLines(const StylePass& pass) {
         const bool isPage = place.kind == AreaPairKind::page;
         const bool isOutside = place.isHeader ? place.kind == AreaPairKind::report : isPage;
         const RDSectionOptions& options = section->getOptions();
-        // The formula of a striped section may count records, and would count them twice for a remark.
+        // Skips striped sections, because their formula may count records, and would count them twice for a
+        // remark.
         const bool hasFormula = options.getConditionFormula(ConditionId::sectionBackgroundColour);
         if (isOutside || hasFormula) continue;
         for (const auto& object : section->objects()) {
@@ -329,7 +334,8 @@ void coverTableLines(const StylePass& pass) {
             };
             const bool isCrossed = (isFixed(*object) && !isPage) ||
                                    (hasBaseline(*object) && std::ranges::any_of(lines, crosses));
-            // Values on or below a subreport would vanish under its background.
+            // Whether the object is a value on or below a subreport, which would disappear under its
+            // background.
             const auto wouldVanish = [&](const auto& other) {
                 const RECT found = other->getRect();
                 return isFixed(*object) && hasBaseline(*other) && shareColumn(rect, found) &&

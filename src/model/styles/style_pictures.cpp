@@ -1,4 +1,4 @@
-// What becomes of pictures and the like when the words around them move.
+// Moves pictures and similar objects when the words around them move.
 #include <algorithm>
 
 #include "model/areas/shown_width.h"
@@ -10,7 +10,8 @@ namespace varnock {
 
 namespace {
 
-// Lines and boxes may cross anything, and edges touch.
+// Whether the object would cover others at this place. Lines and boxes may cross anything, and edges may
+// touch.
 bool coversSomething(const RECT& rect, const RDReportObject& covering) {
     constexpr LONG tolerance = 80;
     return std::ranges::any_of(covering.getSection()->objects(), [&](const auto& object) {
@@ -20,7 +21,7 @@ bool coversSomething(const RECT& rect, const RDReportObject& covering) {
     });
 }
 
-// To the right margin or, if something stands there, below all else.
+// Returns a place at the right margin or, if another object is there, below all others.
 RECT freePlaceFor(const RDReportObject& object) {
     constexpr LONG gap = 60;
     RECT rect = object.getRect();
@@ -61,7 +62,7 @@ void keepPicturesFree(RDReportDefinition& report, const FreePictures& pictures) 
     }
 }
 
-// Pictures above the column headings must not reach into them.
+// Moves column headings down if pictures above would extend into them.
 void makeRoomForPictures(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     if (!page) return;

@@ -1,4 +1,4 @@
-// What all steps of a style do with guidelines and new objects.
+// Functions for guidelines and new objects, which all steps of a style use.
 #pragma once
 
 #include <vector>
@@ -10,50 +10,52 @@ namespace varnock {
 
 class RDTextObject;
 
-// From a column to the lines beside it, and to the ends of those across the page.
+// The distance from a column to the lines beside it, and to the ends of lines across the page.
 inline constexpr LONG gapToLine = 60;
-// Of an inner group's name, for each group around it.
+// The indent of an inner group's name for each group around it.
 inline constexpr LONG indentOfGroup = 240;
 
 bool showsSummaryField(const RDReportObject& object);
-// Pictures, charts, subreports and grids have no guideline: words move, and these stay.
+// Whether the object has no guideline, like pictures, charts, subreports and grids. Such objects stay where
+// they are when words move.
 bool isFixed(const RDReportObject& object);
-// Whether one is above or below the other, or beside it, if they don't cover each other.
+// Return whether two rectangles that don't overlap are above each other (`shareColumn`) or beside each other
+// (`shareLine`).
 constexpr bool shareColumn(const RECT& one, const RECT& other) {
     return one.left < other.right && other.left < one.right;
 }
 constexpr bool shareLine(const RECT& one, const RECT& other) {
     return one.top < other.bottom && other.top < one.bottom;
 }
-// None for an area without sections.
+// Return null for an area without sections.
 RDSection* firstSection(const RDArea& area);
 RDSection* lastSection(const RDArea& area);
-// The last one that nothing hides or, if all may be hidden, the last.
+// Returns the last section that nothing can hide or, if all can be hidden, the last one.
 RDSection* lastShownSection(const RDArea& area);
 
-// The section's guidelines; objects are put on new ones first where there are none.
+// Returns the section's guidelines. If there are none, first arranges the objects on new ones.
 RDVerticalRulerDefinition& guidelinesOf(RDSection& section);
-// New ones come above the others.
+// Adds guidelines above the others until there are `count`.
 void ensureGuidelines(RDSection& section, std::size_t count);
-// Of two at least; all objects move down for it.
+// Makes sure that the first of at least two lines is empty, if necessary by moving all objects down.
 void ensureEmptyFirstLine(RDSection& section);
-// The objects may be moved to other guidelines meanwhile.
+// Returns a copy of the list, so the caller may move the objects to other guidelines.
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
-// False without any.
+// Whether there are only texts on the guideline, and at least one.
 bool holdsOnlyTexts(const RDHorizontalGuideline& guideline);
-// The one with the most texts; of equal ones the lower one, but the first of several
-// lines of headings. None without texts.
+// Returns the guideline with the most texts. Of equal ones, returns the lowest, but the first if there are
+// several lines of headings. None without texts.
 RDHorizontalGuideline* getTextGuideline(const RDSection& section);
-// The highest one with a summary field.
+// Returns the highest guideline with a summary field.
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);
-// In place of the object's former guideline.
+// Moves the object from its former guidelines to this one.
 void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline);
 
-// Words without room then go on in another line, unless something stands there.
+// Lets the object grow so that words without room wrap, unless there is an object below it.
 void letWordsGrow(RDReportObject& object);
 
-// New objects look as the defaults say and stand on the guideline, from x on. None when something is missing
-// for one.
+// Create an object with the default look on the guideline, beginning at `x`. Return null if something needed
+// for it is missing.
 RDFieldObject* makeFieldObject(RDFieldDefinition& field, RDSection& section, RDHorizontalGuideline& guideline,
                                LONG x);
 RDTextObject* makeTextObject(const CString& text, RDSection& section, RDHorizontalGuideline& guideline,

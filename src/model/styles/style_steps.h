@@ -1,4 +1,4 @@
-// The steps in which a report takes its style.
+// The steps in which a style is applied to a report.
 #pragma once
 
 #include <vector>
@@ -32,44 +32,44 @@ inline constexpr COLORREF navy = 0x800000;
 inline constexpr COLORREF teal = 0x808000;
 inline constexpr COLORREF silver = 0xC0C0C0;
 inline constexpr COLORREF grey = 0x808080;
-// Nearly black; reports have had it since the first version of their style.
+// Nearly black. Reports have had this colour since the first version of their style.
 inline constexpr COLORREF darkest = 0x080000;
 }  // namespace style_colour
 
-// Bold and not underlined; the rest stays as it is.
+// Returns a description that sets fonts to bold and not underlined, and keeps their other properties.
 FontDescription headingFont();
 
-// Title, print date and page number (style_titles.cpp).
+// Places the title, the print date and the page number, and sets their look (style_titles.cpp).
 void stylePageTexts(const StylePass& pass);
-// The label beside the grand totals, if these leave it a column.
+// Adds the label beside the grand totals, or removes it if the style has none.
 void styleTotalLabel(const StylePass& pass);
 
-// Where the objects of a section stand in the order of the groups.
+// The place of a section among the groups, on which the look of its objects depends.
 struct StylePlace {
     bool isOutermost = false;
     bool isGroupHeader = false;
     bool isReportFooter = false;
 };
-// Group names, and the looks of all objects of a section (style_groups.cpp).
+// Set the look of the groups with their names, and of all objects in a section (style_groups.cpp).
 void styleGroups(const StylePass& pass);
 void styleSectionObjects(const StylePass& pass, RDSection& section, const StylePlace& place);
-// Whether the object names its group, and stands beside the column that shows the same field: over that, it
-// would look like a part of an inner group.
+// Whether the object is the name of its group but isn't above the column with the same field, because there
+// it would look like a part of an inner group.
 bool isNameBesideItsColumn(const RDReportObject& object);
 
-// Pictures, charts, subreports and grids that neither cover anything nor are covered. Those that come to lie
-// over or under words move aside (style_pictures.cpp).
+// Pictures, charts, subreports and grids that don't overlap other objects. If words move over or under them,
+// they are moved aside (style_pictures.cpp).
 using FreePictures = std::vector<ObservedPtr<RDReportObject>>;
 FreePictures findFreePictures(const RDReportDefinition& report);
 void keepPicturesFree(RDReportDefinition& report, const FreePictures& pictures);
-// Pictures above the column headings must not reach into them.
+// Makes room between the column headings and pictures above them.
 void makeRoomForPictures(const StylePass& pass);
 
-// Frames and column lines of tables, and lines across the page (style_lines.cpp).
+// Remove all lines and boxes, and draw those of tables (style_lines.cpp).
 void removeLinesAndBoxes(RDReportDefinition& report);
 void drawTableLines(const StylePass& pass);
 void coverTableLines(const StylePass& pass);
-// Room at the ends of the sections, where lines stand or other words follow.
+// Makes room at the top and the bottom of sections, for lines or as a distance to the next words.
 void keepWordsFromEdges(const StylePass& pass);
 void addHorizontalRules(const StylePass& pass);
 

@@ -33,7 +33,7 @@ struct HeadingLook {
     COLORREF textColour = black;
 };
 
-// By style. Unknown ones look like the first.
+// Indexed by style. Unknown styles look like the first.
 constexpr std::array<HeadingLook, 10> titleLooks{
     {{},
      {},
@@ -87,7 +87,7 @@ RDFieldObject* findSpecialField(const RDSection& section, QVSpecialVarType type)
     return found == section.objects().end() ? nullptr : static_cast<RDFieldObject*>(found->get());
 }
 
-// At the left end of the guideline, wherever it was before.
+// Places the field at the left end of the guideline. Creates it if it is missing.
 RDFieldObject* placeSpecialField(const StylePass& pass, RDSection& section, RDHorizontalGuideline& guideline,
                                  QVSpecialVarType type) {
     if (RDFieldObject* object = findSpecialField(section, type)) {
@@ -109,7 +109,7 @@ CString documentTitle(const RDReportDefinition& report) {
     return summary ? summary->getTitle() : CString();
 }
 
-// As wide as the title itself.
+// Makes the field as wide as the title.
 void fitToWords(RDReportDefinition& report, RDFieldObject& object, const CString& title) {
     Printer* printer = report.page().printer();
     LogicalFont* font = object.getFontColour()->font.get();
@@ -120,7 +120,7 @@ void fitToWords(RDReportDefinition& report, RDFieldObject& object, const CString
         .ignore();
 }
 
-// A second line would cover the date, so long titles have smaller letters.
+// Reduces the font size of long titles, because a second line would cover the date.
 void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString& title) {
     FontDescription font = headingFont();
     font.mask |= fontGroup::size;
@@ -151,8 +151,8 @@ RDFieldObject* styleTitle(const StylePass& pass, RDSection& header, RDHorizontal
     return object;
 }
 
-// The title and the date have a line each above all column headings. Beside the headings, they would take
-// columns from them.
+// Reserves a line for the title and one for the date above all column headings, because beside the headings
+// they would take up columns.
 void makeRoomForTitles(RDSection& header) {
     ensureGuidelines(header, 4);
     const auto holdsText = [&](std::size_t rank) {
@@ -172,7 +172,8 @@ void stylePageTexts(const StylePass& pass) {
         makeRoomForTitles(*header);
         const RDFieldObject* title = styleTitle(pass, *header, *header->verticalRuler()->getByRank(0));
         RDHorizontalGuideline& second = *header->verticalRuler()->getByRank(1);
-        // Too close to a title with its frame, the date would count as a part of the same line.
+        // Adds spacing below a title with a frame, because the date would otherwise count as a part of the
+        // same line.
         const LONG missing =
             title ? title->getBorderRect().bottom + second.getExtentAbove() - second.position() : 0;
         if (missing > 0) second.setSpacing(second.getSpacing() + missing);
@@ -188,7 +189,8 @@ void stylePageTexts(const StylePass& pass) {
     RDHorizontalGuideline* last =
         footer && footer->verticalRuler() ? footer->verticalRuler()->getLast() : nullptr;
     if (!last) return;
-    // One that is there keeps its line: a high one would find another last line each time.
+    // Keeps an existing page number on its line. If it were moved, a tall one would create another last line
+    // each time.
     RDFieldObject* number = findSpecialField(*footer, QVSpecialVarType::pageNumber);
     if (!number) number = placeSpecialField(pass, *footer, *last, QVSpecialVarType::pageNumber);
     if (number) {
@@ -229,7 +231,8 @@ void styleTotalLabel(const StylePass& pass) {
     std::erase(beside, label);
     const auto leftOf = [](const RDReportObject* object) { return object->getPosition().x; };
     std::ranges::sort(beside, {}, leftOf);
-    // Somebody's own words. Lists that are read from the right have them there.
+    // Whether somebody's own words are beside the totals. Lists that are read from the right have them at the
+    // right.
     const bool hasWords = std::ranges::any_of(beside, [&](const RDReportObject* object) {
         return object->isTextObject() && (object == beside.front() || standsRight(*object));
     });
@@ -241,7 +244,7 @@ void styleTotalLabel(const StylePass& pass) {
     if (!label) return;
     attachToGuideline(*label, *totals);
     applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
-    // Before a total at the very left, too.
+    // Places the label before the total, even if that is at the very left.
     label->setLeft(std::min<LONG>(leftOf(beside.front()) - 1, 0));
 }
 
