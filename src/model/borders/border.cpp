@@ -10,9 +10,9 @@ VARNOCK_STORED_CLASS_RECORD(RDAdornmentType, RDAdornmentTypeInstance)
 namespace {
 
 constexpr LONG smallestGap = 20;
-// Of `tightVertical`, which `mergeSetOptions` leaves alone.
+// The bit of `tightVertical`, which `mergeSetOptions` doesn't copy.
 constexpr DWORD tightVerticalBit = 0x0020;
-// Beyond any paper: what a file says of widths can still be added up.
+// Wider than any paper. Limits widths from files, so that they can be added without overflow.
 constexpr LONG widestLine = 1 << 20;
 
 }  // namespace
@@ -38,7 +38,7 @@ const FormatDescription& RDAdornmentTypeInstance::description() {
         formatOption<&Self::linePlacement>(0x1000),
         formatOption<&Self::cornerWidth>(0x2000),
         formatOption<&Self::cornerHeight>(0x2000)};
-    // Files have a place for a formula of `tightVertical`, which is dropped.
+    // Files have a place for a formula for `tightVertical`, but the formula is ignored.
     static constexpr ConditionId stored[] = {Id::leftLineStyle,   Id::rightLineStyle,  Id::topLineStyle,
                                              Id::bottomLineStyle, Id::tightHorizontal, Id::tightVertical,
                                              Id::dropShadow,      Id::borderColour,    Id::backgroundColour,

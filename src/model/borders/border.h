@@ -1,5 +1,5 @@
 // The border of a report object: the lines on its four sides, its shadow and its background. Lines and boxes
-// keep their own line here, too.
+// store the look of their own line here.
 #pragma once
 
 #include <array>
@@ -20,16 +20,16 @@ enum class QVLineStyle : LONG {
     twofold = 2,
     dashed = 3,
     dotted = 4,
-    // `unseen` comes from files alone: it is measured but never drawn. `open` is a side at which a page break
-    // splits the object: the shadow isn't set off there.
+    // `unseen` occurs only in files: it takes room, but is never drawn. `open` is a side where a page break
+    // splits the object, so its shadow isn't offset there.
     unseen = 5,
     open = 6
 };
 
 enum class LinePlacement : LONG {
-    outside = 0,  // of the object's rectangle
+    outside = 0,  // outside the object's rectangle
     inside = 1,
-    // Outside, but each side has the room of the opposite side's line.
+    // Outside, but each side gets the room for the opposite side's line.
     crossed = 2
 };
 
@@ -61,12 +61,12 @@ public:
     FillStyle fillStyle = FillStyle::solid;
     bool gapToContent = true;
     LinePlacement linePlacement = LinePlacement::outside;
-    // Of the ellipse that rounds the corners.
+    // The size of the ellipse that rounds the corners.
     LONG cornerWidth = 0;
     LONG cornerHeight = 0;
 };
 
-// What the formatter draws. All lengths are twips.
+// The border as the formatter draws it. All lengths are in twips.
 class RDAdornmentTypeInstance : public RDAdornmentOptions {
     VARNOCK_RUNTIME_CLASS(RDAdornmentTypeInstance)
 
@@ -89,36 +89,37 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     RDAdornmentTypeInstance(const RDAdornmentTypeInstance& other);
     RDAdornmentTypeInstance& operator=(const RDAdornmentTypeInstance& other);
 
-    // Options that formulas have changed: `leftChanged` and the bits that follow it.
+    // The options that formulas have changed, as bits such as `leftChanged`.
     DWORD changedOptions = 0;
 
     void setAllLineStyles(QVLineStyle style);
     // Compares all values, whether the records define them or not.
     bool hasSameValues(const RDAdornmentTypeInstance& other) const;
-    // Takes over what the other record defines.
+    // Copies the options that the other record defines.
     void mergeSetOptions(const RDAdornmentTypeInstance& other);
     bool isOptionValueDifferent(DWORD bit, const RDFormatOptionsBase& other) const override;
     bool isRounded() const;
 
-    // --- Widths that follow from that of one line.
+    // --- Widths that follow from the width of a single line.
     LONG singleLineWidth() const;
     LONG lineGap() const;
     LONG doubleLineWidth() const { return lineGap() + 2 * singleLineWidth(); }
 
     // --- Geometry (border_geometry.cpp) and drawing (border_drawing.cpp).
-    // What the object covers with its lines and shadow.
+    // Returns the area that the object covers with its lines and shadow.
     RECT getAdornedRect(const RECT& object) const;
-    // `object` grown by the gap between content and lines, or shrunk by it when the lines lie inside.
+    // Returns `object`, enlarged by the gap between content and lines, or reduced by it if the lines are
+    // inside.
     RECT applyContentGap(const RECT& object) const;
-    // In the device's units.
+    // In device units.
     struct DeviceRects {
         RECT content;
-        RECT innerEdge;  // of double lines
+        RECT innerEdge;  // the edge of the inner line if lines are double
         RECT outerEdge;
         SIZE shadowOffset;
     };
     DeviceRects computeDeviceRects(const RECT& object, const CZDrawContext& context) const;
-    // In place of the border's own.
+    // Colours that replace the border's own.
     struct Colours {
         COLORREF border;
         COLORREF back;
@@ -135,17 +136,17 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     void pageFields(RecordFields& record);
 
 private:
-    DWORD auxValue_ = 0;  // belongs to the record; copies don't have it
+    DWORD auxValue_ = 0;  // stored with the record, but not copied
 };
 
 class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
     VARNOCK_RUNTIME_CLASS(RDAdornmentType)
 
-    // What holds for the current record: formulas decide, and highlighting rules have the last word.
+    // Returns the border for the current record: formulas change it first, then highlighting rules.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
                          CountedPtr<const RDAdornmentTypeInstance>& out) const;
 
-    // The formulas for line width and fill style aren't reached by their ids.
+    // These two functions ignore line width and fill style, whose formulas are set by the next two.
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
     RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
     void setLineWidthFormula(RDFormulaFieldDefinition* formula) {
@@ -154,22 +155,22 @@ class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
     void setFillStyleFormula(RDFormulaFieldDefinition* formula) {
         conditions_.set(ConditionId::fillStyle, formula);
     }
-    // Whether the height that the border takes may change from record to record.
+    // Whether the height of the border may change from record to record.
     bool hasActiveSizeFormulas() const;
     void collectFields(FieldCollector& collector) const;
 
-    // Turns the object's highlighting rules into formulas, in place of the ones from earlier rules.
+    // Turns the object's highlighting rules into formulas, which replace those of earlier rules.
     ErrorNumber buildHighlightingFormulas(RDFieldManager& manager,
                                           const std::vector<std::unique_ptr<HighlightingItem>>& rules,
                                           RDFieldDefinition* formattedField);
     void discardHighlightingCode();
 
-    // With the formulas. New ones belong to the manager.
+    // Exchange the border with its formulas. New formulas belong to `manager`.
     HRESULT readFromComponent(IOutsideBorder* component, RDFieldManager* manager);
     HRESULT writeToComponent(IOutsideBorder* component) const;
 
 private:
-    // The formulas of highlighting rules: not stored, and copies of the border start without.
+    // The formulas of highlighting rules. They aren't saved, and copies of the border have none.
     struct Highlighting {
         Highlighting() = default;
         Highlighting(const Highlighting&) {}

@@ -25,7 +25,7 @@ RECT stripAt(Side side, const RECT& edge, SIZE thickness) {
     }
 }
 
-// None where nothing is painted.
+// Returns an empty brush if nothing is to be painted.
 Brush brushFor(FillStyle style, COLORREF colour) {
     switch (style) {
         case FillStyle::solid:
@@ -92,7 +92,7 @@ private:
         const Pen pen = hasLine ? Pen{penStyleFor(style), thickness_.cy, shown_.borderColor}
                                 : Pen{PenStyle::solid, 0, shown_.backColor};
         const Brush brush = hasBackground ? brushFor(shown_.fillStyle, shown_.backColor) : Brush::none();
-        // The pen draws on both sides of the outline.
+        // Moves the outline inwards by half the pen's width, because the pen draws on both sides of it.
         const LONG half = (thickness_.cy + 1) / 2;
         const RECT& edge = rects_.outerEdge;
         const Pen oldPen = device_.select(pen);
@@ -125,7 +125,7 @@ private:
         }
     }
 
-    // One pixel wide.
+    // Draws a dashed or dotted line, one pixel wide.
     void paintBroken(Side side, PenStyle style) {
         const RECT& edge = rects_.outerEdge;
         const Pen oldPen = device_.select(Pen{style, 0, shown_.borderColor});
@@ -173,7 +173,7 @@ private:
 void RDAdornmentTypeInstance::draw(const RECT& object, CZDrawContext& context,
                                    const Colours* otherColours) const {
     if (!context.device()) return;
-    // What the border doesn't define is as in a new one.
+    // Options that the border doesn't define have their defaults.
     RDAdornmentTypeInstance shown;
     shown.mergeSetOptions(*this);
     if (otherColours) {

@@ -1,4 +1,4 @@
-// The border of a report object, exchanged with an outside component.
+// Exchanges the border of a report object with an outside component.
 #include "fields/formats/component_properties.h"
 #include "fields/formats/format_component_interfaces.h"
 #include "fields/formats/outside_formulas.h"
@@ -14,7 +14,7 @@ bool isKnownLine(LONG style) {
     return style >= 0 && style <= static_cast<LONG>(QVLineStyle::dotted);
 }
 
-// Line styles that can't be drawn count as `none`, both ways.
+// Exchanges a line style. Styles that can't be drawn become `none` in both directions.
 template <class Properties, class Get, class Put>
 void moveLine(Properties& properties, Get get, Put put, QVLineStyle& style) {
     LONG passed = isKnownLine(static_cast<LONG>(style)) ? static_cast<LONG>(style) : 0;
@@ -41,7 +41,7 @@ HRESULT moveOptions(Component& component, ExchangeDirection direction, RDAdornme
     return properties.result();
 }
 
-// The component's collection of formulas has a place for each of these.
+// The places of the formulas in the component's collection.
 constexpr OutsideFormulaPlace formulaPlaces[] = {
     {0, ConditionId::leftLineStyle},   {1, ConditionId::rightLineStyle}, {2, ConditionId::topLineStyle},
     {3, ConditionId::bottomLineStyle}, {6, ConditionId::borderColour},   {5, ConditionId::backgroundColour},
@@ -56,7 +56,7 @@ HRESULT RDAdornmentTypeInstance::readFromComponent(IOutsideBorder* component) {
 HRESULT RDAdornmentTypeInstance::writeToComponent(IOutsideBorder* component) const {
     if (!component) return E_INVALIDARG;
     RDAdornmentTypeInstance written = *this;
-    written.dropShadow = dropShadow;  // copies with round corners lose it
+    written.dropShadow = dropShadow;  // because copies with round corners lose it
     return moveOptions(*component, ExchangeDirection::write, written);
 }
 

@@ -1,4 +1,4 @@
-// Borders that change from record to record.
+// Changes borders from record to record, by formulas and highlighting rules.
 #include <algorithm>
 
 #include "fields/definitions/formula_field.h"
@@ -28,7 +28,7 @@ DWORD changesOf(const RDAdornmentTypeInstance& border, const RDAdornmentTypeInst
     });
 }
 
-// The lines of each kind of border that rules know. A rule with the first kind leaves the lines alone.
+// The lines for each border style in a highlighting rule. The first style leaves the lines alone.
 struct HighlightedLines {
     const char16_t* left;
     const char16_t* right;
@@ -65,7 +65,7 @@ ErrorNumber RDAdornmentType::evaluate(DSRecordCursor* records, const EvaluationC
         return errors::none;
     }
     const CountedPtr<RDAdornmentTypeInstance> result = newResult();
-    result->dropShadow = dropShadow;  // copies with round corners lose it
+    result->dropShadow = dropShadow;  // because copies with round corners lose it
     if (ErrorNumber error = conditions_.evaluate(records, context, *this, *result)) return error;
     const auto highlightLine = [&](Highlighting::Place place, QVLineStyle& style) -> ErrorNumber {
         const ConditionSlot& slot = highlighting_.formulas[place];
@@ -132,7 +132,7 @@ ErrorNumber RDAdornmentType::buildHighlightingFormulas(
         ConditionId::bottomLineStyle, ConditionId::backgroundColour};
     for (ConditionSlot& slot : highlighting_.formulas) slot.setFormula(nullptr);
 
-    // The first rule that holds decides.
+    // The first rule that applies decides.
     CString texts[Highlighting::count];
     for (const std::unique_ptr<HighlightingItem>& rule : rules) {
         const CString clause = u"if " + buildConditionText(*rule) + u" then ";

@@ -93,7 +93,7 @@ RDAdornmentTypeInstance::DeviceRects RDAdornmentTypeInstance::computeDeviceRects
             rects.outerEdge = grown(rects.content, fulls);
             break;
         case LinePlacement::inside:
-            // A single line lies on the edge itself; the outer one of two goes inwards.
+            // A single line is on the edge itself. Of a double line, the outer one moves inwards.
             rects.outerEdge =
                 shrunk(rects.content, {fulls.left - singles.left, fulls.top - singles.top,
                                        fulls.right - singles.right, fulls.bottom - singles.bottom});

@@ -12,7 +12,8 @@ namespace varnock {
 
 namespace {
 
-// The interface by which hosts get the object that a change is about; `Interface` is that of the change.
+// The interface through which hosts get the object that has changed. `Interface` is that of the change
+// record.
 template <class Interface>
 constexpr const IID& objectId = host_id::reportObject;
 template <>
@@ -29,7 +30,7 @@ HRESULT giveFace(CZObjectWithProxy& object, const IID& id, IUnknown** out) {
     *out = static_cast<IUnknown*>(found);
     return result;
 }
-// Gives the object by the interface that hosts know for its kind.
+// Returns the object with the interface that hosts know for its kind.
 HRESULT giveOwnFace(CZObjectWithProxy& object, IUnknown** out) {
     if (!out) return E_POINTER;
     *out = nullptr;
@@ -181,7 +182,7 @@ OwnerDocument* RDFormulaTextChangeData::getOwnerDocument() const {
     return formula.getDocument();
 }
 HRESULT RDFormulaTextChangeData::get_OldText(BSTR* out) {
-    // Hosts ask the document afterwards for the syntax of the text.
+    // Stores the syntax of the old text, because hosts ask the document for it afterwards.
     if (auto* report = dynamic_cast<RDReportDocument*>(getOwnerDocument()))
         report->setLastGetFormulaSyntax(oldSyntax);
     return giveText(out, oldText);

@@ -1,5 +1,6 @@
-// What changed in a report: each operation that changes one announces it with the report's change number and
-// one of these records, which stands on the operation's stack. Old values are taken before the change.
+// Records that describe changes of a report. Each operation announces its change with the report's change
+// number and one of these records, which is on the operation's stack. Old values are copied before the
+// change.
 #pragma once
 
 #include <memory>
@@ -21,14 +22,14 @@ class RDReportObject;
 class RDSection;
 class RDSQLExpressionFieldDefinition;
 
-// A record with the interface by which hosts read it.
+// A record with the interface through which hosts read it.
 template <class Interface>
 class ChangeRecord : public Implements<CZChangeData, Interface> {
 public:
     const InterfaceDescription* getDualInterface() const override { return &Interface::description; }
 };
 
-// One object changed.
+// Describes a change of one object.
 template <class Interface>
 class ObjectChangeRecord : public ChangeRecord<Interface> {
 public:
@@ -43,13 +44,13 @@ using CZTargetChangeData2 = ObjectChangeRecord<IObjectChange>;
 using RDTextObjectChangeData = ObjectChangeRecord<ITextObjectChange>;
 using RDTextObjectChangeData2 = ObjectChangeRecord<ITextChange>;
 
-// The object is about to be deleted.
+// Announces that the object is about to be deleted.
 class RDObjectChangeData : public ObjectChangeRecord<IObjectDeletion> {
 public:
     RDObjectChangeData(RDReportObject& object, bool fromStructure)
         : ObjectChangeRecord(object), fromStructure(fromStructure) {}
 
-    // The object is deleted because something else is, or is made anew.
+    // Whether the object is deleted because something else is deleted or replaced.
     bool fromStructure;
 };
 
@@ -70,7 +71,8 @@ public:
     std::unique_ptr<RDFieldFormat> oldFormat;
 };
 
-// The object was moved or resized; section and rectangle, border included, are the old ones.
+// The object was moved or resized. The section and the rectangle, which includes the border, are the old
+// ones.
 class RDObjectRectChangeData : public ObjectChangeRecord<IObjectRectChange> {
 public:
     RDObjectRectChangeData(RDReportObject& object, RDSection& section, const RECT& rect, WORD flags,
@@ -88,7 +90,7 @@ public:
 
     RDSection& section;
     RECT rect;
-    WORD flags;  // those of the call that moved the object
+    WORD flags;  // flags of the call that moved the object
     bool wasFormatDependent;
 };
 
@@ -119,7 +121,8 @@ public:
 
 class RDSectionChangeData : public ChangeRecord<ISectionChange> {
 public:
-    // `detail`, when the section is deleted: whether its objects are, too. True for all other changes.
+    // `detail` is false if the section is deleted without its objects, or if a host changes other options
+    // than its visibility.
     RDSectionChangeData(RDSection& section, bool detail) : section(section), detail(detail) {}
     OwnerDocument* getOwnerDocument() const override;
     HRESULT get_Section(IUnknown** out) override;
@@ -165,7 +168,7 @@ public:
 
 class RDFormulaTextChangeData : public ChangeRecord<IFormulaTextChange> {
 public:
-    // Takes the formula's present text and syntax.
+    // Copies the formula's current text and syntax.
     explicit RDFormulaTextChangeData(RDFormulaFieldDefinition& formula);
     OwnerDocument* getOwnerDocument() const override;
     HRESULT get_OldText(BSTR* out) override;
@@ -187,7 +190,7 @@ public:
     CString oldText;
 };
 
-// The report as a whole changed.
+// Describes a change of the report as a whole.
 template <class Interface>
 class ReportChangeRecord : public ChangeRecord<Interface> {
 public:
@@ -200,7 +203,7 @@ public:
 using RDReportChangeData = ReportChangeRecord<ISavedDataChange>;
 using RDReportChangeData2 = ReportChangeRecord<IReportChange>;
 
-// The first use of a field began, or its last one ended.
+// The first use of a field has begun, or the last one has ended.
 template <class Interface>
 class FieldChangeRecord : public ChangeRecord<Interface> {
 public:

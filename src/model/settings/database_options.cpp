@@ -13,7 +13,7 @@ constexpr SettingReader options(u"DatabaseOptions");
 constexpr SettingReader serverOptions(u"DatabaseServer");
 constexpr SettingReader fetchOptions(u"FetchOptions");
 
-// The place of the word; other words count as the first.
+// Returns the choice for the word; unknown words give the first one.
 template <class Choice, std::size_t count>
 Choice choiceOf(const CString& word, const TextView (&words)[count]) {
     const auto found = std::ranges::find(words, word.view());
@@ -23,7 +23,7 @@ Choice choiceOf(const CString& word, const TextView (&words)[count]) {
 constexpr TextView displays[] = {u"Name", u"Description", u"NameAndDescription"};
 constexpr TextView linkMethods[] = {u"LinkByName", u"LinkByKey"};
 
-// A pattern for names, cut to the length that databases take.
+// Reads a pattern for names, cut to the length that databases accept.
 CString namePattern(TextView name) {
     constexpr LONG longest = 128;
     return fetchOptions.text(name).left(longest);

@@ -1,4 +1,4 @@
-// What new reports and the lists of tables and fields do with databases, as the user set it.
+// The user's database settings for new reports, and for the lists of tables and fields.
 #pragma once
 
 #include "fields/report/field_database.h"
@@ -18,9 +18,9 @@ struct DatabaseOptionSettings {
     CString dataDirectory;
     CString defaultDictionary;
     bool indexSpeed;
-    bool groupingOnServer;  // only with indexes
+    bool groupingOnServer;  // only if `indexSpeed` is true
     bool saveDataWithReport;
-    bool saveSummariesWithReport;  // only with the data
+    bool saveSummariesWithReport;  // only if `saveDataWithReport` is true
     bool skipServerTypeDialog;
     ColumnDisplay displayDBFieldBy;
     bool sortFieldNames;

@@ -1,4 +1,4 @@
-// Where exported reports are mailed to, and how much larger than on the screen pictures are made.
+// The settings for mailing exported reports, and for the size of exported pictures compared to the screen.
 #pragma once
 
 #include "platform/text/string.h"
@@ -8,7 +8,7 @@ namespace varnock {
 struct ExportSettings {
     CString mailDestDLL;
     LONG mailDestType;
-    // At least 1 and below 12.6; otherwise both are 1.
+    // The ratio is at least 1 and below 12.6; for other values, both numbers are set to 1.
     LONG bitmapMagnifNumerator;
     LONG bitmapMagnifDenominator;
 

@@ -22,7 +22,7 @@ constexpr TextView alignments[] = {u"Default", u"Left", u"Centre",  u"Right", u"
                                    u"Decimal", u"Top",  u"VCentre", u"Bottom"};
 constexpr TextView lineStyles[] = {u"None", u"Single", u"Double", u"Dashed", u"Dotted"};
 
-// The place of the setting's word in the list, the first without a setting; -1 for an unknown word.
+// Returns the index of the setting's word in the list: 0 without a setting, -1 for an unknown word.
 template <class Option>
 Option readWord(const CString& name, std::span<const TextView> words) {
     const CString word = newObject.text(name, CString(words.front()));
@@ -54,7 +54,7 @@ constexpr BYTE pitchAndFamily(LONG pitch, LONG family) {
     return static_cast<BYTE>((pitch & 0x0F) | (family & 0x0F) << 4);
 }
 
-// A face that has the characters of the user's language.
+// Sets a face that has the characters of the user's language, and its height.
 void chooseDefaultFace(LOGFONTW& font) {
     struct LanguageFace {
         LANGID language;
@@ -80,7 +80,7 @@ void initDefaultFontRecord(LOGFONTW& font, LONG objectKind) {
     chooseDefaultFace(font);
 }
 
-// Without a face, the other settings of a font mean nothing.
+// Reads the settings of a font. Ignores all of them if no face is set.
 void readFont(const CString& font, LOGFONTW& record, COLORREF& colour) {
     const CString face = newObject.text(font + u"Face");
     if (face.empty()) return;

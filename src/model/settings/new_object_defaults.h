@@ -1,4 +1,4 @@
-// What new report objects look like, as the application's settings say.
+// The look of new report objects, from the application's settings.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// The kinds of objects that have a font of their own.
+// The kinds of objects that have their own default font.
 namespace object_font {
 inline constexpr LONG field = 0;
 inline constexpr LONG text = 1;
@@ -25,10 +25,11 @@ class NewObjectDefaults {
 public:
     NewObjectDefaults();
 
-    // Of objects that show a value of the type; none for types that no object shows.
+    // Return the formats for objects that show a value of the type; none if no object shows this type.
     const RDReportObjectFormat* getObjectFormat(ValueType type) const noexcept;
     const RDAdornmentType* getBorderFormat(ValueType type) const noexcept;
-    // Heights are em sizes in twips. None, and black, for other numbers than those of object_font.
+    // Return the default font, whose height is its em size in twips, and its colour. Numbers that aren't in
+    // `object_font` give none and black.
     const LOGFONTW* getFontRecord(LONG objectKind) const noexcept;
     COLORREF getFontColour(LONG objectKind) const noexcept;
 
@@ -54,7 +55,7 @@ private:
 };
 
 const NewObjectDefaults& getNewObjectDefaults();
-// None for other numbers than those of object_font, and when the printer has no such font.
+// None for numbers that aren't in `object_font`, and if the printer has no such font.
 LogicalFont* getDefaultObjectFont(FontManager& fonts, LONG objectKind);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// How the user wants saved data and older reports to be treated.
+// The user's settings for saved data and for older reports.
 #pragma once
 
 #include "platform/base/types.h"

@@ -1,5 +1,5 @@
-// The settings that the model works with, read once in the process. They never change afterwards, so all
-// threads share them.
+// The settings that the model uses. Each process reads them once and never changes them, so all threads share
+// them.
 #pragma once
 
 #include "model/settings/database_options.h"
@@ -17,7 +17,8 @@ struct SettingsHolder {
 };
 
 const SettingsHolder& getSettingsHolder();
-// At shut-down, when nobody uses them any more. The next call would read them anew.
+// Deletes the settings at shutdown, when nothing uses them any more. The next `getSettingsHolder` would read
+// them again.
 void clearProcessSettings();
 
 }  // namespace varnock
