@@ -16,7 +16,8 @@ namespace {
 using OfCrossTab = OfModel<RDCrossTabObject>;
 
 struct CrossTabAxis : OfCrossTab {
-    // The group's place from 1, which is also the index of its entry: the grand total has 0.
+    // Refuses positions that don't exist. A position, from 1, is also the index of the group's entry, because
+    // entry 0 is the grand total.
     WORD checked(LONG position) const {
         return static_cast<WORD>(placeOf(position, existing(subject()).getGroupCount(axis)) + 1);
     }
@@ -32,13 +33,14 @@ public:
     CrossTabGroupPlace(const OfCrossTab& crossTab, RDCrossTabGroup* group)
         : OfCrossTab(crossTab), group_(group) {}
 
-    // None once the group is deleted: every member answers E_POINTER then.
+    // Null once the group is deleted, so that every member returns E_POINTER.
     RDCrossTabObject* subject() const { return group_ ? OfCrossTab::subject() : nullptr; }
     RDCrossTabGroup& group() const { return existing(group_.get()); }
     const RDGroupOptions& options() const { return group().groupOptions(); }
     void admit() const { requireDesign(sectionOf(*subject())); }
 
-    // False when the cross-tab is gone afterwards.
+    // Changes the options without the notification that `changeOptions` sends. Returns false if a host has
+    // deleted the cross-tab meanwhile.
     bool changeOptionsQuietly(const std::function<void(RDGroupOptions&)>& change) const {
         admit();
         RDGroupOptions changed(options());
@@ -87,7 +89,7 @@ struct CrossTabGroupMembers {
         });
     }
 
-    // Groups by value have no condition: hosts read the first one, and may write any.
+    // Groups by value have no condition: hosts read qvGCDaily, and may set any condition.
     static host::QVGroupCondition Condition(CrossTabGroupPlace& place) {
         return isGroupedByValue(place.options()) ? host::qvGCDaily : groupConditionOf(place.options());
     }
@@ -144,7 +146,7 @@ struct CrossTabGroupsMembers : CollectionMembers {
         requireDesign(sectionOf(*groups.subject()));
         const FieldReference field = fieldForGrid(*groups.subject(), given);
         RDCrossTabObject& crossTab = existing(groups.subject());
-        // Whoever hears of it may delete it again.
+        // Observes the new group, because a notified host may delete it again.
         ObservedPtr<RDCrossTabGroup> added;
         reshapeCrossTab(crossTab, [&] {
             check(crossTab.addGroup(groups.axis, *field.get()));
@@ -157,7 +159,8 @@ struct CrossTabGroupsMembers : CollectionMembers {
         requireDesign(sectionOf(*groups.subject()));
         groups.checked(position);
         announceCrossTab(*groups.subject());
-        // Keeps the field in use until the grid is whole: hosts hear of the end of its last use.
+        // Keeps the field in use until the grid is complete again, because hosts are notified when a field is
+        // no longer used.
         const FieldReference field(groups.group(position).groupOptions().conditionField());
         reshapeCrossTab(*groups.subject(),
                         [&] { check(groups.subject()->removeEntry(groups.axis, groups.checked(position))); });
@@ -167,7 +170,7 @@ using CMCrossTabGroups = Collection<CrossTabAxis, ICrossTabGroupsFace, CrossTabG
 
 struct CrossTabSummariesMembers : CollectionMembers {
     static RDCrossTabObject& Parent(RDCrossTabObject& crossTab) { return crossTab; }
-    // None once the object is gone.
+    // Returns 0 once the cross-tab is deleted.
     static WORD Count(OfCrossTab* parent) {
         return parent->subject() ? parent->subject()->getSummaryFieldCount() : 0;
     }
@@ -191,7 +194,8 @@ struct CrossTabSummariesMembers : CollectionMembers {
         placeOf(position, Count(&parent));
         announceCrossTab(*parent.subject());
         RDCrossTabObject& crossTab = existing(parent.subject());
-        // Keeps the summary in use until the grid is whole: hosts hear of the end of its last use.
+        // Keeps the summary in use until the grid is complete again, because hosts are notified when a field
+        // is no longer used.
         const FieldReference summary(Item(crossTab, position));
         reshapeCrossTab(crossTab, [&] { crossTab.removeSummaryAt(static_cast<WORD>(position - 1)); });
     }

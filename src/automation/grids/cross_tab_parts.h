@@ -13,9 +13,10 @@ class RDCrossTabObject;
 CountedPtr<CZCollection> createCrossTabGroups(RDCrossTabObject& crossTab, GridAxis axis);
 CountedPtr<CZCollection> createCrossTabSummaries(RDCrossTabObject& crossTab);
 
-// Hosts hear that the cross-tab has changed, or is about to.
+// Notifies hosts that the cross-tab has changed, or is about to change.
 void announceCrossTab(RDCrossTabObject& crossTab);
-// Makes a change that may take room: the section grows with the grid. False when a host deleted it meanwhile.
+// Makes a change that may alter the size of the grid, and fits the section to it. Returns false if a host has
+// deleted the cross-tab meanwhile.
 bool reshapeCrossTab(RDCrossTabObject& crossTab, const std::function<void()>& change);
 
 }  // namespace varnock

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// A put that finds the value there already does nothing.
+// Makes a change of the cross-tab's style, unless that already has the wanted value.
 template <class Value>
 void changeStyle(RDCrossTabObject& crossTab, Value present, Value wanted, ReportChange told,
                  const std::function<void()>& change) {

@@ -1,4 +1,4 @@
-// Hosts see of an OLAP grid what any object has.
+// An OLAP grid, of which hosts see only the members that all objects have.
 #include "automation/formats/condition_types_interfaces.h"
 #include "automation/grids/cross_tabs_faces.h"
 #include "automation/objects/report_object_proxy.h"

@@ -30,7 +30,7 @@ public:
     SubreportLinkPlace(const OfSubreport& object, RDPromptingVarLinkItem* link)
         : OfSubreport(object), link_(link) {}
 
-    // None once the link is deleted: every member answers E_POINTER then.
+    // Null once the link is deleted, so that every member returns E_POINTER.
     RDSubreportObject* subject() const { return link_ ? OfSubreport::subject() : nullptr; }
     const RDPromptingVarLinkItem& link() const { return existing(link_.get()); }
 
@@ -79,7 +79,7 @@ struct SubreportLinksMembers : CollectionMembers {
         RDReportDefinition& report = reportOf(object);
         RDReportDefinition& subreport = existing(subreportOf(object).reportDefinition());
         const OfSubreport parent(object);
-        // In use until the link is there: hosts may hear of changes before, and delete what nobody uses.
+        // Keeps the fields in use until the link exists, because a notified host may delete unused fields.
         const FieldReference mainField(requireField(report, givenMainField).get());
         const FieldReference field(requireField(subreport, givenField).get());
         require(mainField && field);
@@ -97,13 +97,13 @@ struct SubreportLinksMembers : CollectionMembers {
         RDFieldDefinition* const compared = parameter ? nullptr : field.get();
         if (compared) {
             parameter = &createLinkParameter(*subreport.getFieldManager(), *mainField.get());
-            // What is wrong with the selection shows when the report runs.
+            // Ignores errors of the selection, which a run reports.
             addLinkSelection(subreport, *compared, *parameter).ignore();
             subreport.document()->noteUnsavedChange();
         }
         const WORD number = parameter->parameterNumber();
         report.subreports().setLink(*parameter, mainField.get(), compared, object, -1);
-        // Whoever has heard of it may have deleted it again, or the whole subreport.
+        // A notified host may have deleted the link again, or the whole subreport.
         const RDSubreportObject* const present = parent.subject();
         return makeObject<CMSubreportLink>(
             SubreportLinkPlace(parent, present ? present->links()->findLink(number) : nullptr));
@@ -115,9 +115,10 @@ struct SubreportLinksMembers : CollectionMembers {
         RDReportDocument& document = documentOf(object);
         const RDPromptingVarLinkItem& link = linkAt(object, position);
         dropPages(document);
-        // Its records were read for the link's values.
+        // Discards the subreport's records, which were selected by the link's values.
         subreport.discardAllSavedData();
-        // These keep the fields in use until the link has gone: hosts hear when a field loses its last use.
+        // Keeps the fields in use until the link is deleted, because hosts are notified when a field is no
+        // longer used.
         FieldReference parameter(link.parameterField());
         const FieldReference compared(link.subreportField());
         const FieldReference mainField(link.mainField());
@@ -129,9 +130,9 @@ struct SubreportLinksMembers : CollectionMembers {
         if (madeParameter && compared) removeLinkSelection(inner, *compared.get(), *parameter.get());
         const ObservedPtr<RDFieldDefinition> made(madeParameter ? parameter.get() : nullptr);
         parameter.set(nullptr);
-        // A parameter that the subreport's author uses, too, stays.
+        // Keeps the link's parameter if the subreport uses it for something else, too.
         if (made && made->useCount() == 0) inner.getFieldManager()->deleteField(*made.get());
-        // The link may have been all that still needed a parameter of the database.
+        // Updates the parameters, because only the link may have needed one that the database defines.
         inner.getFieldManager()->refreshParameters(false).ignore();
         markChanged(subreport);
     }

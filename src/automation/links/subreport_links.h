@@ -1,4 +1,4 @@
-// The values that a report hands to a subreport, as hosts see them.
+// The links that pass values of a report to a subreport, as hosts see them.
 #pragma once
 
 #include "foundation/automation/collection.h"

@@ -20,7 +20,7 @@ using OfLinkedTables = OfModel<DBDatabaseDefinition>;
 
 // --- One link
 
-// The link between two tables, as it is when it is asked; each pair of tables has one.
+// The link between two tables, which is looked up at each call. Each pair of tables has at most one.
 class TableLinkPlace : public OfLinkedTables {
 public:
     TableLinkPlace(DBDatabaseDefinition& database, const QELinkList& link)
@@ -28,7 +28,7 @@ public:
           source_(&tableOf(database, link.getFromTable())),
           destination_(&tableOf(database, link.getToTable())) {}
 
-    // E_POINTER once it is deleted.
+    // Returns the link. Refuses with E_POINTER once it is deleted.
     QELinkList link() const {
         const QETablePtr& source = existing(source_.get()).table();
         const QETablePtr& destination = existing(destination_.get()).table();
@@ -96,8 +96,8 @@ const QETableRef& resolveLinkTable(const DBDatabaseDefinition& database, IDataba
     return existing(database.findTableByAlias(name.view()), DISP_E_PARAMNOTFOUND);
 }
 
-// Its place in the table, from 0. It is given by its position, or as a field of the report, of which only the
-// column's name counts.
+// Returns the index of a column in the table. It is given by its position, from 1, or as a field of the
+// report, of which only the column's name matters.
 std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table, const Argument& given,
                              Outcome unknown) {
     if (const std::optional<LONG> position = given.find<LONG>())
@@ -114,7 +114,7 @@ std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table
     return static_cast<std::size_t>(place);
 }
 
-// One field or an array of them.
+// Returns the indexes of one column, or of an array of columns.
 std::vector<std::size_t> resolveLinkFields(RDReportDefinition& report, const QETableRef& table,
                                            const Argument& given) {
     SAFEARRAY* const array = given.array();
@@ -130,7 +130,7 @@ std::vector<std::size_t> resolveLinkFields(RDReportDefinition& report, const QET
     return places;
 }
 
-// The records that were read came from the old links.
+// Ends a change of the links, so that the records are read again.
 void noteNewLinks(DBDatabaseDefinition& database) {
     endTableChange(database);
     markChanged(database.document());
@@ -144,7 +144,7 @@ struct TableLinksMembers : CollectionMembers {
         return makeObject<CMTableLink>(TableLinkPlace(database, lists[placeOf(index, lists.size())]));
     }
 
-    // In the place of the links that the two tables have; a failure leaves those.
+    // Replaces the link between the two tables, if there is one. A failure keeps the old link.
     static auto Add(DBDatabaseDefinition& database, IDatabaseTable* sourceTable,
                     IDatabaseTable* destinationTable, Argument sourceFields, Argument destinationFields,
                     host::QVLinkJoinType hostsJoinType, host::QVLinkLookUpType lookup, bool /*partialMatch*/,

@@ -1,4 +1,5 @@
-// Lines and boxes, as hosts see them. No format event changes them, since they may run through many sections.
+// Lines and boxes, as hosts see them. Format events can't change them, because they may run through several
+// sections.
 #include "automation/frame/explained_refusal.h"
 #include "automation/objects/drawing_objects_faces.h"
 #include "automation/objects/report_object_proxy.h"
@@ -12,7 +13,7 @@ bool liesInOneSection(const RDDrawingObject& drawing) {
     return &endSectionOf(drawing) == drawing.getSection();
 }
 
-// Start and end as hosts set them, one coordinate at a time.
+// The two ends of a line or box. Hosts set one coordinate at a time.
 struct DrawingEnds {
     DrawingEnds(RDDrawingObject& changed, LONG coordinate)
         : drawing(changed), start(changed.getPosition()), end(changed.endPoint()) {
@@ -27,7 +28,7 @@ struct DrawingEnds {
     POINT end;
 };
 
-// A member that all objects have. The format event can't change it for lines and boxes.
+// A member that all objects have, but that format events can't change for lines and boxes.
 template <class Shared>
 struct InDesignOnly {
     auto operator()(RDDrawingObject& drawing) const { return shared(drawing); }
@@ -88,7 +89,7 @@ struct DrawingMembers : ReportObjectMembers {
     }
 };
 
-// A line stays horizontal or vertical: one coordinate moves it, the other two stretch it.
+// A line stays horizontal or vertical: coordinates along the line stretch it, and those across it move it.
 struct LineMembers : DrawingMembers {
     static RDSection& EndSection(RDLineObject& line) { return endSectionOf(line); }
 
@@ -131,13 +132,13 @@ struct LineMembers : DrawingMembers {
     }
 
 private:
-    // Whether a change of its top or bottom must leave it long enough.
+    // Whether a change of the top or bottom alters the line's length, which must not become too small.
     static bool isStretchedInSection(const RDLineObject& line) {
         return !line.isHorizontal() && liesInOneSection(line);
     }
 };
 
-// Boxes of older files may be open by themselves, whatever their format says.
+// Sets both flags, because boxes of older files may be open even if their format says otherwise.
 void closeAtPageBreak(RDBoxObject& box) {
     const ObservedPtr<RDBoxObject> living(&box);
     if (!box.isClosedAtPageBreak()) {
@@ -149,7 +150,7 @@ void closeAtPageBreak(RDBoxObject& box) {
 
 struct CornerOfBox {
     LONG operator()(RDBoxObject& box) const { return box.getBorderFormat().*length; }
-    // A box with round corners has no shadow, and is closed at the end of a page.
+    // Removes the shadow of a box with round corners, and closes it at the ends of pages.
     void operator()(RDBoxObject& box, LONG twips) const {
         requireDesign(sectionOf(box));
         requireBetween(twips, mayBeNegative ? -longestLength : 0, longestLength);

@@ -1,4 +1,4 @@
-// Pictures, as hosts see them: those that the report holds, and those of a database field.
+// Pictures, as hosts see them: those stored in the report, and those of a column.
 #include <cmath>
 
 #include "automation/formats/condition_types_interfaces.h"
@@ -27,16 +27,16 @@ void applyCrop(RDGraphicObject& picture, const PictureCrop& crop) {
     announceNewRect(existing(living.get()), oldRect, wasFormatDependent);
 }
 
-// Width or height of a picture, with what is cut off there.
+// The width or height of a picture, with what is cut off at both ends.
 struct PictureAxis {
-    // At its natural size, uncut.
+    // Returns the length of the whole picture at its natural size.
     std::int64_t wholeLength(const RDGraphicObject& picture) const {
         const PictureCrop& crop = picture.crop();
         const LONG thousandths = crop.*scale != 0 ? crop.*scale : PictureCrop::naturalScale;
         return std::int64_t{picture.getSize().*length} * PictureCrop::naturalScale / thousandths +
                crop.*first + crop.*second;
     }
-    // E_INVALIDARG when the object would become longer than anything may be.
+    // Refuses with E_INVALIDARG if the object would become too long.
     void apply(RDGraphicObject& picture, const PictureCrop& crop) const {
         const std::int64_t shown = soundLength(wholeLength(picture) - crop.*first - crop.*second);
         soundLength(shown * (crop.*scale) / PictureCrop::naturalScale);
@@ -112,7 +112,7 @@ struct OleObjectMembers : PictureMembers {
         object.temporaryPictureObject = given;
     }
 
-    // Picture files only: no program is started for a path that may come from the report's data.
+    // Accepts only picture files: no program may be started for a path that may come from the report's data.
     static void SetOleLocation(RDOleObject& object, TextView path) {
         constexpr Outcome invalidFileName = Outcome::message(30409);
         requireFormatEvent(object);

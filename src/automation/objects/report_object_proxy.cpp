@@ -16,13 +16,13 @@ namespace {
 
 const ProxyRegistration<RDReportObject, RDReportObjectProxy> reportObjectRegistration;
 
-// Marks the changes that hosts make, in the records of changes.
+// Marks a change as made by a host, in the records of changes.
 constexpr WORD changedByHost = 1;
 constexpr WORD rotationDegrees[] = {0, 90, 270};
 constexpr TextView tooShort = u"Lengths are twips, 1440 to the inch, and no object is shorter than 60.";
 static_assert(smallestObjectLength == 60);
 
-// A grid is as large as its cells, whatever a host sets.
+// Whether hosts can set the object's size. A grid is always as large as its cells.
 bool hasOwnSize(const RDReportObject& object) {
     return !objectCast<RDGridObject>(&object);
 }
@@ -31,8 +31,8 @@ RDDrawingObject* drawingIn(RDReportObject& object) {
     return object.isDrawingObject() ? static_cast<RDDrawingObject*>(&object) : nullptr;
 }
 
-// No format event moves lines and boxes. With an end in another section, they go on ending at the same height
-// there.
+// Moves a line or box, which no format event can do. If it ends in another section, its end stays at the same
+// height there.
 void moveDrawing(RDDrawingObject& drawing, POINT distance) {
     requireDesign(sectionOf(drawing));
     const POINT start = drawing.getPosition(), end = drawing.endPoint();
@@ -41,7 +41,7 @@ void moveDrawing(RDDrawingObject& drawing, POINT distance) {
              {end.x + distance.x, end.y + (isInOneSection ? distance.y : 0)});
 }
 
-// A line stays horizontal or vertical.
+// Moves the end of a line or box. A line stays horizontal or vertical.
 void stretchDrawing(RDDrawingObject& drawing, POINT end) {
     requireDesign(sectionOf(drawing));
     const POINT start = drawing.getPosition();
@@ -50,14 +50,16 @@ void stretchDrawing(RDDrawingObject& drawing, POINT end) {
     moveEnds(drawing, start, end);
 }
 
-// Across the lines of a field, which may be turned.
+// Fixes the height of a field's line, which otherwise changes with the font. If the field is turned, this is
+// its width.
 void keepGivenHeight(RDReportObject& object, bool isWidth) {
     auto* const field = objectCast<RDFieldObject>(&object);
     if (field && !field->isInFormatEvent() && isWidth == (object.getObjectFormat().rotation != 0))
         field->keepHeight();
 }
 
-// A field of one line, or a text that is as large as its words. Turned, it would break them.
+// Whether the object is a field of one line, or a text that is as large as its words. If such an object is
+// turned, its width and height must be exchanged, or its words would be wrapped.
 bool isAsLargeAsLines(const RDReportObject& object) {
     if (const auto* text = objectCast<const RDTextObject>(&object)) return isAsLargeAsWords(*text);
     const RDFontColour* const look = object.getFontColour();
@@ -117,7 +119,7 @@ void ObjectBorder::change(Owner& object, const std::function<void(RDAdornmentTyp
     const RECT oldRect = object.getBorderRect();
     const bool wasFormatDependent = object.isFormatDependent();
     apply(object.borderToChange());
-    // Other objects move where their border would leave the section; lines and boxes keep their ends.
+    // Moves an object whose border would leave the section. Lines and boxes keep their ends.
     if (!object.isDrawingObject()) object.makeRoomForBorder();
     announceNewRect(object, oldRect, wasFormatDependent);
 }
@@ -254,7 +256,7 @@ void ReportObjectMembers::TextRotationAngle(RDReportObject& object, host::QVRota
     const ObservedPtr<RDReportObject> turned(liesOnSide && isAsLargeAsLines(object) ? &object : nullptr);
     ObjectFormat{}.change(object, [&](RDReportObjectFormat& format) {
         format.rotation = rotationDegrees[angle];
-        // The turned text has lines of another length.
+        // Marks the text as changed, because turning it has changed the length of its lines.
         if (auto* text = objectCast<RDTextObject>(&object)) text->contentChanged();
     });
     if (!turned) return;

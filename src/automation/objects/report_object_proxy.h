@@ -1,4 +1,4 @@
-// What hosts see of every report object. The kinds derive their members and their proxies from these.
+// The members of every report object that hosts see. The classes for each kind of object derive from these.
 #pragma once
 
 #include <functional>
@@ -15,18 +15,18 @@ namespace varnock {
 
 class RDDrawingObject;
 
-// In twips: no object but lines and boxes is narrower or lower.
+// The least width and height of an object in twips, except for lines and boxes.
 inline constexpr LONG smallestObjectLength = 60;
 
 RDSection& sectionOf(const RDReportObject& object);
-// The section grows where it must.
+// Moves the object to `rect`, and makes its section higher if necessary.
 void moveObject(RDReportObject& object, const RECT& rect);
-// Moves both ends of a line or box; their sections grow to hold them. The end counts from the top of its
-// section.
+// Moves both ends of a line or box, and makes their sections high enough. `end` is relative to the top of the
+// section in which the object ends.
 void moveEnds(RDDrawingObject& drawing, POINT start, POINT end);
-// A line or box whose end section isn't known ends in its own section.
+// Returns the section in which a line or box ends. If that isn't known, it is the object's own section.
 RDSection& endSectionOf(const RDDrawingObject& drawing);
-// After a change of the object's border or size.
+// Call this after a change of the object's border or size.
 void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent);
 void announceNewFormat(RDReportObject& object);
 
@@ -40,7 +40,7 @@ struct ObjectBorder {
     const RDAdornmentType& read(Owner& object) const { return object.getBorderFormat(); }
     void change(Owner& object, const std::function<void(RDAdornmentType&)>& apply) const;
 
-    // Also an unchanged value is refused while a job runs.
+    // Whether even an unchanged value is refused while a job runs.
     bool admitsFirst = false;
 };
 
@@ -62,7 +62,7 @@ struct ReportObjectMembers {
     static host::QVObjectKind Kind(RDReportObject& object);
     static RDSection* Parent(RDReportObject& object) { return object.getSection(); }
 
-    // The place is that of the border, the size that of the object within.
+    // The position is that of the border, the size that of the object inside it.
     static LONG Left(RDReportObject& object) { return object.getBorderRect().left; }
     static void Left(RDReportObject& object, LONG left);
     static LONG Top(RDReportObject& object) { return object.getBorderRect().top; }

@@ -9,7 +9,7 @@ class RDReportObject;
 class RDSection;
 
 CountedPtr<CZCollection> createReportObjects(RDSection& section);
-// The first of that name, in any letter case; none without one.
+// Returns the first object with this name, ignoring case, or null.
 RDReportObject* findObjectByName(const RDSection& section, TextView name);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// What those who make, name and link subreports share.
+// Functions for creating, naming and linking subreports.
 #pragma once
 
 #include "platform/text/string.h"
@@ -8,11 +8,11 @@ namespace varnock {
 class RDReportDocument;
 class RDSubreportObject;
 
-// E_POINTER when the report's file doesn't hold it.
+// Refuses with E_POINTER if the report's file lacks the subreport.
 RDReportDocument& subreportOf(const RDSubreportObject& object);
-// Case counts.
+// Returns null if no subreport has this name. Case matters.
 RDReportDocument* findSubreportByName(const RDReportDocument& main, TextView name);
-// What tells names apart that would be the same: 01 to 99.
+// Returns a number from 01 to 99 as text, which tells equal names apart.
 CString twoDigits(int number);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// A text, as hosts see it. Getters answer for its beginning, setters change all of it.
+// A text, as hosts see it. Getters return the format of its beginning, setters change the whole text.
 #include "model/text/text_object.h"
 
 #include "automation/formats/condition_types_interfaces.h"
@@ -19,7 +19,7 @@ void announceTextFormat(RDTextObject& text) {
     announce(text, ReportChange::objectFormat, &record);
 }
 
-// Makes a change that decides how much room the words need.
+// Makes a change that affects how much room the words need.
 void changeFormat(RDTextObject& text, const std::function<void()>& change) {
     if (changeWords(text, change)) announceTextFormat(text);
 }
@@ -73,7 +73,7 @@ struct TextObjectMembers : ReportObjectMembers {
         RDReportDocument& document = documentOf(text);
         const ObservedPtr<RDTextObject> living(&text);
         dropPages(document);
-        // One by one, so that hosts hear of each field.
+        // Removes the fields one by one, so that hosts are notified of each.
         while (living && !text.isInFormatEvent() && !text.isPlainText())
             text.removeElement(*text.getEmbeddedFieldElement(text.countEmbeddedFieldElements() - 1));
         changeFormat(existing(living.get()), [&] { text.setText(content); });

@@ -13,7 +13,8 @@ namespace varnock {
 
 namespace {
 
-// A text goes on over several pages, but each of them needs room below its own header.
+// Limits the height of a new text, which can continue on the next page. In a page header, it must leave room
+// on every page.
 LONG highestNewText(const RDTextObject& text) {
     return sectionOf(text).code().kind == AreaPairKind::page ? 7200 : 100'000;
 }
@@ -22,7 +23,8 @@ LONG roomFor(std::int64_t length) {
     return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
 }
 
-// A page, whose units round otherwise, may find the words beyond a stop that they just don't reach here.
+// Returns the next tab stop after the words. Skips a stop just behind them, because pages round differently,
+// and the words may go beyond it there.
 LONG nextTab(std::int64_t width) {
     constexpr LONG rounding = 3;
     const auto stop = ParagraphFormat().getNextTab(roomFor(width + rounding), longestLength);
@@ -30,7 +32,7 @@ LONG nextTab(std::int64_t width) {
 }
 
 SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font, LONG spacing, LONG highest) {
-    // Several lines have the font's leading between them: without it, the last of six would lack room.
+    // Adds the font's leading if there are several lines: without it, the last of six wouldn't fit.
     const bool hasMore = text.find(u'\n') != TextView::npos;
     const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
     SIZE size{};
@@ -49,7 +51,8 @@ SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font,
     return {size.cx, std::max(size.cy, lineHeight)};
 }
 
-// What has no blanks for so long is broken at the end of a line.
+// Returns the width of the widest word, but at most an inch, because longer words are broken at the end of a
+// line.
 LONG widestWord(CZDrawContext& context, CString words) {
     constexpr LONG longWord = 1440;
     for (const TextView blank : {u"\r", u"\n", u"\t"}) words.replace(blank, u" ");
@@ -59,7 +62,7 @@ LONG widestWord(CZDrawContext& context, CString words) {
     return std::min(widest, longWord);
 }
 
-// 0 in programs that lay out no texts.
+// Returns the height of the text at this width, or 0 in programs that don't lay out texts.
 LONG heightWithin(const RDTextObject& text, CZDrawContext& context, LONG width) {
     const RDTextLayouter* const layouter = RDTextLayouter::get();
     CountedPtr<const RDTextLayout> layout;
@@ -68,7 +71,7 @@ LONG heightWithin(const RDTextObject& text, CZDrawContext& context, LONG width) 
     return lines ? std::min(lines->getHeight(lines->linesFrom(0)), highestNewText(text)) : 0;
 }
 
-// With a line break wherever a line ends within the width.
+// Returns the words with a line break wherever a line ends at this width.
 CString wrapped(CZDrawContext& context, const CString& words, LONG width) {
     const TextBox box{.width = width, .canGrow = true, .pageRoom = longestLength, .lineHeight = 1};
     TextLayout layout;
@@ -99,7 +102,7 @@ SIZE sizeOfWordsAt(const RDTextObject& text, LONG left, bool wraps) {
     const LONG room = shownWidthOf(sectionOf(text)) - left;
     if (wraps && width > room && widestWord(context, words) <= room - indents) {
         width = room;
-        // An event's words aren't laid out before the section is.
+        // Doesn't lay out a text that was set in an event, because that is done only with its section.
         if (!text.temporary().text) {
             if (const LONG height = heightWithin(text, context, room)) return {room, height};
         }
@@ -122,14 +125,14 @@ bool isTurned(const RDTextObject& text) {
     return text.getObjectFormat().rotation != 0;
 }
 
-// Whether it could need another height within another width. What has a single line keeps it.
+// Whether another width could change the height that the text needs. A single line keeps its height.
 bool hasLines(const RDTextObject& text) {
     const LogicalFont* const font = text.getFont();
     return font && text.getSize().cy >= 2 * font->height() && text.isPlainText() && !keepsSize(text) &&
            !isTurned(text) && !text.isInFormatEvent();
 }
 
-// Nobody has set its height.
+// Whether the text is as high as its lines, so that nobody has set its height.
 bool hasHeightOfLines(const RDTextObject& text) {
     const SIZE size = text.getSize();
     return hasLines(text) &&
@@ -144,7 +147,7 @@ void letLinesGrow(RDTextObject& text, SIZE room) {
     text.setGrowsForLines(true);
 }
 
-// From the size of the object to that of its lines, and back.
+// Converts the size of the object to that of its lines, which may be turned, or the reverse.
 SIZE turnedWith(const RDTextObject& text, SIZE size) {
     return isTurned(text) ? SIZE{size.cy, size.cx} : size;
 }
@@ -180,12 +183,13 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
         change();
         return true;
     }
-    // A text from a file may have had its size from its words, too.
+    // Compares the object with the size of its words, too, because files don't store whether it came from
+    // them.
     const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
                size = turnedWith(text, text.getSize());
     const bool hadHeightOfLines = hasHeightOfLines(text);
     change();
-    // Nobody knows how wide fields will be.
+    // Fits the width only if the text has no fields, because their width isn't known yet.
     const bool fitsWidth = text.isPlainText() && (size.cx == before.cx || size.cx == given.cx);
     const SIZE after = sizeOfWords(text, fitsWidth);
     SIZE fitted{-1, -1};
@@ -197,7 +201,7 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
         turnedWith(text, {fitted.cx >= 0 ? fitted.cx : size.cx, fitted.cy >= 0 ? fitted.cy : size.cy});
     const POINT start = text.getPosition();
     const RECT rect{start.x, start.y, start.x + shown.cx, start.y + shown.cy};
-    // Whoever hears of it may delete the text.
+    // Observes the text, because a notified host may delete it.
     const ObservedPtr<RDTextObject> living(&text);
     if (rect != text.getRect()) moveObject(text, rect);
     return bool(living);

@@ -1,4 +1,4 @@
-// How large texts are whose size nobody has set.
+// The size of texts for which nobody has set one.
 #pragma once
 
 #include <functional>
@@ -7,21 +7,22 @@
 
 namespace varnock {
 
-// Along and across the lines, which may be turned. With `wraps`, lines that aren't go on in the next one at
-// the right end of the section.
+// Returns the length and height of the text's lines, even if these are turned. With `wraps`, lines that
+// aren't turned are wrapped at the right end of the section.
 SIZE sizeOfWords(const RDTextObject& text, bool wraps);
-// With its left edge there. Where the text is as wide as its words, these wrap anew.
+// Returns the size of a text after a move of its left edge to `left`. If it is as wide as its words, they are
+// wrapped again.
 SIZE sizeWhenMoved(const RDTextObject& text, LONG left);
 
-// Before it has that width. What had room for its lines may grow with them on paper, until somebody sets its
-// height.
+// Call this before the text gets another width. If it is as high as its lines, they may then make it grow on
+// pages, until somebody sets its height.
 void keepLinesWithin(RDTextObject& text, LONG width);
 
-// Nobody has given it another size.
+// Whether the text is as large as its words, so that nobody has set another size.
 bool isAsLargeAsWords(const RDTextObject& text);
 
-// Makes a change of a text. Where the text was just as wide or high as its words, it grows with them, and so
-// does its section. False when the text has gone meanwhile.
+// Makes a change of a text. If the text was as wide or as high as its words, it grows with them, and so does
+// its section. Returns false if a host has deleted the text meanwhile.
 bool changeWords(RDTextObject& text, const std::function<void()>& change);
 
 }  // namespace varnock
