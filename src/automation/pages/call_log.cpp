@@ -20,7 +20,7 @@ CString printed(const char* format, auto... numbers) {
 }  // namespace
 
 CallLog& CallLog::instance() {
-    // Threads of the host may still call while the process ends.
+    // Never deleted, because threads of the host may still make calls while the process ends.
     static auto* log = new CallLog;
     return *log;
 }
@@ -30,7 +30,7 @@ CString CallLog::headerLine() const {
 }
 
 CallLogEntry::CallLogEntry(TextView function, const HostedReport& report, CallLog& log) {
-    // These calls note no errors, so a log of errors alone has no row for them.
+    // Writes nothing to a log of errors alone, because these calls log no errors.
     if (log.destinations() == 0 || log.logErrorsOnly()) return;
     log_ = &log;
     function_ = function;

@@ -1,4 +1,4 @@
-// The log of the calls of pages and their generators, which an administrator switches on in the registry.
+// The log of calls to pages and their generators, which an administrator turns on in the registry.
 #pragma once
 
 #include "foundation/logs/diagnostics_log.h"
@@ -16,7 +16,7 @@ protected:
     CString headerLine() const override;
 };
 
-// Stands on the stack of a member. It costs next to nothing while the log is off.
+// Logs one call of a member, in which it is a local variable. Costs almost nothing while the log is off.
 class CallLogEntry {
 public:
     CallLogEntry(TextView function, const HostedReport& report, CallLog& log = CallLog::instance());
@@ -27,7 +27,7 @@ public:
 private:
     void writeRow(const CString& elapsed) const;
 
-    CallLog* log_ = nullptr;  // none when nothing is written
+    CallLog* log_ = nullptr;  // null if nothing is written
     TextView function_;
     CString start_;
     CString reportFile_;

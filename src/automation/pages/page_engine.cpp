@@ -1,4 +1,4 @@
-// The page engine, and its generators: one for each view that a host looks at.
+// The page engine and its generators. Each generator is one view that a host has requested.
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/explained_refusal.h"
 #include "automation/pages/page_objects.h"
@@ -37,7 +37,7 @@ PageRequestContext viewOfGroup(Argument path, Argument drillDownLevel) {
     return view;
 }
 
-// The part of a view's group tree that a host asks for.
+// The part of a view's group tree that a host requests.
 struct GroupTreeRequest {
     Variant asEtf(const OfHostedReport& report, const PageRequestContext* view, const IID& caller) const {
         ExportRequest& request = report.idleRequest();
@@ -71,7 +71,7 @@ struct GeneratorMembers;
 using CMPageGenerator = Wrapper<OfPageGenerator, IPageGeneratorFace, GeneratorMembers>;
 CountedPtr<CCmdTarget> createGenerator(HeldPlace<OfPageEngine> engine, PageRequestContext view);
 
-// Reads a part of the generator's view.
+// A member that returns a part of the generator's view.
 template <class Read>
 struct ViewPart {
     auto operator()(OfPageGenerator& generator) const {
@@ -83,7 +83,7 @@ struct ViewPart {
     Read read;
 };
 
-// What stands at the point decides what kind of view comes of it.
+// A member that opens a view. Its kind depends on what is at the given point, not on the member.
 struct ViewDrill {
     CountedPtr<CCmdTarget> operator()(OfPageGenerator& generator, LONG page, LONG x, LONG y) const {
         const CallLogEntry entry = generator.log(function);
@@ -157,7 +157,7 @@ struct GeneratorMembers {
         page = std::max(page, isBackward ? 0 : 1);
         return request.searchForText(&generator.view, text, isBackward, page, IPageGenerator::iid);
     }
-    // Whatever fails reads as not found.
+    // Returns false for all failures, as if the text wasn't found.
     static bool FindText(CMPageGenerator* generator, TextView text, host::QVSearchDirection direction,
                          VARIANT& page);
 
@@ -201,7 +201,7 @@ bool GeneratorMembers::FindText(CMPageGenerator* generator, TextView text, host:
     return true;
 }
 
-// The options are those of the report: all its engines share them.
+// The options belong to the report, so all of its page engines share them.
 struct EngineMembers;
 using CMPageEngine = Wrapper<OfPageEngine, IPageEngineFace, EngineMembers>;
 

@@ -1,4 +1,4 @@
-// The pages of a report for viewers, and the state of its job. Each call makes a new object.
+// The pages of a report for viewers, and the state of its job. Each call creates a new object.
 #pragma once
 
 #include "platform/com/command_target.h"

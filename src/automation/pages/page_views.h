@@ -1,4 +1,4 @@
-// What the page engine, its generators and their pages stand for. The report's `ExportRequest` does all the
+// The data of the page engine, its generators and their pages. The report's `ExportRequest` does all the
 // work.
 #pragma once
 
@@ -12,7 +12,7 @@ namespace varnock {
 
 class CZTempFile;
 
-// Keeps a wrapper alive, and leads to its `Place`, which says what it stands for.
+// Keeps a wrapper alive, and gives access to its `Place`, which says what the wrapper represents.
 template <class Place>
 struct HeldPlace {
     Place* operator->() const noexcept { return place; }
@@ -28,11 +28,11 @@ HeldPlace<Place> holdPlace(Object& object) {
 struct OfPageEngine : OfHostedReport {
     using OfHostedReport::OfHostedReport;
 
-    // The HTML that `translate` makes of a rendered file.
+    // Converts the file `source` to HTML in the file `target`.
     using Translate = std::function<HRESULT(PageTranslator&, TextView source, TextView target)>;
     Variant toHtml(const CZTempFile& rendered, VARTYPE resultType, const Translate& translate) const;
 
-    // Its module stays loaded as long as the engine lives.
+    // The module that makes HTML stays loaded as long as the engine exists.
     std::unique_ptr<PageTranslator> translator = std::make_unique<PageTranslator>();
 };
 

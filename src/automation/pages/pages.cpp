@@ -1,5 +1,5 @@
-// The pages of one view. They hold nothing but their numbers: each call formats again, or finds the page in
-// the report's cache.
+// The pages of one view. They store only their numbers: each call lays out the page again, or finds it in the
+// report's cache.
 #include "automation/frame/automation_objects.h"
 #include "automation/pages/page_views.h"
 #include "automation/pages/pages_faces.h"

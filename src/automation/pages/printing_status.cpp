@@ -29,7 +29,7 @@ using CMPrintingStatus = Wrapper<OfHostedReport, IPrintingStatusFace, PrintingSt
 }  // namespace
 
 CountedPtr<CCmdTarget> createPrintingStatus(HostedReport& report) {
-    // Made now, so that a watching thread never makes it.
+    // Creates the request now, so that a thread that watches the job never has to.
     report.exportRequest();
     return makeObject<CMPrintingStatus>(report);
 }

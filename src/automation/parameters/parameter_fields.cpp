@@ -53,7 +53,7 @@ struct ParameterFieldsMembers : CollectionMembers {
                 u"Parameters have numbers, currencies, booleans, dates, times, date-times or strings.");
         RDPromptingVarFieldDefinition* made = nullptr;
         check(fields.createParameterField(settings, made));
-        // A sink may delete what it hears of.
+        // Observes the new parameter, because a notified host may delete it.
         const ObservedPtr<RDFieldDefinition> parameter(made);
         report.changed(ReportChange::parameterAdded);
         return existing(parameter.get());

@@ -1,4 +1,4 @@
-// The parameters of a report, and the values that hosts make for those of a stored procedure.
+// The parameters of a report, and the parameter values that hosts pass to stored procedures.
 #pragma once
 
 #include "database/tables/source_description.h"
@@ -16,7 +16,7 @@ CountedPtr<CCmdTarget> createParameterValues();
 CountedPtr<CCmdTarget> createParameterValueInfo();
 CountedPtr<CCmdTarget> createParameterValueInfos();
 
-// Through the interfaces alone: the objects may be the host's own.
+// Reads the values only through interfaces, because the host may have implemented the objects itself.
 SuppliedParameters readParameterValueInfos(IParameterValueInfos& infos);
 
 }  // namespace varnock

@@ -40,7 +40,7 @@ struct HostMadeInfoMembers {
     static void ParameterValues(HostMadeInfo& info, IParameterValues* values) { info.values = values; }
 };
 
-// An enumerator has a copy, and so sees what was there when it was made.
+// A list that a host fills. Enumerators copy it, so later changes don't affect them.
 template <class Interface>
 struct HostMadeList : HostMadeObject {
     std::vector<CountedPtr<Interface>> items;

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// Keeps the library running from the making of an application object to its end.
+// Keeps the library running for as long as an application object exists.
 class OfApplication : public OfNoReport {
 public:
     explicit OfApplication(bool forHost) : thread_(forHost ? currentThreadId() : 0) {
@@ -28,10 +28,10 @@ private:
     ModuleLock lock_;
 };
 
-// Errors of the file reach hosts as they are; whatever its contents cause becomes one error.
+// Returns errors of the file itself as they are, and a single error for all faults in its contents.
 ErrorNumber openingErrorForHosts(ErrorNumber error, TextView path) {
     const ErrorNumber cause = ensureCurrentError(error)->rootCode();
-    // Storages give fileFailed for a damaged stream.
+    // Storages return fileFailed for a damaged stream.
     const bool isOfFile = cause.value() < errors::endOfFile.value() && cause != errors::fileFailed;
     if (isOfFile || isFailureOfMachine(cause)) return error;
     return setError(
@@ -61,7 +61,7 @@ struct ApplicationMembers {
     }
     static bool CanClose(CCmdTarget&) { return !RDReportDocument::isAnyProcessing(); }
     static std::int16_t GetVersion(CCmdTarget&) { return 0x0900; }
-    // Each report has a setting of its own for this.
+    // Does nothing, because each report has its own setting.
     static void SetMorePrintEngineErrorMessages(CCmdTarget&, bool) {}
     static void SetMatchLogOnInfo(CCmdTarget&, bool on) { setMatchLogOnInfo(on); }
 
@@ -75,7 +75,8 @@ struct ApplicationMembers {
 
 using CMApplication = Wrapper<OfApplication, IApplicationFace, ApplicationMembers>;
 
-// Sessions belong to their thread: the jobs of others don't use them.
+// Refuses calls from events of a job. Jobs of other threads don't matter, because sessions belong to their
+// thread.
 void requireNoJobHere() {
     if (isInJob()) refuseDuringJob();
 }

@@ -1,14 +1,14 @@
-// A host's first object: it opens and makes reports, and logs on to servers for all of them.
+// The first object of a host: it opens and creates reports, and logs on to servers for all of them.
 #pragma once
 
 #include "automation/frame/arguments.h"
 
 namespace varnock {
 
-// `forHost`: a host asked for it, and not a report that has none.
+// `forHost` is false if a report creates the object for itself.
 CountedPtr<CCmdTarget> createApplicationObject(bool forHost);
 
-// What IApplication and IDatabase do alike. They refuse while any report of the process runs.
+// The logons that IApplication and IDatabase share. They refuse calls from events of a running job.
 struct ServerLogons {
     static void logOn(TextView driver, TextView server, Argument database, Argument user, Argument password,
                       Argument serverType, Argument connectionText);

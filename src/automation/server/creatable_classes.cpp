@@ -35,7 +35,7 @@ bool setDefaultValue(const CString& key, const CString& text) {
     return registry::setValue(key, {}, text);
 }
 
-// A server of another kind that has the same id keeps its keys.
+// Keeps the keys of another kind of server that is registered for the same id.
 bool unregisterClsid(const CLSID& id, bool& allRemoved) {
     const CString key = keyOfClass(id);
     allRemoved = !registry::text(key + u"\\InprocServer", {});

@@ -1,4 +1,4 @@
-// The classes whose objects hosts make themselves.
+// The classes whose objects hosts can create themselves.
 #pragma once
 
 #include <span>
@@ -9,7 +9,8 @@
 namespace varnock {
 
 struct CreatableClass {
-    // "VarnockRuntime.Report", and the same with ".9".
+    // The class's name for hosts, such as "VarnockRuntime.Report", and the same with the version,
+    // "VarnockRuntime.Report.9".
     CString programId() const { return CString(u"VarnockRuntime.") + description.name; }
     CString versionedProgramId() const { return programId() + u".9"; }
     HRESULT create(const IID& id, void** out) const noexcept;
@@ -20,7 +21,8 @@ struct CreatableClass {
 
 std::span<const CreatableClass> creatableClasses() noexcept;
 
-// In the machine's settings, for hosts that find classes by their names; false when they can't be written.
+// Write a class to the machine's settings, for hosts that find classes by their names, or remove it. Return
+// false if the settings can't be written.
 bool registerCreatableClass(const CreatableClass& creatable, const GUID& typeLibrary);
 bool unregisterCreatableClass(const CreatableClass& creatable);
 // Tells containers that a report has nothing to show by itself.

@@ -1,4 +1,4 @@
-// Makes an object of a class that hosts can name. Nothing need be registered.
+// Creates an object of a class that hosts can create. The class needn't be registered.
 #pragma once
 
 #include "automation/server/entry_points.h"

@@ -60,7 +60,7 @@ bool DllApplication::InitInstance() {
     if (!loadMessageText(registryKeyText, key) || !loadMessageText(profileNameText, profile)) return false;
     setRegistryKey(key);
     setProfileName(profile);
-    // Without one, the built-in texts serve.
+    // Ignores a missing resource module, because the built-in texts are used then.
     loadResourceModule(getResourceBaseName(), resourceVersion, 0).ignore();
     clearCurrentError();
     if (!CZWinApp::InitInstance()) return false;
@@ -93,7 +93,8 @@ void DllApplication::enableThreadSafeMode() {
 void DllApplication::removeApplicationObject(DWORD thread) {
     const std::lock_guard hold(lock_);
     applicationThreads_.erase(std::ranges::find(applicationThreads_, thread));
-    // A host's garbage collector may call this on another thread. What `thread` keeps then ends with it.
+    // Releases the thread's state only on that thread. If a host's garbage collector calls this on another
+    // one, the state is released when `thread` ends.
     const bool wasLastOfThread = thread == currentThreadId() && isPerThreadMode() &&
                                  std::ranges::find(applicationThreads_, thread) == applicationThreads_.end();
     if (wasLastOfThread) {
@@ -101,7 +102,7 @@ void DllApplication::removeApplicationObject(DWORD thread) {
         uninitModulesForCurrentThread();
     }
     if (applicationThreads_.empty()) shutDown();
-    // From an event handler, the job around it still needs the context.
+    // Keeps the context if this is called by an event handler, because the job around it still needs it.
     if (wasLastOfThread && !isInJob()) uninitPerThread();
 }
 

@@ -1,4 +1,4 @@
-// The library as a whole: its start, who uses it, and what ends with the last application object.
+// The library as a whole: its start, its application objects, and what ends with the last of them.
 #pragma once
 
 #include <mutex>
@@ -14,10 +14,11 @@ public:
     CString getResourceBaseName() const override { return u"qelvrun9_res_"; }
     GUID getTypeLibraryId() const override;
 
-    // An application object belongs to the thread that made it, or to none (0) when a report made it for
-    // itself. One that belongs to a thread switches the thread-safe mode on.
+    // Adds an application object, which belongs to the thread that created it, or to none (0) if a report
+    // created it for itself. An object that belongs to a thread turns on the thread-safe mode.
     void addApplicationObject(DWORD thread);
-    // The last one unloads all modules; they are loaded again when they are needed.
+    // Removes an application object. The last one unloads all modules, which are loaded again when they are
+    // needed.
     void removeApplicationObject(DWORD thread);
 
 private:
@@ -29,11 +30,12 @@ private:
     std::vector<ClassRegistration> classes_;
 };
 
-// Started at the first call, and never ended: threads of the host may outlive its static objects. None when
-// it can't start.
+// Returns the application, or null if it can't be started. It is started at the first call and never deleted,
+// because threads of the host may outlive its static objects.
 DllApplication* getDllApplication() noexcept;
 
-// Held by every object of which a host may have a reference and which holds no other such object.
+// Keeps the library loaded. Every object to which a host may have a reference has a lock, unless it refers to
+// another object that has one.
 class ModuleLock {
 public:
     ModuleLock() noexcept { change(1); }

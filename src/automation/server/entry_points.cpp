@@ -35,7 +35,7 @@ private:
     ModuleLock lock_;
 };
 
-// Every entry point starts the library, and none lets an exception out.
+// Starts the library if necessary and runs an entry point, from which no exception escapes.
 template <class Operation>
 HRESULT enterLibrary(Operation&& operation) noexcept {
     const DllApplication* application = getDllApplication();

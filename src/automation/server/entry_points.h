@@ -1,19 +1,19 @@
-// What the library shows to hosts by name.
+// The functions that the library exports to hosts by name.
 #pragma once
 
 #include "platform/com/interface_description.h"
 
 extern "C" {
 
-// Gives the IClassFactory of a class. Nothing need be registered first.
+// Returns the IClassFactory of a class, which needn't be registered.
 [[gnu::visibility("default")]] varnock::HRESULT DllGetClassObject(const varnock::CLSID& classId,
                                                                   const varnock::IID& id, void** out);
-// S_OK when hosts hold nothing of the library, else S_FALSE.
+// Returns S_OK if hosts have no references to objects of the library, otherwise S_FALSE.
 [[gnu::visibility("default")]] varnock::HRESULT DllCanUnloadNow();
-// Enter the classes in the machine's settings, for hosts that know only their names, and take them out.
+// Add the classes to the machine's settings, for hosts that know only their names, and remove them.
 [[gnu::visibility("default")]] varnock::HRESULT DllRegisterServer();
 [[gnu::visibility("default")]] varnock::HRESULT DllUnregisterServer();
-// The text of that number; none when there is no such text.
+// Returns the text with this number in `out`, or null if there is none.
 [[gnu::visibility("default")]] varnock::HRESULT DLLGetDocumentation(varnock::IUnknown* typeLibrary,
                                                                     varnock::ITypeInfo* type,
                                                                     varnock::LCID locale,

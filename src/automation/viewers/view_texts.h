@@ -1,14 +1,15 @@
-// Viewer controls name the views of a report in texts.
+// Parses the texts by which viewer controls identify the views of a report.
 #pragma once
 
 #include "format/records/page_request.h"
 
 namespace varnock {
 
-// "1-3-2": the child's number on each level. What is no number counts as 0.
+// Parses the path of a group, such as "1-3-2", which has its number on each level. Parts that aren't numbers
+// become 0.
 std::vector<LONG> parseBranch(TextView branch);
-// The subreport context is empty, or "any:name:page:x-y" with perhaps a branch in front of the page. Refuses
-// with E_INVALIDARG.
+// Parses the description of a view. The subreport context is empty, or "any:name:page:x-y", perhaps with the
+// path of a group before the page. Refuses other contexts with E_INVALIDARG.
 PageRequestContext parseView(TextView branch, TextView subreportContext, TextView selection = {});
 
 }  // namespace varnock

@@ -24,7 +24,8 @@ struct SourceRequest::Answer {
 SourceRequest::SourceRequest(HostedReport& report, const IID& caller, std::int64_t cookie, TextView branch,
                              TextView subreportContext, TextView formula)
     : report_(report), caller_(caller), view_(parseView(branch, subreportContext, formula)) {
-    // The cookie is only compared: a number never becomes an address.
+    // Only compares the cookie with the addresses of sinks, because a number from a host must never become a
+    // pointer.
     for (const CountedPtr<IUnknown>& sink : report.sourceEvents().sinks()) {
         if (reinterpret_cast<std::intptr_t>(sink.get()) == cookie) {
             sink_ = static_cast<IVarnockReportSourceEvents*>(sink.get());
@@ -148,7 +149,7 @@ HRESULT ViewerMembers::Export(HostedReport& report, LONG window, TextView branch
             result = call.failure();
         }
     }
-    // The sinks may make calls of their own.
+    // Saves the error information, because the sinks may make calls that change it.
     const CountedPtr<IErrorInfo> error = getErrorInfo();
     if (window != 0) request.setDialogParentWindow(caller, formerWindow);
 

@@ -1,4 +1,4 @@
-// What a viewer control asks of a report, through the interfaces of viewers.interfaces.
+// The members that viewer controls call, through the interfaces in viewers.interfaces.
 #pragma once
 
 #include "automation/report/report_members.h"
@@ -11,13 +11,14 @@ namespace host {
 enum QVSearchDirection : LONG;
 }
 
-// One question of a viewer. The answer, also a failure, goes to the sink that the cookie names.
+// One request of a viewer control. The answer, even if it is a failure, is sent to the sink whose address is
+// the cookie.
 class SourceRequest {
 public:
     SourceRequest(HostedReport& report, const IID& caller, std::int64_t cookie, TextView branch = {},
                   TextView subreportContext = {}, TextView formula = {});
 
-    // The parameters without names come with the question and mean nothing.
+    // Parameters without names are part of the request, but have no effect.
     template <bool keepsLines>
     void getPage(LONG page, std::int16_t);
     void getTotaller(TextView, LONG startingChild, std::int16_t levels, Argument nodeCounts);
@@ -94,7 +95,7 @@ struct ExtendedSourceMembers {
     }
 };
 
-// The title, printing and exporting.
+// The members for the title, for printing and for exporting.
 struct ViewerMembers {
     static CString GetTitle(HostedReport& report) {
         return report.isSubreport() ? CString() : ReportOptionMembers::ReportTitle(report);
@@ -110,7 +111,7 @@ struct ViewerMembers {
 
     static HRESULT Export(HostedReport& report, LONG window, TextView branch, TextView subreportContext,
                           TextView formula, Argument);
-    // The user chooses file and format, so a viewer has nothing to say about them.
+    // These have no effect, because the user chooses the file and the format.
     static void SetReportSource(HostedReport*, IUnknown*) {}
     static CString GetFileName(HostedReport*) { return {}; }
     static void SetFileName(HostedReport*, TextView) {}
