@@ -18,7 +18,8 @@ QEProperty& addConnectionProperty(QEPropertySet& properties, TextView name, cons
     return added;
 }
 
-// No file can have an object, and one that belongs to the report would never let it close.
+// Refuses objects: no file can store them, and an object that belongs to the report would keep it from
+// closing.
 const VARIANT& plainValue(const Argument& given) {
     const VARTYPE type = given.value().vt;
     require(type != VT_DISPATCH && type != VT_UNKNOWN, DISP_E_TYPEMISMATCH);
@@ -30,13 +31,15 @@ struct OfConnectionProperties : OfTable {
         : OfTable(table), children(std::move(held)) {}
 
     QEPropertySet& present() const { return children ? *children : *table().getConnection().getProperties(); }
-    // None for a name that the connection doesn't have.
+    // Returns null if the connection has no property with this name.
     QEProperty* find(TextView name) const {
         QEProperty* found = present().find(name);
-        // No report keeps a password, but a host can always set one by its name.
+        // Adds a missing password, because reports don't save passwords, but hosts can always set them by
+        // name.
         return found || !isNameOfSecret(name) ? found : &addConnectionProperty(present(), name, Variant(u""));
     }
-    // A new value of the named property may be a logon to the table.
+    // Applies a change to the table's connection. `name` is the property that gets a new value, if any: that
+    // may be a logon.
     void change(TextView name, const std::function<void(QEPropertySet&)>& change) const {
         changeConnection(*document(), [&] {
             if (children) return change(*children);
@@ -52,7 +55,7 @@ struct OfConnectionProperties : OfTable {
         return found;
     }
 
-    // Those of one property, in place of the connection's own.
+    // The child properties of one property; null if this is the list of the connection's own properties.
     QEPropertySetPtr children;
 };
 
@@ -71,7 +74,7 @@ struct ConnectionPropertyMembers {
     static CString Name(QEProperty& property) { return property.name; }
     static void Name(OfConnectionProperty& place, TextView name) {
         place.change([&](QEProperty& property) {
-            // A password stays secret under another name: else it would be saved with the report.
+            // Marks a renamed password as secret, because it would otherwise be saved with the report.
             if (property.isSecret()) property.flags |= QEProperty::secret;
             property.name = name;
         });
@@ -109,12 +112,12 @@ struct ConnectionPropertiesMembers : CollectionMembers {
     using List = OfConnectionProperties;
 
     static std::size_t Count(List& list) { return list.visible().size(); }
-    // For the enumerator.
+    // Used only by the enumerator.
     static auto Item(List& list, LONG index) {
         return objectFor(list, list.visible()[placeOf(index, Count(list))]->name);
     }
     static Variant Item(List& list, TextView name) {
-        list.find(name);  // makes a missing password
+        list.find(name);  // adds a missing password
         return Variant(objectFor(list, name)->getIDispatch(false));
     }
     static Variant NameIDs(List& list) {

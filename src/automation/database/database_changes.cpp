@@ -13,7 +13,7 @@ namespace {
 
 using Moves = ConnectionChange::Moves;
 
-// Answers whether a cube has gone along.
+// Moves the cubes that read from the old places. Returns whether there were any.
 bool moveCubes(const DBDatabaseDefinition& database, const Moves& moves) {
     bool isAny = false;
     for (const OlapCubePtr& cube : database.report().getOlapCubes()->cubes()) {
@@ -52,7 +52,7 @@ struct Followers {
         for (const DBDatabaseDefinition* each : ofCubes)
             static_cast<DataDocument&>(each->document()).dataSourceManager().discardCubeData();
         for (DBDatabaseDefinition* each : changed) endTableChange(*each, withLogon);
-        // Who hears of it may delete a subreport.
+        // Observes the databases, because a notified host may delete a subreport.
         for (const auto& each :
              std::vector<ObservedPtr<DBDatabaseDefinition>>(changed.begin(), changed.end())) {
             if (each) each->report().changed(ReportChange::tableLocation);
@@ -89,7 +89,7 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
     Followers followers(*database, moves);
     followers.take(*database, moves);
     followers.takeSubreports(*database, moves);
-    // The job that is under way keeps the records that it has. The next one finds out.
+    // Keeps the records while a job runs. The next run notices the change.
     if (document.isProcessing() || document.isInOperation() || !followers.bringOtherRecords()) return;
     followers.readAnew();
 }
@@ -101,12 +101,14 @@ void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::fun
     beginTableChange(database);
     move();
     existing(table.get()).hasOwnLocation = true;
-    // A host that was asked about the fields may have added tables, or removed others.
+    // Looks up the index again, because a host that was asked about missing fields may have added or deleted
+    // tables.
     index = static_cast<std::size_t>(database.findTableIndex(table->table()));
     const Moves moves = connections.moves();
     Followers followers(database, moves);
     if (moveCubes(database, moves)) followers.ofCubes.push_back(&database);
-    // The same file by another path is no other place.
+    // Moves the subreports' tables, too, if only the path to the same file has changed, or if none of the
+    // report's tables is left in the old place.
     if (!moves.empty() && (!followers.bringOtherRecords() || database.leaveCompanions(index)))
         followers.takeSubreports(database, moves);
     for (DBDatabaseDefinition* subreport : database.followSchema(index, schema)) followers.add(*subreport);

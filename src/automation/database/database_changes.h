@@ -1,4 +1,4 @@
-// What the objects of a database have in common when they change it.
+// Code that the objects of a database share: the tables that they represent, and the steps of a change.
 #pragma once
 
 #include "automation/frame/arguments.h"
@@ -16,14 +16,14 @@ struct OfDatabase : OfReport {
     }
 };
 
-// The same table wherever it stands, under whatever alias, and also when its data comes from elsewhere.
+// A table. It remains the same if its index, its alias or its place changes.
 class OfTable : public OfDatabase {
 public:
-    // One of those that the database lists.
+    // `table` must be one of the database's tables.
     OfTable(DBDatabaseDefinition& database, QETableRef& table)
         : OfDatabase(database.document()), table_(&table) {}
 
-    // None once the table is deleted: every member answers E_POINTER then.
+    // Null once the table is deleted, so that every member returns E_POINTER.
     DBDatabaseDefinition* subject() const { return table_ ? OfDatabase::subject() : nullptr; }
     DBDatabaseDefinition& database() const { return existing(subject()); }
     QETableRef& table() const { return existing(table_.get()); }
@@ -38,9 +38,9 @@ private:
     ObservedPtr<QETableRef> table_;
 };
 
-// What a host changes. E_ACCESSDENIED while a job runs its report, and E_POINTER once somebody who heard of
-// the change has deleted the subreport. The change may ask the database for long, so it can be cancelled as a
-// job can.
+// The scope of a change by a host, which can be cancelled like a job, as the database may take long. Refuses
+// with E_ACCESSDENIED while a job runs the report, and on each use with E_POINTER if a notified host has
+// deleted the subreport.
 class DatabaseChange {
 public:
     explicit DatabaseChange(DBDatabaseDefinition& database);
@@ -52,17 +52,17 @@ private:
     const JobScope job_;
 };
 
-// These two stand around a change of where the tables are, or how they are linked. The records are read anew;
-// those at hand stay until then, and come back when the change is taken back.
+// Call these two before and after a change of the tables' places or links. The next run then reads the
+// records again. Until then the old ones are kept, in case the change is undone.
 void beginTableChange(DBDatabaseDefinition& database);
 void endTableChange(DBDatabaseDefinition& database, bool withLogon = false);
-// Whatever changes a connection, for the whole report with its subreports and cubes. Where it leads elsewhere
-// then, or somebody else logs on, the records are read anew.
+// Makes a change of a connection, and applies it to the whole report with its subreports and cubes. If a
+// connection then leads to another place or user, the records are read again.
 void changeConnection(RDReportDocument& document, const std::function<void()>& change);
-// Gives one table another place. The cubes that stood where it did go along, and once none of the report's
-// tables is left there, those of its subreports.
+// Moves one table to another place, along with the cubes that read from its old place. Once none of the
+// report's tables is left there, those of its subreports are moved, too.
 void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::function<void()>& move);
-// An object with the tag 3 becomes the table's rows; texts and other tags change nothing.
+// Makes the table read its rows from an object, if `tag` is 3. Texts and other tags have no effect.
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data);
 inline constexpr LONG rowsObjectTag = 3;
 

@@ -14,11 +14,12 @@ class RDReportDocument;
 
 CountedPtr<CZCollection> createDatabaseTables(RDReportDocument& document);
 CountedPtr<CCmdTarget> createDatabaseTable(const OfTable& table);
-// All fields of the table, or those of the given names. `maker` is the object that was asked for them.
+// Returns all fields of the table, or only those in `names`. `maker` becomes the parent of the collection; if
+// it is null, a new object for the table does.
 CountedPtr<CZCollection> createDatabaseFields(const OfTable& table,
                                               std::optional<std::vector<CString>> names = {},
                                               CCmdTarget* maker = nullptr);
-// Of whatever connection the table has when they are used.
+// Returns the properties of the connection that the table has whenever they are used.
 CountedPtr<CZCollection> createConnectionProperties(const OfTable& table);
 
 }  // namespace varnock

@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// A text, or an object that has it as a property.
+// Returns `given` if it is a text, or else the text of the object's property.
 CString textOrProperty(Argument given, const char16_t* property) {
     if (const auto text = given.find<TextView>()) return *text;
     require(given.value().vt == VT_DISPATCH, DISP_E_TYPEMISMATCH);

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// What can't be read is empty.
+// Returns the table's location. Parts that can't be read are empty.
 RDReportDefinition::TableLocation locationOfTable(const OfTable& place) {
     RDReportDefinition::TableLocation location;
     place.database().report().getTableLocation(place.index(), location);
@@ -41,8 +41,8 @@ struct TableMembers {
     static void Name(OfTable& place, TextView alias) {
         const DatabaseChange database(place.database());
         require(alias.data(), E_POINTER);
-        // An alias that is merely unusual stays until the next run, since hosts name the table's fields by it
-        // until then.
+        // Keeps an unusual alias if formulas can contain it. The next run changes it, but hosts use it in the
+        // names of fields until then.
         const CString name = canFormulasName(alias) ? CString(alias) : makeValidAlias(alias);
         check(database->renameTableAlias(place.table().getAlias(), name));
         database->report().changed(ReportChange::tableAlias);
@@ -79,7 +79,8 @@ struct TableMembers {
                          [&] { result = place.connectionToLogOn().connection()->setConnectionString(text); });
         return result;
     }
-    // A table that was added by its file alone has no driver of its own.
+    // Returns the SQLite driver for a table that was added only by its file, because its connection has no
+    // driver.
     static CString DllName(OfTable& place) {
         const QEObjectRef connection = place.table().getConnection();
         const CString name = connection.getDllName();
@@ -104,7 +105,7 @@ struct TableMembers {
         const DatabaseChange database(place.database());
         const LogOnInfo info{server, databaseName.valueOr<TextView>({}), user.valueOr<TextView>({}),
                              password.valueOr<TextView>({})};
-        // Who is named with an empty password doesn't get in by that of whoever was there before.
+        // A user with an explicitly empty password must not get in with the password of the previous user.
         const bool hasNoPassword = !info.userId.empty() && password.find<TextView>();
         changeConnection(*place.document(),
                          [&] { database->setTableLogOnInfo(place.index(), info, hasNoPassword).ignore(); });
@@ -121,14 +122,14 @@ struct TableMembers {
         database->report().setModified();
     }
 
-    // The error information of the call tells why not.
+    // If this returns false, the call's error information says why.
     static bool TestConnectivity(OfTable& place) {
         const ErrorNumber error =
             DatabaseChange(place.database())->testTableConnectivity(place.index(), false);
         if (error) setComErrorFromEngineError(IDatabaseTable::iid, error);
         return !error;
     }
-    // Hosts have always been told 0; IDatabase::Verify compares.
+    // Always returns 0, as hosts expect. To compare the tables, they call IDatabase::Verify.
     static void CheckDifferences(OfTable&, Out<LONG> differences, Argument) { differences.set(0); }
 };
 using CMDatabaseTable = Wrapper<OfTable, IDatabaseTableFace, TableMembers>;
@@ -137,7 +138,7 @@ struct OfTableFields : OfTable {
     OfTableFields(const OfTable& table, std::optional<std::vector<CString>> some, CCmdTarget* asked)
         : OfTable(table), columnNames(std::move(some)), maker(asked) {}
 
-    // As they were at the first use.
+    // Returns the names of the columns, as they were at the first call.
     const std::vector<CString>& names() {
         if (!columnNames) {
             std::vector<CString> found;
@@ -146,7 +147,7 @@ struct OfTableFields : OfTable {
         }
         return *columnNames;
     }
-    // The report learns of the column when it doesn't know it yet.
+    // Returns the field of a column, and adds it to the report if necessary.
     RDFieldDefinition& field(const CString& name) const {
         RDFieldDefinition* found = nullptr;
         check(database().report().getFieldManager()->getDatabaseFieldByName(name, table().getAlias(), found));

@@ -21,7 +21,7 @@ namespace {
 
 constexpr LONG storedProcedureType = 2;
 
-// The arguments that both ways of adding take.
+// The arguments that `Add` and `AddStoredProcedure` share.
 struct NewTable {
     NewTable(TextView where, Argument below, Argument connectInfo, Argument tableType, Argument driver,
              Argument server, Argument serverType, Argument database, Argument user, Argument password)
@@ -54,7 +54,7 @@ struct NewTable {
     Argument connection;
     LONG type;
     ServerLogon logon;
-    // The host's object that has the rows, in place of a database.
+    // The host's object that supplies the rows; null for a table from a database.
     IUnknown* rows = nullptr;
 };
 
@@ -62,7 +62,7 @@ bool isMonitorDriver(TextView name) {
     return compareStringsNoCase(name, u"p7smon.dll") == 0 || compareStringsNoCase(name, u"pqsmon.dll") == 0;
 }
 
-// Whether the report itself needs a column of the table. Its data may use one until the next run.
+// Whether the report itself needs a column of the table. Columns that only its saved data uses don't count.
 bool isTableNeeded(RDReportDefinition& report, TextView alias) {
     DSReportContext context(report);
     context.prepare(0, static_cast<WORD>(report.getGroupCount() + 1), true, true);
@@ -70,7 +70,7 @@ bool isTableNeeded(RDReportDefinition& report, TextView alias) {
     for (const FieldKind kind : {FieldKind::database, FieldKind::sqlExpression}) {
         for (RDFieldDefinition* field : context.fields().getFields(kind)) needed.add(*field);
     }
-    // These need their fields even where nothing shows them.
+    // Adds the fields that formulas and totals use, even if nothing shows them.
     for (const FieldKind kind : {FieldKind::formula, FieldKind::summary, FieldKind::runningTotal}) {
         for (RDFieldDefinition* field : report.getFieldManager()->getFields(kind))
             field->collectFields(needed);
@@ -110,8 +110,8 @@ struct TablesMembers : CollectionMembers {
         NewTable table(location, subLocation, connectInfo, type, driver, server, serverType, databaseName,
                        user, password);
         table.type = storedProcedureType;
-        // The object itself is handed over: a location is saved with the report, and must never be an
-        // address.
+        // Passes the object itself, not its address as the location, because the location is saved with the
+        // report.
         if (isMonitorDriver(table.logon.driverName)) table.rows = &existing(connectInfo.as<IUnknown*>());
         if (!valueInfos.isGiven()) return table.addTo(database, nullptr);
 
@@ -129,7 +129,8 @@ struct TablesMembers : CollectionMembers {
             const std::size_t links = database.links.all().size();
             const ErrorNumber inUse = database.removeTable(alias, false);
             if (inUse && (inUse != errors::tableInUse || isTableNeeded(report, alias))) check(inUse);
-            // Saved data would still have the table's fields, and the records that its links gave.
+            // Discards the saved data, which still has the table's fields and the records that its links
+            // selected.
             if (inUse || database.links.all().size() != links) database.document().discardAllSavedData();
             if (inUse) check(database.removeTable(alias, false));
             check(report.getFieldManager()->refreshParameters(true));

@@ -31,7 +31,7 @@ HRESULT EmbeddedReport::InitNew(IStorage* storage) {
 void EmbeddedReport::loadFromContainer(IStorage* storage) {
     check(loadFromGivenStorage(&existing(storage)));
     if (!path().empty()) return;
-    // Formulas and error texts want the name of a file.
+    // Sets the name of a temporary file as the path, because formulas and error texts need one.
     CZTempFile file;
     check(file.createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone));
     SetPathName(file.name());
@@ -55,7 +55,7 @@ HRESULT EmbeddedReport::Load(IStream* stream) {
             require(count <= block.size() && !file.write(block.data(), count), E_FAIL);
         }
         require(!file.close(), E_FAIL);
-        // The storage keeps the file's bytes when its name has gone.
+        // The storage keeps the file's contents after its name is deleted.
         CountedPtr<IStorage> storage;
         COleException::throwIfFailed(StgOpenStorage(
             file.name(), stgm::transacted | stgm::readWrite | stgm::shareExclusive | stgm::deleteOnRelease,

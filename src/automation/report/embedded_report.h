@@ -1,4 +1,4 @@
-// A report inside a container's file, and what development tools ask of it.
+// A report in a container's file, and the class information that development tools request.
 #pragma once
 
 #include "automation/frame/member_frame.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// The interfaces that aren't this library's own.
+// The report document with the interfaces that other software defines, for containers and development tools.
 class EmbeddedReport : public Implements<HostedReport, IPersistStorage, IPersistStreamInit, IOleObject,
                                          IProvideDynamicClassInfo, ISupportErrorInfo> {
 public:
@@ -20,7 +20,7 @@ public:
     HRESULT SaveCompleted(IStorage* storage) override;
     HRESULT HandsOffStorage() override;
 
-    // Streams are only read: containers hold in them the file that a designer wrote.
+    // Streams can only be read: containers use them for the file that a designer wrote.
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream*, BOOL) override { return S_OK; }
     HRESULT GetSizeMax(std::uint64_t* out) override;
@@ -30,7 +30,7 @@ public:
     HRESULT GetDynamicClassInfo(IClassInfo** out, DWORD* cookie) override;
     HRESULT FreezeShape() override { return S_OK; }
 
-    // A report shows nothing in its container, so there is little that the container can ask for.
+    // Most functions for containers aren't implemented, because a report shows nothing in its container.
     HRESULT SetClientSite(IUnknown* site) override;
     HRESULT GetClientSite(IUnknown** out) override;
     HRESULT GetUserClassID(CLSID* out) override { return GetClassID(out); }
@@ -57,7 +57,7 @@ protected:
     using Implements::Implements;
     IUnknown* findInterface(const IID& id) override;
 
-    // The frame for members that have no face.
+    // Runs a member that has no generated face, with the usual frame around it.
     template <class Member>
     HRESULT serve(const IID& calledInterface, Member&& member) {
         const frame::Call call(*this, calledInterface);

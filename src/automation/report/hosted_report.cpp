@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// The changes whose record tells hosts which object is meant.
+// Whether the record of this change tells hosts which object has changed.
 bool isChangeOfOneObject(DWORD hint) {
     constexpr std::pair<DWORD, DWORD> ranges[] = {
         {1000, 1004}, {1008, 1018}, {1020, 1022}, {1025, 1031}, {1033, 1035}, {1037, 1038}, {1040, 1040},
@@ -44,7 +44,7 @@ HostedReport::HostedReport(HostedReport& parent, DWORD number)
       exportEvents_(*this, IVarnockReportExportEvents::iid) {}
 
 HostedReport::~HostedReport() {
-    // A sink that heard of the deletions below would find objects that nobody may hold any more.
+    // Stops notifications, because hosts would find objects that are being deleted below.
     suppressNotifications(true);
     setClosing(!isSubreport() || isClosing());
     deleteContents();
@@ -62,14 +62,15 @@ ExportRequest& HostedReport::idleRequest() {
 void HostedReport::notifyChange(CObject* sender, DWORD hint, CZChangeData* record) {
     if (areNotificationsSuppressed()) return;
     RunningDocument::notifyChange(sender, hint, record);
-    // A document without references is ending.
+    // Without references, the document is being deleted.
     if (rootReport().referenceCount() == 0) return;
-    // Whoever hears of a subreport's change may delete the subreport.
+    // Keeps the subreport alive, because a notified host may delete it.
     const CountedPtr<HostedReport> held(this);
     of(rootReport()).namedMembers_.noteChange(static_cast<ReportChange>(hint));
     if (changeSinks_.hasSinks()) {
-        // A sink may run the report in the middle of a change. It must not find an analysis that points to
-        // deleted objects, nor leave one that points to those about to go.
+        // Drops the analysis before and after the notification, because a host may run the report in the
+        // middle of a change. That run must not find an analysis that points to deleted objects, nor leave
+        // one that points to objects about to be deleted.
         const auto forgetAnalysis = [this] {
             if (!rootReport().isProcessing()) markDataSourcesChanged();
         };
@@ -77,13 +78,14 @@ void HostedReport::notifyChange(CObject* sender, DWORD hint, CZChangeData* recor
         tellChangeSinks(hint, record);
         forgetAnalysis();
     }
-    // A save is no change: it needs the pages to find that all data is there.
+    // Keeps the pages during a save, which needs them to find out whether all data is there.
     if (!rootReport().isProcessing() && static_cast<ReportChange>(hint) != ReportChange::saving)
         rootDocument().discardViewFormatInfos();
 }
 
 void HostedReport::tellChangeSinks(DWORD hint, CZChangeData* record) {
-    // A sink that answers every change with another one would go on until the stack is full.
+    // Refuses further changes at this depth, because a host that answers every change with another one would
+    // overflow the stack.
     constexpr int deepest = 16;
     const Counting counting(changesBeingTold_);
     std::optional<Operation> last;

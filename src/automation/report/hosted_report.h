@@ -1,4 +1,5 @@
-// The report document as hosts hold it: with its application object, its events and the names of its objects.
+// The report document for hosts: adds the application object, the events and the names of the report's
+// objects.
 #pragma once
 
 #include "automation/areas/format_event.h"
@@ -12,17 +13,19 @@
 
 namespace varnock {
 
-// A base, so that it ends last: the last application object unloads what the document needs to its end.
+// A base class, so that it is destroyed last: the last application object unloads what the document needs
+// until its end.
 struct ApplicationHold {
     CountedPtr<CCmdTarget> heldApplication;
 };
 
-// report_object.cpp adds the interfaces.
+// The report document without its interfaces, which report_object.cpp adds.
 class HostedReport : private ApplicationHold, public RunningDocument {
 public:
-    // Without a report yet. None for the application gives it one of its own.
+    // Creates a document without a report. If `application` is null, the document gets an application object
+    // of its own.
     static CountedPtr<HostedReport> create(CCmdTarget* application);
-    // All documents that hosts reach are of this kind.
+    // Casts the document: all documents that hosts can reach have this class.
     static HostedReport& of(RDReportDocument& document) noexcept {
         return static_cast<HostedReport&>(document);
     }
@@ -31,16 +34,17 @@ public:
     ErrorNumber createEmptyReport();
     CCmdTarget& application() const noexcept { return *of(rootReport()).heldApplication; }
     NamedMembers& namedMembers() noexcept { return namedMembers_; }
-    // A variable that the host has added lasts as long as the report, whether formulas use it or not.
+    // Keeps a variable that a host has added for as long as the report exists, even if no formula uses it.
     void keepVariable(FLFormulaVariable& variable) {
         keptVariables_.emplace_back(&variable, [](FLFormulaVariable* kept) { kept->unhold(); })->hold();
     }
 
-    // E_ACCESSDENIED while a job runs.
+    // Returns the report's request. Refuses with E_ACCESSDENIED while a job runs.
     ExportRequest& idleRequest();
     bool mayPromptForParameters() { return exportRequest().enableParameterPrompting; }
 
-    // That of the last page that a viewer control got: its call to print gives none.
+    // The formula with which a viewer control last requested a page. It also applies to prints, whose calls
+    // have no formula.
     CString shownSelection;
     CZEventPoint& reportEvents() noexcept { return reportEvents_; }
     CZConnectionPoint& sourceEvents() noexcept { return sourceEvents_; }
@@ -74,7 +78,7 @@ private:
     std::vector<std::unique_ptr<FLFormulaVariable, void (*)(FLFormulaVariable*)>> keptVariables_;
 };
 
-// For wrappers that work through the report's jobs.
+// A report, for wrappers that use its jobs.
 class OfHostedReport : public OfReport {
 public:
     OfHostedReport(HostedReport& report) noexcept : OfReport(report) {}

@@ -73,7 +73,8 @@ CZNamedObjectWithProxy* NamedMembers::walk(Visit&& visit) const {
     return nullptr;
 }
 
-// What it has answered holds until the report's names change.
+// The class of one report, with its objects as properties. Descriptions that it has returned are valid until
+// the report's names change.
 class NamedMembers::Description final : public ReportClassInfo {
 public:
     explicit Description(NamedMembers& owner) : owner_(owner), document_(&owner.document_) { build(); }
@@ -143,7 +144,7 @@ CZNamedObjectWithProxy* NamedMembers::findByName(TextView name) const {
 std::optional<DISPID> NamedMembers::findIdentity(TextView name) {
     CZNamedObjectWithProxy* found = findByName(name);
     if (!found && !IReport::description.find(name)) {
-        // Objects get their names when they are first asked for them.
+        // Creates the missing names, because objects get their names only when these are first read.
         walk([](CZNamedObjectWithProxy& object, const CString&) { return object.getName(), false; });
         found = findByName(name);
     }

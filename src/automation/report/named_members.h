@@ -1,5 +1,5 @@
-// Hosts reach the sections and objects of a report by their names, as if they were its properties: "Text1",
-// and "Subreport1_Text1" for what stands in a subreport.
+// Gives hosts the sections and objects of a report as if they were its properties, by their names: "Text1",
+// or "Subreport1_Text1" for an object in a subreport.
 #pragma once
 
 #include <optional>
@@ -17,11 +17,13 @@ class NamedMembers {
 public:
     explicit NamedMembers(RDReportDocument& document) noexcept : document_(document) {}
 
-    // The number by which the object is called from now on, also after a save; none for other names.
+    // Returns the number by which hosts call the object from now on, even after a save. Returns nothing for
+    // unknown names.
     std::optional<DISPID> findIdentity(TextView name);
     CZNamedObjectWithProxy* findObject(DISPID identity);
 
-    // The class of reports with this report's own properties. It follows the report, which it keeps open.
+    // Describes the class of this report, with the properties that only this report has. The description
+    // follows changes of the report, and keeps it open.
     CountedPtr<IClassInfo> describe();
     void noteChange(ReportChange change) noexcept;
     void noteOtherNames() noexcept;
@@ -29,19 +31,19 @@ public:
 private:
     class Description;
 
-    // Stops at the first for which the visitor answers true, and answers that one.
+    // Returns the first object for which `visit` returns true, or null.
     template <class Visit>
     CZNamedObjectWithProxy* walk(Visit&& visit) const;
     CZNamedObjectWithProxy* findByName(TextView name) const;
     DISPID identityOf(CZNamedObjectWithProxy& object) const;
 
     RDReportDocument& document_;
-    // What the objects were called when they were last found.
+    // The names by which hosts last looked up the objects.
     std::unordered_map<DISPID, CString> names_;
     bool isDescribed_ = false;
 };
 
-// The class of reports, without the properties of any one.
+// Describes the class of all reports, without the properties of a single one.
 CountedPtr<IClassInfo> describeReportClass();
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// What a report selects, how it groups, and its ready-made looks.
+// The selections, groups and ready-made looks of a report.
 #include "automation/areas/group_conditions.h"
 #include "automation/frame/changes.h"
 #include "automation/frame/explained_refusal.h"
@@ -15,7 +15,7 @@ namespace {
 
 constexpr Outcome basicSyntaxInSelection = Outcome::message(31429);
 
-// The place, from 0, of a group that a host counts from 1.
+// Converts the number of a group, which hosts count from 1, to an index from 0.
 std::size_t placeOfGroup(std::int16_t number, std::size_t count, Outcome failure) {
     require(number >= 1 && static_cast<std::size_t>(number) <= count, failure,
             u"Groups count from 1; only AddGroup counts from 0.");
@@ -34,12 +34,12 @@ void SelectionText::operator()(HostedReport& report, TextView text) const {
     RDFormulaFieldDefinition& formula = existing(definition.getSpecialFormula(which));
     if (formula.text() == text) return;
     require(report.getFormulaSyntax() == QVFormulaSyntax::varnock, basicSyntaxInSelection);
-    // Whoever hears of it may delete the subreport.
+    // Observes the formula, because a notified host may delete the subreport.
     const ObservedPtr<RDFormulaFieldDefinition> living(&formula);
     definition.setFormulaText(formula, text, QVFormulaSyntax::varnock);
     if (living) keepLinkSelection(definition, which);
     if (which == SpecialFormula::recordSelection) report.dataSourceManager().markRecordSelectionChanged();
-    // A text that doesn't compile stays, for the host to mend.
+    // Keeps a text that doesn't compile, so that the host can correct it.
     if (living) check(formula.compile());
 }
 

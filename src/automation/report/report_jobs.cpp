@@ -1,4 +1,4 @@
-// What a host has a report do: save, print, export, read its records.
+// The members that save, print and export a report, and those that read its records.
 #include <cerrno>
 #include <filesystem>
 
@@ -16,7 +16,7 @@ namespace varnock {
 
 namespace {
 
-// Tests, without a trace, whether the file can be written.
+// Tests whether the file can be written, without leaving a trace.
 ErrorNumber testWritable(TextView path) {
     const std::string target = nativePath(path);
     std::error_code ignored;
@@ -31,7 +31,7 @@ bool fitsIntoRow(ValueType type) {
     return type <= ValueType::string || type == ValueType::dateTime;
 }
 
-// Those that the report uses, in the order of the tables and their fields.
+// Returns the columns that the report uses, in the order of the tables and their fields.
 std::vector<RDFieldDefinition*> columnsOfRows(const RDReportDefinition& report) {
     std::vector<RDFieldDefinition*> columns;
     for (const auto& table : existing(DBDatabaseDefinition::of(report)).getTables()) {
@@ -113,7 +113,8 @@ HRESULT ReportJobMembers::SQLQueryString(HostedReport& report, TextView text) {
         *report.subject()->getSpecialFormula(SpecialFormula::recordSelection);
     const CString former = selection.text();
     const HRESULT result = request.sqlQueryString(IReport::iid, query);
-    // A WHERE of the host's own has taken its place.
+    // The host's own WHERE has replaced the selection, so this adds the conditions of the subreport's links
+    // again.
     if (selection.text() != former) {
         keepLinkSelection(*report.subject(), SpecialFormula::recordSelection);
         report.subject()->setModified();

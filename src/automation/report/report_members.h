@@ -17,7 +17,7 @@ struct PaperSetting {
 
     std::int16_t DEVMODEW::*member;
     DWORD bit;
-    // None: any number.
+    // Missing if any number is allowed.
     std::optional<LONG> highest;
     bool isReadInJobs = false;
 };
@@ -36,7 +36,7 @@ struct ReportPaperMembers {
     static CString PortName(RDReportDefinition& report);
     static void SelectPrinter(RDReportDefinition& report, TextView driver, TextView device, TextView port);
     static void PrinterSetup(RDReportDefinition& report, LONG window) { PrinterSetupEx(report, window); }
-    // 1 when the user cancels.
+    // Returns 1 if the user cancels, otherwise 0.
     static LONG PrinterSetupEx(RDReportDefinition& report, LONG window);
 
     static constexpr PaperSetting PaperOrientation{&DEVMODEW::dmOrientation, pageField::orientation,
@@ -91,7 +91,7 @@ struct DatabaseSwitch {
     void operator()(RDReportDefinition& report, bool on) const;
 
     bool ReportDatabaseSettings::*member;
-    // None where the switch changes which records are read: the saved ones go.
+    // Missing if the option changes which records are read: the saved ones are then discarded.
     std::optional<ReportChange> announced;
 };
 
@@ -103,7 +103,8 @@ struct SummaryText {
     bool isSetInJobs;
 };
 
-// Never on: all texts are Unicode. But whoever turns it on gets the records read anew.
+// An option that is always off, because all texts are Unicode. Turning it on only makes the next run read the
+// records again.
 struct DosTranslation {
     bool operator()(RDReportDefinition&) const { return false; }
     void operator()(RDReportDefinition& report, bool on) const;
@@ -142,7 +143,7 @@ struct ReportOptionMembers {
     static void EnableGeneratingDataForHiddenObject(HostedReport& report, bool on);
     static bool SavePreviewPicture(HostedReport& report);
     static void SavePreviewPicture(HostedReport& report, bool on);
-    // These work before there is a report.
+    // These work even if the document has no report yet.
     static QVFormulaSyntax FormulaSyntax(HostedReport* report) { return report->getFormulaSyntax(); }
     static void FormulaSyntax(HostedReport* report, host::QVFormulaSyntax syntax);
     static QVFormulaSyntax LastGetFormulaSyntax(HostedReport* report) {
@@ -173,10 +174,10 @@ struct ReportGroupMembers {
     static constexpr SelectionText GroupSelectionFormula{SpecialFormula::groupSelection};
 
     static LONG NumberOfGroup(RDReportDefinition& report) { return report.getGroupCount(); }
-    // From 0; -1 is the innermost.
+    // `number` counts from 0; -1 adds the innermost group.
     static void AddGroup(HostedReport& report, std::int16_t number, IDispatch* field,
                          host::QVGroupCondition condition, host::QVSortDirection direction);
-    // These two count from 1.
+    // `number`, `first` and `second` count from 1.
     static void DeleteGroup(HostedReport& report, std::int16_t number);
     static void SwapGroups(HostedReport& report, std::int16_t first, std::int16_t second);
 

@@ -1,4 +1,4 @@
-// The object that hosts hold of a report: the document with all its interfaces.
+// The report object that hosts use: the document with all its interfaces.
 #include "automation/alerts/report_alerts.h"
 #include "automation/areas/area_collections.h"
 #include "automation/export/export_options.h"

@@ -73,7 +73,7 @@ void ReportOptionMembers::ConvertDateTimeType(RDReportDefinition& report, host::
     LONG& setting = changeable(report).databaseSettings.convertDateTimeType;
     requireMember(type);
     if (std::exchange(setting, type) == type) return;
-    // Columns get their new types here, or else at the next verification.
+    // Gives columns their new types now. If this fails, the next verification does so.
     if (report.resyncParameterSets(true, false, nullptr, false)) return;
     report.changed(ReportChange::database);
 }

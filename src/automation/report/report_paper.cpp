@@ -10,7 +10,7 @@ namespace {
 
 constexpr Outcome invalidPrinter = Outcome::message(30415);
 constexpr Outcome invalidParentWindow = Outcome::message(30466);
-// What margins must leave of the page.
+// The least width and height, in twips, that margins must leave of the page.
 constexpr LONG leastPrintableLength = 180;
 
 struct PrinterNames {
@@ -34,7 +34,7 @@ void applyPrinter(const RDReportDefinition& report, std::unique_ptr<Printer> pri
     takePrinter(report, std::move(printer));
 }
 
-// A printer can't be changed, so one like it takes its place.
+// Replaces the printer by a similar one with other settings, because a printer can't be changed.
 template <class Change>
 void changePaperSettings(const RDReportDefinition& report, Change&& change) {
     const Printer* printer = report.page().printer();
@@ -43,7 +43,7 @@ void changePaperSettings(const RDReportDefinition& report, Change&& change) {
     change(settings);
     const PrinterNames names(report);
     if (!printer->isRealPrinter()) return applyPrinter(report, createUnPrinter(&settings));
-    // The report goes on following the default printer of whatever machine it runs on.
+    // Keeps using the default printer of the machine that runs the report.
     if (printer->isDefaultPrinter()) return applyPrinter(report, createPrinterFromSettings(&settings));
     applyPrinter(report, createPrinter(names.device, names.driver, names.port, &settings, true));
 }
@@ -90,7 +90,7 @@ void PaperSetting::operator()(RDReportDefinition& report, LONG value) const {
     changePaperSettings(report, [&](DEVMODEW& settings) {
         settings.*member = static_cast<std::int16_t>(value);
         settings.dmFields |= bit;
-        // A length and a width of its own would count more than the paper's code.
+        // Removes a custom length and width, which would override the size of the paper.
         if (bit == pageField::paperSize && value != host::qvPaperUser) {
             settings.dmFields &= ~(pageField::paperLength | pageField::paperWidth);
         }

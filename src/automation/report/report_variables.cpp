@@ -1,5 +1,4 @@
-// Where a host takes part in a report's data: the variables that it shares with formulas, and the fields that
-// it binds to columns by their names.
+// The variables that a host shares with formulas, and the fields that it binds to columns by their names.
 #include <cmath>
 
 #include "automation/areas/adding_objects.h"
@@ -86,7 +85,7 @@ void bindUnboundField(RDReportDefinition& report, const CZComObjectRef& column, 
         Bstr(u"{" + column.getTableAlias() + u'.' + column.getName() + u'}').get()));
 }
 
-// Whoever hears that a field is bound may add and delete tables, and subreports.
+// Copies the columns first, because a notified host may add and delete tables and subreports.
 void bindUnboundFields(DBDatabaseDefinition& of, bool typeCounts) {
     const ObservedPtr<DBDatabaseDefinition> database(&of);
     std::vector<ColumnRefPtr> columns;
