@@ -132,7 +132,8 @@ FieldReference fieldBehind(RDReportDefinition& report, IUnknown* object) {
     RDFieldManager& fields = *report.getFieldManager();
     if (!summary || std::ranges::count(fields.getFields(FieldKind::summary), field) > 0)
         return FieldReference(field, FieldClaim::observe);
-    // Hosts see parts of percentages that are no fields of the report: one that they hand in becomes a field.
+    // Adds the summary to the report, because the parts of a percentage, which hosts can read, aren't fields
+    // of the report.
     check(fields.getOrCreateSummaryField(summary->settings(), field));
     return FieldReference(field, FieldClaim::hold);
 }
@@ -141,13 +142,13 @@ FieldReference fieldGivenAs(RDReportDefinition& report, const Argument& field) {
     if (const auto object = field.find<IUnknown*>()) return fieldBehind(report, *object);
     FieldReference named(FieldClaim::hold);
     const auto text = field.find<TextView>();
-    // Why the text names no field is not the cause of what fails later.
+    // Clears the errors of a failed search, which could otherwise be taken for the cause of a later failure.
     if (text && report.getFormulaInterface()->compiler().findField(*text, named)) clearCurrentError();
     return named;
 }
 
-// A formula or expression that nobody uses has learnt neither its type nor its time yet, which decide where
-// it may go. What is wrong with it shows when it is to run.
+// Compiles or prepares an unused formula or SQL expression. Callers need its type and the time of its
+// evaluation, which decide where it can be used. Ignores errors, which a run reports.
 void settleUnusedField(RDFieldDefinition& field) {
     if (field.useCount() > 0) return;
     auto* const formula = objectCast<RDFormulaFieldDefinition>(&field);
@@ -181,7 +182,7 @@ CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
         clearCurrentError();
         return beginning + howFieldsAreGiven;
     }
-    // A total may be written rightly, and yet be none that there can be.
+    // Includes the compiler's error, because a total may be written correctly and still be impossible.
     return beginning + (error ? describeError(*ensureCurrentError(error)) + u" " : CString()) +
            howTotalsAreGiven;
 }

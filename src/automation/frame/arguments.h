@@ -1,4 +1,5 @@
-// What hosts hand in: variants read by type, members of enumerations, numbers that must fit, and objects.
+// The arguments that hosts pass: variants of any type, members of enumerations, numbers within limits, and
+// objects.
 #pragma once
 
 #include <limits>
@@ -14,27 +15,27 @@ namespace varnock {
 
 class RDReportDefinition;
 
-// A day number and the seconds since midnight. A time alone has day 0.
+// A day number and the seconds since midnight. A time without a date has day 0.
 struct DayAndTime {
     LONG day;
     LONG seconds;
 };
 
-// A host's VARIANT, for the time of the call. References are followed. It is read as
+// A host's VARIANT, valid only during the call. References are resolved. It can be read as
 //   LONG        from VT_I2 and VT_I4           TextView    from VT_BSTR
 //   double      from these and VT_R8           DayAndTime  from VT_DATE
-//   bool        from VT_BOOL                   IUnknown*   from VT_DISPATCH and VT_UNKNOWN; it may be none
+//   bool        from VT_BOOL                   IUnknown*   from VT_DISPATCH and VT_UNKNOWN; it may be null
 class Argument {
 public:
     explicit Argument(const VARIANT& value) noexcept;
 
-    // Neither left out nor empty.
+    // Whether the argument is neither left out nor empty.
     bool isGiven() const noexcept { return value_.vt != VT_EMPTY && value_.vt != VT_ERROR; }
     bool isReference() const noexcept { return isReference_; }
-    // By value; it shares what the host's variant owns.
+    // Returns the value, without a reference. It shares the memory that the host's variant owns.
     const VARIANT& value() const noexcept { return value_; }
 
-    // None for another type.
+    // Returns nothing if the value has another type.
     template <class T>
     std::optional<T> find() const;
     template <class T>
@@ -48,10 +49,10 @@ public:
         return isGiven() ? as<T>(otherType) : leftOut;
     }
 
-    // None when it holds no array.
+    // Returns null if the value isn't an array.
     SAFEARRAY* array() const noexcept;
-    // The first dimension of an array of integers; empty when it isn't given. DISP_E_TYPEMISMATCH for all
-    // else.
+    // Returns the first dimension of an array of integers, or nothing if the argument isn't given. Refuses
+    // other types with DISP_E_TYPEMISMATCH.
     std::vector<LONG> integers() const;
 
 private:
@@ -72,10 +73,10 @@ std::optional<DayAndTime> Argument::find() const;
 template <>
 std::optional<IUnknown*> Argument::find() const;
 
-// A time alone has day 0. E_INVALIDARG outside the years that automation dates cover.
+// Refuses dates outside the range of automation dates with E_INVALIDARG. A time without a date has day 0.
 DayAndTime dayAndTimeOf(DATE date);
 
-// Like `requireMember`, this refuses with a text that tells what is possible.
+// Refuses values outside the limits, with a text that says which are possible.
 void requireBetween(double value, double least, double most, Outcome failure = E_INVALIDARG);
 
 template <class Narrow, class Wide>
@@ -84,27 +85,28 @@ Narrow narrowed(Wide value) {
     return static_cast<Narrow>(value);
 }
 
-// The place, from 0, of what hosts count from 1.
+// Converts a position that hosts count from 1 to an index from 0. Refuses positions that don't exist.
 std::size_t placeOf(LONG position, std::size_t count, Outcome failure = DISP_E_BADINDEX);
 
 void requireMember(const EnumerationDescription& enumeration, LONG value, Outcome failure);
-// For the enumerations of `host`.
+// Refuses values that aren't members of their enumeration, which must be one of `host`.
 template <class Enumeration>
 void requireMember(Enumeration value, Outcome failure = E_INVALIDARG) {
     requireMember(describe(value), value, failure);
 }
 
-// The model object behind a host's interface; none when it is gone, of another class or of another report.
+// Returns the model object behind a host's interface, or null if it is deleted, of another class or of
+// another report.
 template <class Model>
 Model* modelObjectOf(IUnknown* object, const OwnerDocument* document) {
     Model* const found = objectCast<Model>(getModelObjectFromUnknown(object));
     return found && found->getDocument() == document ? found : nullptr;
 }
 
-// A field of this report, given as its object or as formulas write it; empty for anything else. A field that
-// was made for the text lives as long as the answer, or as others claim it.
+// Returns a field of this report, given as an object or by its name in formulas; empty for anything else. A
+// field that was created for the name lives as long as the result, or as long as others use it.
 FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& field);
-// Like `resolveFieldArgument`, but refuses what names no field.
+// Like `resolveFieldArgument`, but refuses arguments that name no field.
 FieldReference requireField(RDReportDefinition& report, const Argument& field,
                             Outcome failure = E_INVALIDARG);
 FieldReference requireField(RDReportDefinition& report, IUnknown* field, Outcome failure = E_INVALIDARG);

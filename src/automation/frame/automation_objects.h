@@ -1,4 +1,4 @@
-// The three kinds of objects that hosts get: each is made of a generated face and a struct of members.
+// The three kinds of objects that hosts get. Each combines a generated face with a struct of members.
 #pragma once
 
 #include "automation/frame/member_frame.h"
@@ -12,7 +12,7 @@ CountedPtr<Object> makeObject(Arguments&&... arguments) {
     return CountedPtr<Object>(new Object(std::forward<Arguments>(arguments)...));
 }
 
-// The one face of a model object. Announce it with a ProxyRegistration.
+// The only automation object of a model object. Register the class with a ProxyRegistration.
 template <class Model, template <class, class> class Face, class Members, class Base = CZProxy>
 class Proxy final : public Automates<Base, Face<Proxy<Model, Face, Members, Base>, Members>> {
 public:
@@ -20,7 +20,8 @@ public:
     Model* subject() const noexcept { return static_cast<Model*>(this->getModelObject()); }
 };
 
-// Made for each request. `Place` says what it stands for (parents.h), and has its `subject` and `document`.
+// An automation object that is created for each request. `Place` says what it represents (parents.h), and has
+// the functions `subject` and `document`.
 template <class Place, template <class, class> class Face, class Members>
 class Wrapper final : public Automates<CZDualWrapperObject, Face<Wrapper<Place, Face, Members>, Members>>,
                       public Place {
@@ -36,7 +37,7 @@ struct ReportCollectionMembers : CollectionMembers {
     static RDReportDocument* Parent(RDReportDefinition& report) { return report.document(); }
 };
 
-// A wrapper that hosts enumerate, by its members `Count` and `Item`.
+// A wrapper that hosts can enumerate. Uses its members `Count` and `Item`.
 template <class Place, template <class, class> class Face, class Members>
 class Collection final : public Automates<CZCollection, Face<Collection<Place, Face, Members>, Members>>,
                          public Place {
@@ -65,7 +66,8 @@ public:
                 frame::store(item.out(), Members::Item(self, Argument(Variant(index))));
             }
         } catch (...) {
-            // Only for the error's text: the enumerator answers all failures alike.
+            // Called only to set the error's text, because the enumerator returns the same code for all
+            // failures.
             call.failure();
         }
         return item;

@@ -1,5 +1,5 @@
-// When hosts may change a report, and how a change becomes known. Whoever hears of one may delete anything:
-// after an announcement, only the document is sure to be there.
+// When hosts may change a report, and how they are notified. A notified host may delete anything: after an
+// announcement, only the document is sure to exist.
 #pragma once
 
 #include "automation/frame/outcome.h"
@@ -14,31 +14,35 @@ class CZObjectWithProxy;
 class RDReportObject;
 class RDSection;
 
-// E_POINTER for an object that belongs to no report.
+// Refuses with E_POINTER if the object belongs to no report.
 RDReportDocument& documentOf(const CZObjectWithProxy& model);
 
 bool isInFormatEvent(const RDSection& section) noexcept;
-// E_ACCESSDENIED while a job runs; `requireEditable` lets the section's own format event pass.
+// Refuse with E_ACCESSDENIED while a job runs. Only `requireEditable` accepts a section in its own format
+// event.
 void requireDesign(const RDSection& section);
 void requireEditable(const RDSection& section);
 
-// Tells the views and hosts, and marks the report modified. A job that runs keeps its data and pages.
+// Notifies views and hosts of a change, and marks the report as modified. A running job keeps its data and
+// pages.
 void announce(RDReportDocument& document, ReportChange change, CZChangeData* record = nullptr);
-// Announces a change of one object, which also settles. Does nothing in its section's format event.
+// Announces a change of one object, after settling it (`RDReportObject::settle`). Does nothing in the format
+// event of its section.
 void announce(RDReportObject& object, ReportChange change, CZChangeData* record = nullptr);
-// Announces a change that has no number of its own.
+// Marks the report as modified after a change of which hosts aren't notified.
 void markChanged(RDReportDocument& document);
-// Pages point into the report, so they go before anything in it does.
+// Discards the pages. Call this before deleting anything in the report, because pages point to its objects.
 void dropPages(RDReportDocument& document);
 void announceNewName(CZNamedObjectWithProxy& renamed);
 
-// After a change of an object, which may end at `bottom`: makes the section high enough, or gives back what
-// its objects need no longer, and tells hosts.
+// Fits the section to its objects after one of them has changed, which may end at `bottom`: makes it higher,
+// or gives back height that is no longer needed. Notifies hosts of a new height.
 void fitSection(RDSection& section, LONG bottom);
-// High enough for all of its objects.
+// Fits the section to all of its objects.
 void fitSection(RDSection& section);
 void announceNewHeight(RDSection& section, LONG oldHeight);
-// E_INVALIDARG for more twips than can be added up, in either direction.
+// Returns the length. Refuses lengths that are too large to be added up, in either direction, with
+// E_INVALIDARG.
 LONG soundLength(std::int64_t twips);
 
 }  // namespace varnock

@@ -11,7 +11,7 @@ HRESULT ExplainedRefusal::report(const IID& calledInterface) const noexcept {
     const ErrorNumber noMemory = guarded([&] {
         Bstr own;
         if (const CountedPtr<IErrorInfo> info = getErrorInfo()) info->GetDescription(own.out());
-        // Only its error information is wanted: the result is the outcome's.
+        // Called only to set the error information: the result is that of `outcome`.
         raiseAutomationError(calledInterface, errors::none,
                              own.view().empty() ? advice : own.string() + u'\n' + advice);
     });

@@ -1,4 +1,5 @@
-// Refusals of the mistakes that hosts often make. The code stays as it is; the text tells what to do.
+// Refusals with advice, for mistakes that hosts often make. The result code is the usual one, and the text
+// says what to do.
 #pragma once
 
 #include "automation/frame/outcome.h"
@@ -7,7 +8,7 @@
 namespace varnock {
 
 struct ExplainedRefusal {
-    // As Outcome::report; the advice follows the outcome's own text, where it has one.
+    // Does the same as Outcome::report, and appends the advice to the outcome's own text, if it has one.
     HRESULT report(const IID& calledInterface) const noexcept;
 
     Outcome outcome;
@@ -20,17 +21,18 @@ inline void require(bool condition, Outcome failure, TextView advice) {
     if (!condition) refuse(failure, advice);
 }
 
-// For areas, sections and objects.
+// The advice for names of areas, sections and objects.
 inline constexpr TextView rulesForNames =
     u"Such a name has only letters, digits and \"_\", begins with a letter, and is that of no other part and "
     u"no member of the report.";
 
-// For groups and cross-tabs.
+// The advice for fields of groups and cross-tabs.
 inline constexpr TextView rulesForKeys =
     u"This needs a field that is known while records are read, and no memo or picture. A formula that gives "
     u"the beginning of a memo will do.";
 
-// For collections whose items are found by name.
+// These two refuse names in collections that find items by name: unknown names, and new names that are empty
+// or taken.
 [[noreturn]] void refuseUnknownName(TextView name, bool caseCounts = false);
 void requireNewName(TextView name, bool isTaken);
 

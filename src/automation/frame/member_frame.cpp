@@ -13,8 +13,8 @@ Call::Call(CCmdTarget& object, const IID& calledInterface) noexcept
     } else {
         initPerThread();
     }
-    // Error information of an earlier call must not pass for this one's. Jobs leave their own, and answer a
-    // plain code.
+    // Clears the error information of earlier calls, which hosts could take for that of this call. It can't
+    // be cleared later, because a job sets its own and returns only a plain code.
     setErrorInfo(nullptr);
     object_.externalAddRef();
 }

@@ -1,5 +1,5 @@
-// What stands around every member that a host calls. The generated faces use it; docs/interfaces.md tells how
-// members are written.
+// The frame around every member that a host calls. The generated faces use it; docs/interfaces.md says how to
+// write members.
 #pragma once
 
 #include "automation/frame/arguments.h"
@@ -8,8 +8,8 @@
 
 namespace varnock::frame {
 
-// One call of a host. The thread gets its context and starts without errors, and the object lives to the end,
-// whatever the handlers of events release meanwhile.
+// The scope of one call by a host. Gives the thread its context, sets earlier errors aside, and keeps the
+// object alive until the end, even if event handlers release it.
 class Call {
 public:
     Call(CCmdTarget& object, const IID& calledInterface) noexcept;
@@ -17,7 +17,8 @@ public:
     Call(const Call&) = delete;
     Call& operator=(const Call&) = delete;
 
-    // Runs a member without a result: it answers nothing, an Outcome, an ErrorNumber or an HRESULT.
+    // Runs a member without a result for the host: it returns nothing, an Outcome, an ErrorNumber or an
+    // HRESULT.
     template <class Member>
     HRESULT finish(Member&& member) const {
         using Answer = decltype(member());
@@ -29,7 +30,7 @@ public:
             return report(member());
         }
     }
-    // What the host gets for the exception that is being handled.
+    // Returns the result code for the current exception, and sets its error information.
     HRESULT failure() const noexcept;
 
 private:
@@ -37,11 +38,11 @@ private:
 
     CCmdTarget& object_;
     const IID& interface_;
-    // The last error of the operation in whose event the host calls.
+    // The last error of the operation whose event handler makes this call. It is restored at the end.
     CZErrorInfoPtr outerError_;
 };
 
-// False without a variable.
+// Resets the host's variable. Returns false if `out` is null.
 template <class T>
 bool clear(T* out) noexcept {
     if (out) *out = T{};
@@ -54,7 +55,8 @@ bool allOf(Tests... tests) noexcept {
 }
 HRESULT missingPointer() noexcept;
 
-// A member's first argument: it becomes what the member asks for.
+// The first argument of a member. It converts to a reference or a pointer, as the member's parameter
+// requires.
 template <class Object>
 struct PlainSelf {
     operator Object&() const noexcept { return object; }
@@ -63,8 +65,8 @@ struct PlainSelf {
     Object& object;
 };
 
-// A member's first argument, for an object that stands for another, its `subject`. References answer
-// E_POINTER once that is gone.
+// The first argument of a member of an object that represents another one, its `subject`. References refuse
+// with E_POINTER once the subject is deleted.
 template <class Object, class Subject>
 struct SelfWithSubject {
     operator Subject&() const { return existing(object.subject()); }

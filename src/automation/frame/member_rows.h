@@ -1,4 +1,4 @@
-// Members that need no function of their own. A row is a constant that can be called like one.
+// Members that need no function of their own. Each is a row: a constant that can be called like a function.
 #pragma once
 
 #include "automation/frame/member_frame.h"
@@ -6,13 +6,13 @@
 
 namespace varnock {
 
-// Makes E_POINTER of a call on an object whose subject is gone.
+// Refuses with E_POINTER if the object's subject is deleted.
 template <class Self>
 void requireLiving(Self self) {
     [[maybe_unused]] std::remove_reference_t<decltype(self.object)>& living = self;
 }
 
-// The same answer for every object.
+// A member that returns the same value for every object.
 template <class Value>
 struct Constant {
     Value operator()(auto self) const {
@@ -23,8 +23,8 @@ struct Constant {
     Value value;
 };
 
-// A data member that hosts read and write as it is. An enumeration takes its members only, a number what
-// fits.
+// A data member that hosts read and write directly. Refuses numbers that don't fit, and values that aren't
+// members of an enumeration.
 template <class Owner, class Value>
 struct Stored {
     constexpr Stored(Value Owner::*member) : member(member) {}

@@ -1,4 +1,4 @@
-// The messages with which members of several interfaces refuse.
+// The refusals that members of several interfaces share.
 #pragma once
 
 #include "automation/frame/outcome.h"

@@ -7,7 +7,8 @@ namespace varnock {
 
 class RDReportDefinition;
 
-// `objectKind` is one of `object_font`. Refuses only on a machine without fonts.
+// Returns the default font for new objects of a kind, which is one of `object_font`. Refuses if no font can
+// be read.
 LogicalFont& usualFont(const RDReportDefinition& report, LONG objectKind);
 
 }  // namespace varnock

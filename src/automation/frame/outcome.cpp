@@ -21,7 +21,7 @@ HRESULT Outcome::report(const IID& calledInterface) const noexcept {
                 return returnHResult(number_);
         }
     } catch (...) {
-        // No memory for the text.
+        // There was no memory for the error's text.
     }
     return returnHResult(E_OUTOFMEMORY);
 }
@@ -43,7 +43,7 @@ void requireNoJob(const RDReportDocument& document) {
 }
 
 void refuseDuringJob() {
-    // Whoever is called by a job is on a thread that works for one.
+    // A caller on a thread that works for a job must be one of the job's events.
     refuse(E_ACCESSDENIED,
            isInJob()
                ? u"A job runs the report, and its events can't do this: do it before the job or after it. "

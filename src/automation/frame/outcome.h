@@ -1,4 +1,4 @@
-// How a member ends. One that can't go on throws its outcome with `refuse`, `require` or `check`; the frame
+// How a member ends. A member that fails throws an outcome with `refuse`, `require` or `check`. The frame
 // around the member catches it, so that it never reaches the engine or a host.
 #pragma once
 
@@ -13,17 +13,17 @@ class [[nodiscard]] Outcome {
 public:
     // A plain code, without error information.
     constexpr Outcome(HRESULT result = S_OK) noexcept : number_(result) {}
-    // An error of the engine, told by its innermost cause that has a message; none is success.
+    // An error of the engine, described by its innermost cause that has a message. `errors::none` is success.
     constexpr Outcome(ErrorNumber error) noexcept : Outcome(Kind::engineError, error) {}
-    // What the member found out itself, told by the message of that number.
+    // An error that the member itself has found, described by the message with this number.
     static constexpr Outcome message(ErrorNumber id) noexcept { return {Kind::message, id}; }
-    // An error of the engine, told by its innermost cause.
+    // An error of the engine, described by its innermost cause.
     static constexpr Outcome rootCause(ErrorNumber error) noexcept { return {Kind::rootCause, error}; }
 
     constexpr bool isFailure() const noexcept {
         return kind_ == Kind::plain ? failed(number_) : number_ != 0;
     }
-    // What the host gets, with the error information that goes with it.
+    // Returns the result code for the host, and sets the error information.
     HRESULT report(const IID& calledInterface) const noexcept;
 
 private:
@@ -39,7 +39,7 @@ private:
 inline void require(bool condition, Outcome failure = E_INVALIDARG) {
     if (!condition) refuse(failure);
 }
-// Takes an ErrorNumber or an HRESULT.
+// Refuses if the outcome, such as an ErrorNumber or an HRESULT, is a failure.
 inline void check(Outcome outcome) {
     if (outcome.isFailure()) refuse(outcome);
 }
@@ -49,14 +49,16 @@ T& existing(T* object, Outcome failure = E_POINTER) {
     return *object;
 }
 
-// E_ACCESSDENIED for whoever hears of a change in the middle of an operation.
+// Refuses with E_ACCESSDENIED in the middle of an operation, for example if a host is notified of its
+// changes.
 void requireNoOperation(const RDReportDocument& document);
-// E_ACCESSDENIED while a job runs the report or an operation goes on.
+// Refuses with E_ACCESSDENIED while a job runs the report or an operation is in progress.
 void requireNoJob(const RDReportDocument& document);
-// The advice tells an event of the job from another thread.
+// Refuses with E_ACCESSDENIED. The advice depends on whether an event of the job or another thread has
+// called.
 [[noreturn]] void refuseDuringJob();
 
-// A result that goes to the host with another success code than S_OK.
+// A result that is returned with a success code other than S_OK.
 template <class Value>
 struct Qualified {
     Value value;

@@ -1,4 +1,5 @@
-// What wrappers and collections stand for. None of them points at a model object, so all may outlive it.
+// Bases of wrappers and collections, which say what these represent. None of them points to a model object,
+// so they may outlive it.
 #pragma once
 
 #include "automation/frame/outcome.h"
@@ -6,12 +7,13 @@
 
 namespace varnock {
 
-// E_POINTER for an object that belongs to no report.
+// Refuses with E_POINTER if the object belongs to no report.
 RDReportDefinition& reportOf(const CZObjectWithProxy& model);
-// The same report; E_ACCESSDENIED while a job runs it or an operation goes on.
+// Returns the same report. Refuses with E_ACCESSDENIED while a job runs it or an operation is in progress.
 RDReportDefinition& changeable(RDReportDefinition& report);
 RDReportDefinition& changeableReportOf(const CZObjectWithProxy& model);
-// Taken before an announcement, it is there afterwards, whatever has become of its object.
+// Returns the object's proxy. If taken before an announcement, it still exists afterwards, even if the object
+// is deleted.
 CountedPtr<CZProxy> heldProxyOf(CZObjectWithProxy& model);
 
 // A report as a whole.
@@ -26,7 +28,7 @@ private:
     RDReportDocument* document_;
 };
 
-// A model object, by way of its proxy.
+// A model object, found through its proxy.
 template <class Model>
 class OfModel {
 public:
@@ -39,7 +41,7 @@ private:
     CountedPtr<CZProxy> proxy_;
 };
 
-// For objects that hosts make themselves, and which hold what they stand for.
+// A base for objects that hosts create themselves. They belong to no report and store their own data.
 struct OfNoReport {
     OwnerDocument* document() const noexcept { return nullptr; }
 };

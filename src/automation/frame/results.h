@@ -1,4 +1,4 @@
-// What members answer, on its way into a host's variable.
+// Converts the results of members and stores them in the host's variables.
 #pragma once
 
 #include <span>
@@ -9,13 +9,13 @@
 
 namespace varnock {
 
-// Empty for a date or time that is not set. Years up to 99 are those from 1900 on.
+// Return an empty variant for a missing date or time. Years from 0 to 99 become 1900 to 1999.
 Variant dayNumberToVariant(LONG day);
 Variant dateTimeToVariant(LONG day, LONG seconds);
 Variant secondsToVariant(LONG seconds);
-// Counted from 0; empty without values.
+// Returns an array that begins at index 0, or an empty variant if there are no values.
 Variant longArrayToVariant(std::span<const LONG> values);
-// Takes over a new array; none means that there was no memory for it.
+// Takes ownership of a new array. Null means that there was no memory for it.
 Variant arrayToVariant(SAFEARRAY* array);
 
 namespace frame {
@@ -23,7 +23,7 @@ namespace frame {
 // The result of a member that always refuses.
 struct NoResult {};
 
-// The interface with a reference. A model object gives that of its proxy.
+// Return the object's interface with a new reference. For a model object, it is that of its proxy.
 void* interfaceOf(CZObjectWithProxy& model, const IID& id);
 void* interfaceOf(CCmdTarget& object, const IID& id);
 void* interfaceOf(IUnknown& object, const IID& id);
@@ -41,7 +41,8 @@ void storeObject(Interface** out, Object& object) {
     }
 }
 
-// `out` is cleared already. Objects come as references or any kind of pointer; none stays none.
+// Stores a result in `out`, which is already cleared. Objects may be references or any kind of pointer; null
+// pointers stay null.
 template <class Target, class Value>
 HRESULT store(Target* out, Value&& value) {
     using Plain = std::remove_cvref_t<Value>;
@@ -75,7 +76,7 @@ HRESULT storeFlag(VARIANT_BOOL* out, Value&& value) {
 
 }  // namespace frame
 
-// An `out` parameter. It takes what a result of its type may be, once.
+// An `out` parameter. It can be set once, to anything that a result of its type can be.
 template <class T>
 class Out {
 public:
