@@ -1,4 +1,4 @@
-"""Makes reports of databases.
+"""Makes reports from databases.
 
     import varnock
     report = varnock.Application().OpenReport('sales.rpt')
@@ -10,10 +10,11 @@
 Properties are attributes, methods are called. A property with arguments is called to read it, and written by index:
 `section.ConditionFormula[varnock.qvColorConditionFormulaType] = 'qvRed'`.
 
-None stands for an argument that is left out, for a null, and for no object; arguments can also be named. A member
-that answers several values answers them as a tuple. A failed call raises `varnock.Error`.
+None means an argument that is left out, a null value, or no object. Arguments can also be named. A member with several
+results returns them as a tuple. A failed call raises `varnock.Error`.
 
-`help(varnock.Section)` shows what a section has. An object needs no closing: it goes when nobody holds it any more.
+`help(varnock.Section)` lists the members of a section. Objects needn't be closed: they are released when nothing refers
+to them any more.
 """
 from __future__ import annotations
 
@@ -31,7 +32,7 @@ from pathlib import Path
 from typing import TYPE_CHECKING, Any, Generic, Iterator, TypeVar
 
 if TYPE_CHECKING:
-    # Where a member has the name of a class, its neighbours can name the class only so.
+    # For annotations such as `varnock.Areas`, in classes whose own member `Areas` hides the class of that name.
     import varnock
 
 _DAY_ZERO = datetime.datetime(1899, 12, 30)
@@ -42,10 +43,10 @@ _METHOD, _GET, _PUT = 1, 2, 4 | 8
 _NO_MEMBER, _VALUE_OF_PUT = -1, c.c_int32(-3)
 _NO_ARGUMENT = -0x7FFDFFFC
 _NOT_OF_THIS_KIND, _WRONG_TYPE, _NO_SUCH_ITEM, _NO_SUCH_NAME = 0x80020003, 0x80020005, 0x8002000B, 0x80047CB2
-# What other threads may ask while one uses the report.
+# The members that other threads may call while one thread uses the report.
 _ASKED_MEANWHILE = {'CancelPrinting', 'PrintingStatus', 'Progress', 'NumberOfRecordRead', 'NumberOfRecordSelected',
                     'NumberOfRecordPrinted'}
-# Failures that come without a text.
+# The texts for failures for which the library has none.
 _PLAIN_FAILURES = {
     0x80004001: 'The library has nothing for this.',
     0x80004003: 'The object, or one that it needs, is not there.',
@@ -61,7 +62,7 @@ _PLAIN_FAILURES = {
 
 
 class Error(Exception):
-    """A call that failed, with what the library said about it; `result` is its number."""
+    """A failed call. `str()` returns the library's error text, and `result` is the error's number."""
 
     def __init__(self, result, text):
         super().__init__(result, text)
@@ -72,10 +73,10 @@ class Error(Exception):
 
 
 class MissingItem(Error, KeyError, IndexError):
-    """Nothing in a collection has the number or name."""
+    """A collection has no item with this number or name."""
 
 
-# These are as in platform/com/c_values.h.
+# These structures have the layouts in platform/com/c_values.h.
 class _Bound(c.Structure):
     _fields_ = [('count', c.c_uint32), ('lower', c.c_int32)]
 
@@ -95,7 +96,7 @@ class _Variant(c.Structure):
 
 
 class _Arguments(c.Structure):
-    # Under Apache, the pointer types of one application change when another imports ctypes: `named` is an address.
+    # `named` is a plain address, because under Apache, a pointer type changes when another application imports ctypes.
     _fields_ = [('arguments', c.POINTER(_Variant)), ('named', c.c_void_p), ('count', c.c_uint32),
                 ('named_count', c.c_uint32)]
 
@@ -133,7 +134,7 @@ _class_object = _function('DllGetClassObject', c.c_int32, c.c_char_p, c.c_char_p
 
 
 def _slot(number, *types):
-    """A function of every object's table, which gets the object first."""
+    """Returns a function that calls a slot of an object. Its first argument is the object."""
     prototype, address, offset = c.CFUNCTYPE(c.c_int32, c.c_void_p, *types), c.c_void_p.from_address, 8 * number
     return lambda pointer, *arguments: prototype(address(address(pointer).value + offset).value)(pointer, *arguments)
 
@@ -183,7 +184,7 @@ def _take_text(text):
 
 
 def _read(variant, turn=None) -> Any:
-    """The value, which the variant keeps as well. Objects share the turn of the one that answers them."""
+    """Returns a copy of the variant's value. An object gets the `turn` of the object that returned it."""
     kind = variant.type
     if kind & _ARRAY:
         return _read_array(variant.array[0])
@@ -208,7 +209,7 @@ def _read(variant, turn=None) -> Any:
 
 
 def _read_date(date):
-    """A time alone stands on day zero. The time is counted forwards on the days before it too."""
+    """Converts a date of the library. Day zero means a time without a date. Before it, times still count forwards."""
     day = int(date)
     moment = _DAY_ZERO + datetime.timedelta(days=day, seconds=round(abs(date - day) * 86400))
     return moment if day else moment.time()
@@ -232,14 +233,14 @@ def _read_array(array):
 
 
 def _nested(values, counts):
-    """One list in another for each dimension. The first index varies fastest."""
+    """Returns nested lists, one level for each dimension. In `values`, the first index varies fastest."""
     if len(counts) < 2:
         return values
     return [_nested(values[i::counts[0]], counts[1:]) for i in range(counts[0])]
 
 
 def _write(variant, value):
-    """Into an empty variant, which owns what it gets."""
+    """Stores a value in an empty variant, which then owns it."""
     if value is None:
         return
     if value is _LEFT_OUT:
@@ -253,10 +254,10 @@ def _write(variant, value):
     elif isinstance(value, (str, os.PathLike)):
         text = os.fsdecode(value)
         if any('\udc80' <= letter <= '\udcff' for letter in text):
-            # What os.listdir makes of such a name would be saved under another one.
+            # os.listdir returns such texts for names that aren't UTF-8. The library would use another file.
             raise Error(0x80070057, 'A text is not UTF-8. If it names a file, rename that first.')
         if '\0' in text:
-            # What checks the end of a file's name would see another one than the file gets.
+            # The name of a file would end here, so a check of its extension would see another name.
             raise Error(0x80070057, 'A text has a zero character in it.')
         units = text.encode('utf-16-le', 'surrogatepass')
         variant.type, variant.pointer = _TEXT, _allocate_text(units, len(units) // 2)
@@ -270,7 +271,7 @@ def _write(variant, value):
     elif isinstance(value, (list, tuple)):
         counts, items = [len(value)], value
         if value and all(isinstance(row, (list, tuple)) and len(row) == len(value[0]) > 0 for row in value):
-            # Rows of one length are an array of two dimensions, as they are when read.
+            # Rows of equal length become an array of two dimensions, which `_read_array` turns back into rows.
             counts, items = [len(value), len(value[0])], [item for column in zip(*value) for item in column]
         array = _create_array(_VARIANT, len(counts), (_Bound * len(counts))(*((count, 0) for count in counts)))
         variant.type, variant.array = _ARRAY | _VARIANT, array
@@ -281,18 +282,18 @@ def _write(variant, value):
 
 
 def _number(value):
-    """An empty argument would become 0, False or midnight."""
+    """Leaves out an argument that is None, because an empty one would become 0, False or midnight."""
     return _LEFT_OUT if value is None else value
 
 
 def _colour(value):
-    """System colours, and 0xFFFFFFFF for none, have the highest of 32 bits, which is the sign of a number here."""
+    """Makes a colour a signed number: system colours, and 0xFFFFFFFF for none, have the highest of 32 bits set."""
     is_high = isinstance(value, numbers.Integral) and 2**31 <= value < 2**32
     return value - 2**32 if is_high else _number(value)
 
 
 def _date_number(value):
-    """The library has whole seconds, and would round the end of a day, time.max, to the next one."""
+    """Converts a date for the library. Drops fractions of seconds, which would round time.max to the next day."""
     if isinstance(value, datetime.time):
         value = datetime.datetime.combine(_DAY_ZERO, value)
     elif not isinstance(value, datetime.datetime):
@@ -306,7 +307,7 @@ def _date_number(value):
 
 
 class _Answer(_Variant):
-    """An argument that a member writes, and may read before."""
+    """An argument that a member sets, and whose former value it may read."""
 
     def __init__(self, value=None):
         super().__init__()
@@ -320,7 +321,7 @@ class _Answer(_Variant):
 
 
 def _adopt(class_, pointer, turn=None):
-    """The object takes over the reference."""
+    """Makes an object that takes over the reference in `pointer`."""
     made = object.__new__(class_)
     object.__setattr__(made, '_pointer', pointer)
     # All threads may call the application at once.
@@ -329,15 +330,16 @@ def _adopt(class_, pointer, turn=None):
 
 
 class _Turn:
-    """A report serves one thread at a time, with all that was reached from it: two would destroy its memory."""
+    """The lock of a report and of all objects obtained from it. Two threads at a time would destroy its memory."""
 
     def __init__(self):
-        # A call is refused while another one runs, and waits while an object is released.
+        # A call fails while another thread makes one, but waits while another thread releases an object.
         self.memory, self._caller, self._dropped = threading.RLock(), None, []
 
     def take(self, waits=True):
-        """Takes the lock in a loop of one pass, whose body releases it. The handler of a signal may raise an exception
-        right after `acquire`, from Python 3.14 on also where `with` calls it, and nobody would release the lock."""
+        """Acquires the lock for a `for` loop of one pass, whose body releases it. After a plain `acquire`, and from
+        Python 3.14 on also at the beginning of `with`, a signal handler could raise an exception, and the lock would
+        never be released."""
         return map(self.memory.acquire, (waits,))
 
     def run(self, function, *arguments):
@@ -356,8 +358,8 @@ class _Turn:
             self.drop()
 
     def drop(self, *pointers, release=_release):
-        """Python lets go of objects on any thread. Where another one has the lock, that one releases them behind its
-        own work, so nobody waits for a job."""
+        """Releases objects. Python may call this on any thread. If another one has the lock, that thread releases the
+        objects after its own call, so that this one needn't wait for a job."""
         self._dropped += pointers
         taken = True
         while taken and self._dropped:
@@ -366,13 +368,13 @@ class _Turn:
                     try:
                         release(self._dropped.pop())
                     except IndexError:
-                        pass  # another thread was faster
+                        pass  # another thread has released the object
                     finally:
                         self.memory.release()
 
 
 class Object:
-    """An object of the library: a report, a section ... Two are equal when they stand for the same one."""
+    """An object of the library, such as a report or a section. Two are equal if they represent the same object."""
     __slots__ = ('_pointer', '_turn', '__weakref__')
 
     def __new__(cls):
@@ -389,10 +391,10 @@ class Object:
             return f'<varnock.{type(self).__name__} {type(self).Name.fget(self)!r}>'
         return super().__repr__()
 
-    # Type checkers would take these for members of any name.
+    # Hidden from type checkers, which would otherwise accept members of any name.
     if not TYPE_CHECKING:
         def __getattr__(self, name):
-            """A report has its sections and their objects by their names, too."""
+            """Finds members in any letter case, and the sections and objects of a report by their names."""
             member = self._member(name)
             return getattr(self, member) if member else self._get(name)
 
@@ -420,7 +422,7 @@ class Object:
         return pointer
 
     def _member(self, name):
-        """What a name in other letters of case stands for: the library knows no case."""
+        """Returns the member whose name differs only in case, as the library ignores case, or None."""
         return next((each for each in dir(type(self)) if each != name and each.lower() == name.lower()), None)
 
     def _get(self, name, *index) -> Any:
@@ -466,7 +468,8 @@ class Object:
 
 
 def _copy_font(font, turn):
-    """For another report. A font is in touch with all that shows it, and threads may use both reports at once."""
+    """Copies a font for another report. A shared font would update the objects of both reports, which may belong to
+    different threads."""
     made = c.c_void_p()
     _check(_create_font(bytes(2), c.byref(made)))
     copy = _adopt(FontDisp, made.value, turn)
@@ -484,21 +487,22 @@ _Value = TypeVar('_Value')
 
 
 class Collection(Object, Generic[_Value]):
-    """Objects in a row. Brackets take a number, from 1, or a name, and `in` takes a name or an object."""
+    """A collection of objects. Index it with a number, from 1, or a name; `in` accepts a name or an object."""
     __slots__ = ()
-    # Python would count them from 0.
+    # The default `reversed` would count the items from 0.
     __reversed__ = None
 
     def __iter__(self) -> Iterator[_Value]:
         items = self._get('_NewEnum')
-        # A loop may add items, and delete them. Each page is laid out when it is reached.
+        # Copies the list, because the loop may add or delete items. Pages are the exception: each is laid out only when
+        # the loop reaches it.
         return items if isinstance(self, Pages) else iter(list(items))
 
     def __len__(self) -> int:
         return self._get('Count')
 
     def __getitem__(self, index: int | str) -> _Value:
-        """The item of a number, from 1, or of a name."""
+        """Returns the item with this number, from 1, or with this name."""
         try:
             if isinstance(index, str) and hasattr(type(self), 'GetItemByName'):
                 return self._call('GetItemByName', index)
@@ -517,7 +521,7 @@ class Collection(Object, Generic[_Value]):
         if not isinstance(item, str):
             return any(item == each for each in self)
         if hasattr(type(self), 'NameIDs'):
-            # A connection answers a property for any name.
+            # Connections return a property for any name, even if it doesn't exist.
             return item in self._get('NameIDs')
         try:
             self[item]
@@ -527,7 +531,7 @@ class Collection(Object, Generic[_Value]):
 
 
 class Indexed(Generic[_Value]):
-    """A property with an argument. It is called or indexed to read it, and written by index."""
+    """A property with an argument. Call or index it to read it; to write it, assign to an index."""
 
     def __init__(self, owner: Object, name: str, taken: Any = lambda value: value):
         self._owner, self._name, self._taken = owner, name, taken
@@ -543,7 +547,7 @@ class Indexed(Generic[_Value]):
 
 
 class _Items:
-    """Walks over a collection."""
+    """Iterates over a collection."""
 
     def __init__(self, pointer, turn):
         self._pointer, self._turn = pointer, turn
@@ -573,7 +577,7 @@ class _Items:
 class _Enumeration(enum.IntEnum):
     @classmethod
     def _missing_(cls, value):
-        """A number without a name, such as that of a printer's own paper."""
+        """Accepts a number without a name, such as that of a printer's own paper."""
         made = int.__new__(cls, value)
         made._name_, made._value_ = str(value), value
         return made
