@@ -15,10 +15,10 @@ namespace varnock {
 
 namespace {
 
-constexpr int firstEra = 232;  // Meiji; before it, eras didn't follow the reigns
+constexpr int firstEra = 232;  // Meiji, ICU's first era that lasts for a whole reign
 constexpr int adarOfLeapYears = 13;
 
-// Calendars that differ from the Gregorian one only in the number of the year.
+// A calendar that differs from the Gregorian one only in its year numbers.
 struct CountedCalendar {
     DWORD calendar;
     int yearsAdded;
@@ -76,7 +76,8 @@ const OwnCalendar ownCalendars[] = {
     {calendar::hebrew, "he_IL@calendar=hebrew"},
 };
 
-// ICU's calendars keep the day that they are set to, so every thread has its own.
+// Returns the ICU calendar that converts dates, or null if ICU can't create it. Each thread has its own,
+// because the calendar stores the day that it converts.
 icu::Calendar* converterFor(const OwnCalendar& own) {
     thread_local std::unique_ptr<icu::Calendar> converters[std::size(ownCalendars)];
     std::unique_ptr<icu::Calendar>& converter = converters[&own - ownCalendars];
@@ -95,7 +96,7 @@ bool isHebrewLeapYear(int year) {
 
 std::optional<DateFields> fromOwnCalendar(const OwnCalendar& own, const DateFields& written) {
     icu::Calendar* converter = converterFor(own);
-    // With a huge month number, ICU would count through all those months.
+    // Rejects impossible months first, because ICU would count through all months up to a huge number.
     const bool mayBeDay = written.month >= 1 && written.month <= 12 && written.day >= 1 && written.day <= 30;
     if (!converter || !mayBeDay) return std::nullopt;
     UErrorCode status = U_ZERO_ERROR;
@@ -131,7 +132,7 @@ std::optional<CalendarDay> dayInOwnCalendar(const OwnCalendar& own, const DateFi
     if (U_FAILURE(status) || result.year < 1) return std::nullopt;
     if (own.calendar == calendar::japanese && era < firstEra) return std::nullopt;
     if (own.calendar == calendar::hebrew) {
-        // Years without a leap month skip the place of the first Adar.
+        // Closes the gap that ICU leaves for the first Adar, a month that only leap years have.
         const bool isLeap = isHebrewLeapYear(result.year);
         if (!isLeap && month > 5) --result.month;
         if (isLeap && month == 6) month = adarOfLeapYears;
@@ -217,7 +218,8 @@ DateFields dateAsWritten(DWORD calendar, const DateFields& written, bool hasName
         date = fromOwnCalendar(*own, written);
     }
     if (!date || date->year < 1900 || date->year > 2100 || !isRealMoment(*date)) return written;
-    // Calendars take the 30th of a month of 29 days for the next day, which doesn't come back the same.
+    // Converts the date back to detect days that don't exist: ICU takes the 30th of a month of 29 days for
+    // the first of the next month.
     const std::optional<CalendarDay> back = dayInCalendar(calendar, *date);
     const bool isSame =
         back && back->year == written.year && back->month == written.month && back->day == written.day;
@@ -233,7 +235,7 @@ CString hebrewNumeral(int value) {
     for (; rest >= 400; rest -= 400) result += hundreds[3];
     if (rest >= 100) result += hundreds[static_cast<std::size_t>(rest / 100 - 1)];
     rest %= 100;
-    // 15 and 16 avoid the letters of a holy name.
+    // Writes 15 and 16 as 9 + 6 and 9 + 7, because 10 + 5 and 10 + 6 would be letters of God's name.
     const int ten = rest == 15 || rest == 16 ? 0 : rest / 10;
     if (rest == 15 || rest == 16) result += units[8];
     if (ten > 0) result += tens[static_cast<std::size_t>(ten - 1)];

@@ -1,4 +1,4 @@
-// The calendars that dates are written in, by number.
+// Calendars by number, and the conversion of dates between them.
 #pragma once
 
 #include <optional>
@@ -25,14 +25,14 @@ inline constexpr DWORD gregorianEnglishInArabic = 11;
 inline constexpr DWORD gregorianFrenchInArabic = 12;
 }  // namespace calendar
 
-// From the text of `locale_item::calendar`; 0 when that is empty.
+// Parses the text of `locale_item::calendar`. Returns 0 if it is empty.
 DWORD calendarNumber(TextView text) noexcept;
 
-// The calendars that a locale offers, its own first.
+// Returns the calendars that a locale offers, its default one first.
 std::span<const DWORD> localeCalendars(LCID locale);
 std::span<const DWORD> calendarsOfLanguage(std::string_view language, std::string_view country) noexcept;
 
-// A day in another calendar. The names stay for the life of the process.
+// A day in a calendar other than the Gregorian one. The names stay valid until the process ends.
 struct CalendarDay {
     int year = 0;
     int month = 0;
@@ -42,14 +42,16 @@ struct CalendarDay {
     TextView shortMonthName;
 };
 
-// None for a Gregorian calendar and for days before the calendar begins.
+// Converts a Gregorian date. Returns none if `calendar` is Gregorian or begins after the date.
 std::optional<CalendarDay> dayInCalendar(DWORD calendar, const DateFields& date);
 
-// What people mean by a date with four digits for the year: one of the calendar if that lies between 1900 and
-// 2100, else a Gregorian one, which needn't exist. Names of months are Gregorian.
+// Returns the Gregorian date that people mean by a date with a four-digit year. It is taken as a date of
+// `calendar` if that gives a year from 1900 to 2100, else as a Gregorian one, which may not exist. Months
+// that are written as names are Gregorian.
 DateFields dateAsWritten(DWORD calendar, const DateFields& written, bool hasNamedMonth = false);
 
-// 26 is written as the letters for 20 and 6; thousands are left out, as is usual for years.
+// Writes a number in Hebrew letters: 26 becomes the letters for 20 and 6. Omits thousands, as is usual for
+// years.
 CString hebrewNumeral(int value);
 
 }  // namespace varnock

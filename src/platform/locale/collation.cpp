@@ -19,7 +19,8 @@ constexpr bool isPlain(char16_t unit) {
     return unit >= u' ' && unit < 0x7F;
 }
 
-// ICU passes over these, but they tell keys apart: scanners put them between the fields of a code.
+// Whether the character is a control character other than a blank. ICU ignores these, but they distinguish
+// keys: scanners put them between the fields of a code.
 constexpr bool isControl(char16_t unit) {
     const bool isBlank = (unit >= 9 && unit <= 13) || unit == 0x85;
     return (unit < u' ' || (unit >= 0x7F && unit < 0xA0)) && !isBlank;
@@ -28,7 +29,7 @@ bool hasControls(TextView text) {
     return std::ranges::any_of(text, isControl);
 }
 
-// Of texts that are the same otherwise. Those without any come first.
+// Compares the control characters of texts that are otherwise equal. Texts without any come first.
 int compareControls(TextView a, TextView b) {
     const bool isInA = hasControls(a);
     const bool isInB = hasControls(b);
@@ -46,23 +47,24 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
     std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance(locale, status));
     requireMemory(status);
     if (U_FAILURE(status)) return nullptr;
-    // Some locales would ignore punctuation, which tells names apart.
+    // Includes punctuation, which some locales would ignore, because names may differ only in it.
     collator->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, status);
     collator->setAttribute(UCOL_NUMERIC_COLLATION, UCOL_OFF, status);
     collator->setAttribute(UCOL_NORMALIZATION_MODE, UCOL_ON, status);
     collator->setAttribute(UCOL_STRENGTH, UCOL_TERTIARY, status);
-    // The Japanese order tells hiragana from katakana only after all else.
+    // Adds the level that distinguishes hiragana from katakana in the Japanese order.
     if (collator->equals(u"\u3042", u"\u30A2")) {
         collator->setAttribute(UCOL_STRENGTH, UCOL_QUATERNARY, status);
     }
     return collator;
 }
 
-// Whether some letters count as one, such as "ch": then no ASCII text can be compared letter by letter.
+// Whether the locale sorts some groups of letters as one letter, such as "ch". If so, no ASCII text can be
+// compared letter by letter.
 bool joinsAsciiLetters(const icu::Collator& collator) {
     UErrorCode status = U_ZERO_ERROR;
-    // Most locales keep the common order, which joins none; the search below would take a third of a first
-    // report's time.
+    // Returns early for locales with the default order, which has no such groups, because the search below
+    // would take a third of a first report's time.
     const std::unique_ptr<icu::UnicodeSet> tailored(collator.getTailoredSet(status));
     if (tailored && U_SUCCESS(status) && tailored->isEmpty()) return false;
     icu::UnicodeSet joined;
@@ -107,7 +109,8 @@ void Collation::learnAsciiOrder(const icu::Locale& locale) {
             if (letterKeys[other] < letterKeys[c]) {
                 ++letter;
             } else if (letterKeys[other] == letterKeys[c]) {
-                // The Lithuanian y is an i with an accent, which counts only where all else is the same.
+                // Leaves the letter to ICU if another one has the same place: the Lithuanian "y" sorts as an
+                // "i" with an accent, which counts only if the texts are otherwise equal.
                 if (toLowerChar(other) != toLowerChar(c)) standsAlone = false;
                 if (keys[other] < keys[c]) ++caseOfLetter;
             }
@@ -118,7 +121,7 @@ void Collation::learnAsciiOrder(const icu::Locale& locale) {
     places_[asInLanguage] = places_[0];
     for (char16_t c = u' '; isPlain(c); ++c) places_[ignoreCase][c] = places_[0][toLowerChar(c)];
     places_[allFlags] = places_[ignoreCase];
-    // Nothing else in ASCII is an "ı", so its capital letter can stand for it.
+    // Separates "I" from "i", because the small letter of "I" is "ı" in Turkish and Azeri.
     if (hasDotlessI_) places_[allFlags][u'I'] = places_[0][u'I'];
 }
 
@@ -126,7 +129,8 @@ std::optional<int> Collation::compareAscii(TextView a, TextView b, DWORD flags) 
     const AsciiPlaces& places = places_[flags & allFlags];
     const bool matchCase = !(flags & ignoreCase);
     const auto place = [&places](char16_t unit) -> int { return unit < asciiCount ? places[unit] : 0; };
-    // What follows a letter may change it: an accent, say.
+    // Whether the letter before `next` can be compared on its own: an accent after it, for instance, would
+    // change it.
     const auto standsAlone = [&](TextView text, std::size_t next) {
         return next >= text.size() || place(text[next]) != 0;
     };
@@ -170,8 +174,8 @@ int Collation::compare(TextView a, TextView b, DWORD flags) const {
     if (const auto result = compareAscii(a, b, flags)) return *result;
     if (!(flags & ignoreCase)) return compareAny(a, b);
 
-    // Small letters, since the collator ignores case only along with width and other marks that tell names
-    // apart.
+    // Compares lower-case copies, because the collator can ignore case only together with width and other
+    // differences that matter in names.
     std::array<char16_t, 512> room;
     std::vector<char16_t> largerRoom;
     char16_t* lower = room.data();

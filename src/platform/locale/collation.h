@@ -1,4 +1,4 @@
-// The order of one locale.
+// The sort order of texts in one locale.
 #pragma once
 
 #include <unicode/coll.h>
@@ -16,9 +16,9 @@ class Collation {
 public:
     explicit Collation(const icu::Locale& locale);
 
-    // Below, at or above 0. The flags are those of `compareStringLocale`.
+    // Returns a number below, equal to or above 0. The flags are those of `compareStringLocale`.
     int compare(TextView a, TextView b, DWORD flags) const;
-    // Bytes that order as `compare` does. The last one is the only 0.
+    // Appends bytes that sort as `compare` sorts the texts. Only the last byte is 0.
     void appendSortKey(TextView text, DWORD flags, std::vector<BYTE>& key) const;
     bool hasDotlessI() const noexcept { return hasDotlessI_; }
 
@@ -32,8 +32,8 @@ private:
 
     std::unique_ptr<icu::Collator> collator_;
     bool hasDotlessI_;
-    // For each value of the flags the place of each ASCII character; 0 for those that can't be ordered one by
-    // one.
+    // The position of each ASCII character in the sort order, for each value of the flags; 0 if the character
+    // can't be compared on its own.
     std::array<AsciiPlaces, 4> places_{};
     AsciiPlaces caseOfLetter_{};
 };

@@ -1,4 +1,4 @@
-// The order of texts for people, under the user's locale. Sorted data that is stored depends on it.
+// The sort order of texts in the user's locale. Sorted data in files depends on it.
 #pragma once
 
 #include <vector>
@@ -14,14 +14,14 @@ inline constexpr int stringIsGreater = 3;
 
 // The flags of compareStringLocale.
 inline constexpr DWORD ignoreCase = 1;
-// Beside ignoreCase, for values: Turkish and Azeri have "ı" for the small letter of "I", but "IF" is "if"
-// there, too.
+// Used with `ignoreCase` to compare values by the rules of the user's language: in Turkish and Azeri, the
+// small letter of "I" is "ı". Not used for keywords, because "IF" is "if" there as well.
 inline constexpr DWORD asInLanguage = 2;
 
 int compareStringLocale(DWORD flags, TextView a, TextView b);
-// Bytes that order under memcmp as `compareStringLocale` orders the texts. The last one is the only 0.
+// Appends bytes that `memcmp` orders as `compareStringLocale` orders the texts. Only the last byte is 0.
 void appendSortKeyLocale(DWORD flags, TextView text, std::vector<BYTE>& key);
-// The letters by which asInLanguage compares.
+// Change the case of a letter by the rules of the user's language, as `asInLanguage` compares.
 char16_t toSmallLetterLocale(char16_t character);
 char16_t toCapitalLetterLocale(char16_t character);
 

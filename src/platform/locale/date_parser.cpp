@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::size_t longestDate = 256;
 constexpr int lastYearOfThisCentury = 49;
-// Scripts from here on write words without blanks between them.
+// The first character of the scripts that write words without blanks between them.
 constexpr char16_t firstIdeograph = 0x2E80;
 
 }  // namespace
@@ -52,7 +52,7 @@ private:
         bool mustBeYear() const { return digits > 2 || value > 31; }
     };
 
-    // Blanks, and one mark between two parts.
+    // Skips blanks and at most one separator, such as "/".
     void skipSeparators() {
         bool hasMark = false;
         for (; at_ < text_.size(); ++at_) {
@@ -122,8 +122,7 @@ private:
 
     bool isIsoDate() const { return count_ == 3 && numbers_[0].digits == 4 && month_ == 0; }
 
-    // The fraction of a second and the time zone, as programs write them. The time is that which stands
-    // there.
+    // Skips the fraction of a second and the time zone that programs write. The time isn't converted.
     void skipIsoEnd() {
         constexpr TextView digits = u"0123456789", digitsOfZone = u"0123456789:";
         if (at_ < text_.size() && (text_[at_] == u'.' || text_[at_] == u',') && isDigitAt(at_ + 1))
@@ -134,7 +133,7 @@ private:
         if (isOffset || zone == u"Z") at_ = text_.size();
     }
 
-    // True for the 5 of "5 PM".
+    // Whether the number before `at_` is an hour, such as the 5 of "5 PM".
     bool isHourBefore() const {
         const std::size_t next = at_ + countLeadingSpaces(text_.substr(at_));
         if (next == text_.size() || !isAlphaChar(text_[next])) return false;
@@ -142,7 +141,7 @@ private:
         return word && (word->kind == WordKind::morning || word->kind == WordKind::afternoon);
     }
 
-    // The longest known word at `place`.
+    // Returns the longest known word at `place`, or null.
     const DateTexts::Word* findWord(std::size_t place) const {
         const TextView rest = text_.substr(std::min(place, text_.size()));
         const DateTexts::Word* best = nullptr;
@@ -162,7 +161,7 @@ private:
     }
 
     bool takeWord() {
-        // As in 2024-03-05T08:30.
+        // Skips the T between date and time, as in 2024-03-05T08:30.
         if (text_[at_] == u'T' && isIsoDate() && !hasTime_ && isAsciiDigit(text_[at_ - 1]) &&
             isDigitAt(at_ + 1)) {
             ++at_;
@@ -193,7 +192,7 @@ private:
         return result_.hour < 24;
     }
 
-    // False when the three make no date.
+    // Stores the date. Returns false if it doesn't exist.
     bool settle(Number year, int month, Number day) {
         if (day.digits > 2 || (year.digits <= 2 && year.value > 99)) return false;
         int wholeYear = year.value;
@@ -242,7 +241,8 @@ private:
     }
 
     bool settleNumbers() {
-        // A weekday among two numbers may be the month of another language, as "mar" in French.
+        // Rejects two numbers with a weekday, which may be a month in another language: "mar" is Tuesday in
+        // French and March in English.
         if (count_ < 2 || (count_ == 2 && hasDayName_)) return false;
         if (settleInOrder(texts_.order_)) return true;
         return std::ranges::any_of(std::array{Order::yearMonthDay, Order::monthDayYear, Order::dayMonthYear},

@@ -8,10 +8,11 @@
 
 namespace varnock {
 
-enum class WantedMoment { any, time };  // `time`: where times are written with points, 13.05.30 is a time
-// Numbers, names of months and days, AM and PM, in the order of the locale's short date where it makes sense
-// and in another one else. Years of two digits lie between 1950 and 2049; a day without a year is in this
-// one. A time alone comes with the date 30 December 1899. None for anything else.
+// With `time`, 13.05.30 is a time if the locale writes times with points.
+enum class WantedMoment { any, time };
+// Parses a date, a time or both: numbers, names of months and days, AM and PM. Tries the order of the
+// locale's short date first, then other orders. Two-digit years lie between 1950 and 2049; a missing year is
+// the current one. A time alone gets the date 30 December 1899. Returns none for any other text.
 std::optional<DateFields> parseDateText(TextView text, LCID locale = userDefaultLocale,
                                         WantedMoment wanted = WantedMoment::any);
 

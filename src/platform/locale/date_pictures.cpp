@@ -18,7 +18,7 @@ public:
     PictureWriter(CString& text, const ItemTable& items, const DateFields& moment)
         : text_(text), items_(items), moment_(moment) {}
 
-    // False when the date has no place in the calendar.
+    // Switches to `calendar`. Returns false if that doesn't have the date.
     bool enterCalendar(DWORD calendar) {
         const auto found = dayInCalendar(calendar, moment_);
         if (!found) return false;
@@ -42,7 +42,8 @@ public:
         switch (letter) {
             case u'y':
                 if (count > 2 || inHebrew_) return number(day_.year, 1, inHebrew_);
-                // The years of an era have no century to leave out.
+                // Writes the whole year if it counts from the start of an era, because it has no century to
+                // omit.
                 return number(countsInEras_ ? day_.year : day_.year % 100, count);
             case u'M':
                 if (count > 2) return append(count == 3 ? day_.shortMonthName : day_.monthName);
@@ -76,14 +77,14 @@ public:
         }
     }
 
-    // The text is complete after this.
+    // Appends the buffered characters to the text.
     void finish() { text_.append({room_.data(), std::exchange(used_, 0)}); }
 
     void writeAll(TextView picture) {
         for (std::size_t at = 0; at < picture.size();) {
             const char16_t unit = picture[at];
             if (unit == u'\'') {
-                // Two quotes in a quoted text stand for one.
+                // Copies the quoted text, in which two quotes stand for one.
                 for (++at; at < picture.size(); ++at) {
                     if (picture[at] == u'\'' && picture.substr(at + 1, 1) != u"'") break;
                     if (picture[at] == u'\'') ++at;
@@ -126,7 +127,7 @@ private:
     CString& text_;
     const ItemTable& items_;
     const DateFields& moment_;
-    // Collects the pieces, so that most texts take one allocation.
+    // Buffers the text, so that most texts need only one allocation.
     std::array<char16_t, 128> room_;
     std::size_t used_ = 0;
     CalendarDay day_;

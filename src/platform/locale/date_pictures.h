@@ -1,4 +1,5 @@
-// Dates and times written by a picture: y M d g (era) h H m s t, with literal text in single quotes.
+// Formatting of dates and times by a picture, such as "d MMMM yyyy". Its letters are y M d g (era) h H m s t;
+// literal text is in single quotes.
 #pragma once
 
 #include "platform/base/date_fields.h"
@@ -8,16 +9,16 @@ namespace varnock {
 
 enum class PictureCalendar {
     gregorian,
-    ofLocale,  // the locale's own calendar apart from the Gregorian one, such as the Japanese for Japan
+    ofLocale,  // the locale's own calendar, such as the Japanese one, or Gregorian if it has none
 };
 
-// False, and an empty text, for a date that the calendar doesn't have or an unknown locale.
+// Returns false and an empty text if the locale is unknown or the date doesn't exist in the calendar.
 bool formatDatePicture(CString& text, LCID locale, const DateFields& moment, TextView picture,
                        PictureCalendar calendar = PictureCalendar::gregorian);
 
 class ItemTable;
 
-// As `formatDatePicture`, for a moment that exists, in the Gregorian calendar.
+// Formats a valid date in the Gregorian calendar, with the names in `items`.
 void writeDatePicture(CString& text, const ItemTable& items, const DateFields& moment, TextView picture);
 
 }  // namespace varnock

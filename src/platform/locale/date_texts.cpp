@@ -11,7 +11,8 @@ namespace varnock {
 
 DateTexts::DateTexts(const ItemTable& items)
     : items_(items), calendar_(calendarNumber(items.text(locale_item::calendar))) {
-    // Comes first, as the first of two equal words counts: the Japanese write "day" like a short Sunday.
+    // Adds these words before the names, because the first of two equal words counts: in Japanese dates,
+    // "day" is written like the short name of Sunday.
     addFillers(items.text(locale_item::shortDatePicture));
     addFillers(items.text(locale_item::longDatePicture));
     const auto addNames = [&](DWORD first, int count, WordKind kind) {
@@ -37,14 +38,15 @@ DateTexts::DateTexts(const ItemTable& items)
     const TextView time = items.text(locale_item::timePicture);
     const std::size_t minute = time.find(u'm');
     if (minute != TextView::npos && minute > 0) timeSeparator_ = time[minute - 1];
-    // A time of day with points would be read back as a date.
+    // Replaces points by colons, because a time with points would be read back as a date.
     timePicture_ = time;
     timePicture_.replace(u".", u":");
 }
 
 void DateTexts::addWord(TextView text, WordKind kind, int number) {
     text = trimmed(text);
-    // Months that begin with a digit, as in Japanese, are read as a number and `monthSign_`.
+    // Skips months that begin with a digit, as in Japanese: the parser reads them as a number and
+    // `monthSign_`.
     if (text.empty() || isAsciiDigit(text[0])) return;
     CString small(text);
     small.makeLower();
@@ -62,7 +64,7 @@ void DateTexts::learnMonthSign() {
     monthSign_ = name;
 }
 
-// What a picture writes beside the numbers, such as "de".
+// Adds the words that a picture writes between the numbers, such as "de". The parser skips them.
 void DateTexts::addFillers(TextView picture) {
     for (std::size_t at = 0; at < picture.size();) {
         const bool isQuoted = picture[at] == u'\'';

@@ -1,4 +1,4 @@
-// Dates and times as short texts of one locale, in both directions.
+// Formatting and parsing of dates and times as short texts of one locale.
 #pragma once
 
 #include <optional>
@@ -15,8 +15,8 @@ class DateTexts {
 public:
     explicit DateTexts(const ItemTable& items);
 
-    // The short date, the time of day or both: midnight shows no time, day zero no date. None for a date
-    // outside the years that automation dates cover.
+    // Returns the short date, the time of day or both. Omits the time at midnight, and the date on day zero.
+    // Returns none if automation dates don't cover the year.
     std::optional<CString> text(DATE date) const;
     std::optional<DATE> parse(TextView text) const;
     std::optional<DateFields> parseFields(TextView text, WantedMoment wanted = WantedMoment::any) const;
@@ -25,7 +25,7 @@ private:
     friend class DateParser;
     enum class WordKind : BYTE { month, day, morning, afternoon, filler };
     struct Word {
-        CString text;  // in small letters
+        CString text;  // in lower case
         WordKind kind;
         int number;
     };
@@ -37,11 +37,11 @@ private:
 
     const ItemTable& items_;
     std::vector<Word> words_;
-    // What stands behind the number in names of months such as the Japanese.
+    // The text after the number in month names such as the Japanese ones. Empty in most locales.
     CString monthSign_;
     Order order_ = Order::monthDayYear;
     DWORD calendar_;
-    // Between hours and minutes, beside the ":" that is understood everywhere.
+    // The separator of hours and minutes. The parser always accepts ":" as well.
     char16_t timeSeparator_ = u':';
     CString timePicture_;
 };

@@ -27,7 +27,8 @@ CString numeral(int value) {
     return CString(std::u16string(digits.begin(), digits.end()));
 }
 
-// As modules with translated texts are named; for other locales, the three letters of the language.
+// Returns the abbreviation that names modules with translated texts, or else the three letters of the
+// language.
 CString abbreviationOf(const icu::Locale& locale) {
     struct Known {
         std::string_view language, country;
@@ -58,8 +59,8 @@ CString groupingOf(const icu::DecimalFormat& format) {
     return result + u";0";
 }
 
-// A number pattern with "n" for the digits and "$" for the currency; the form for negative numbers, or else
-// the one for positive ones.
+// Returns a number pattern with "n" for the digits and "$" for the currency. If there is none for negative
+// numbers, adds "-" to the one for positive numbers.
 CString shapeOf(const icu::DecimalFormat& format, bool negative) {
     icu::UnicodeString pattern;
     format.toPattern(pattern);
@@ -78,7 +79,8 @@ CString shapeOf(const icu::DecimalFormat& format, bool negative) {
     return shape;
 }
 
-// Locale items name a pattern by the place of its shape in a list.
+// Returns the index of `shape` in `shapes`, or else `otherwise`, as text: locale items store the number of a
+// pattern.
 template <std::size_t count>
 CString numberOf(const CString& shape, const TextView (&shapes)[count], int otherwise) {
     const auto* found = std::ranges::find(shapes, shape.view());
@@ -151,7 +153,8 @@ void ItemTable::readMoney(const icu::Locale& locale) {
         plainText(symbols.getConstSymbol(Symbols::kMonetarySeparatorSymbol)));
     set(locale_item::moneyThousandSymbol,
         plainText(symbols.getConstSymbol(Symbols::kMonetaryGroupingSeparatorSymbol)));
-    // Only in the United States are brackets for negative amounts the habit outside of accounts.
+    // Uses the accounting format in the United States, the only country where brackets for negative amounts
+    // are usual outside of accounts.
     const bool brackets = std::string_view(locale.getCountry()) == "US";
     if (const auto format = openFormat(locale, brackets ? UNUM_CURRENCY_ACCOUNTING : UNUM_CURRENCY)) {
         constexpr TextView positive[] = {u"$n", u"n$", u"$ n", u"n $"};
@@ -185,7 +188,7 @@ void ItemTable::readNames(const icu::Locale& locale) {
         const icu::UnicodeString* months = symbols.getMonths(count, context, width);
         read(first, months);
     }
-    // ICU's weeks begin with an unused name and Sunday.
+    // ICU's list begins with an unused name, followed by Sunday; the items begin with Monday.
     for (const auto& [first, width] :
          {std::pair(locale_item::dayNames, DateFormatSymbols::WIDE),
           std::pair(locale_item::shortDayNames, DateFormatSymbols::ABBREVIATED)}) {

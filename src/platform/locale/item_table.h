@@ -1,4 +1,4 @@
-// All items of one locale.
+// The texts of all items of one locale.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ public:
     ItemTable(const ItemTable& items, const std::vector<std::pair<DWORD, CString>>& changes);
 
     const CString& text(DWORD item) const noexcept;
-    // An unknown item changes nothing.
+    // Ignores unknown items.
     void set(DWORD item, TextView text);
 
 private:
@@ -28,7 +28,7 @@ private:
     void readPictures(const icu::Locale& locale);
     void readCalendar(const icu::Locale& locale);
 
-    // The last one stays empty and stands for every unknown item.
+    // The last text is always empty, and is returned for unknown items.
     std::array<CString, lowItems + highItems + 1> texts_;
 };
 

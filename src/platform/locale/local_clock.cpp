@@ -30,7 +30,7 @@ DateFields localTime() {
         .dayOfWeek = fields.tm_wday,
         .hour = fields.tm_hour,
         .minute = fields.tm_min,
-        .second = std::min(fields.tm_sec, 59),  // leap seconds have no number of their own
+        .second = std::min(fields.tm_sec, 59),  // counts a leap second, which is 60, as 59
     };
 }
 

@@ -1,4 +1,4 @@
-// The clock on the wall: date and time in the process's time zone.
+// The current date and time in the process's time zone.
 #pragma once
 
 #include <optional>
@@ -8,7 +8,7 @@
 namespace varnock {
 
 DateFields localTime();
-// Stops the clock at one moment, so that tests get the same answers every day; none lets it run again.
+// Stops the clock at `moment`, so that tests give the same results every day. None restarts it.
 void stopLocalClock(std::optional<DateFields> moment);
 
 }  // namespace varnock

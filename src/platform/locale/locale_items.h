@@ -1,4 +1,4 @@
-// What a locale says about numbers, money, dates and names: texts by number.
+// Locale items: numbered texts that describe how a locale writes numbers, money and dates.
 #pragma once
 
 #include "platform/locale/locale_settings.h"
@@ -11,7 +11,7 @@ inline constexpr DWORD listSeparator = 0x0C;
 inline constexpr DWORD measurement = 0x0D;  // "0" metric, "1" U.S.
 inline constexpr DWORD decimalSymbol = 0x0E;
 inline constexpr DWORD thousandSymbol = 0x0F;
-inline constexpr DWORD grouping = 0x10;  // "3;0"
+inline constexpr DWORD grouping = 0x10;  // sizes of digit groups, such as "3;0"
 inline constexpr DWORD decimals = 0x11;
 inline constexpr DWORD leadingZero = 0x12;
 inline constexpr DWORD currencySymbol = 0x14;
@@ -25,34 +25,34 @@ inline constexpr DWORD shortDatePicture = 0x1F;
 inline constexpr DWORD longDatePicture = 0x20;
 inline constexpr DWORD morning = 0x28;
 inline constexpr DWORD afternoon = 0x29;
-inline constexpr DWORD dayNames = 0x2A;  // seven from here on, Monday first; likewise the three below
+inline constexpr DWORD dayNames = 0x2A;  // Monday, the first of seven; the next three begin lists as well
 inline constexpr DWORD shortDayNames = 0x31;
 inline constexpr DWORD monthNames = 0x38;
 inline constexpr DWORD shortMonthNames = 0x44;
 inline constexpr DWORD timePicture = 0x1003;
 inline constexpr DWORD calendar = 0x1009;
 inline constexpr DWORD firstDayOfWeek = 0x100C;   // "0" is Monday
-inline constexpr DWORD firstWeekOfYear = 0x100D;  // "0" holds 1 January, "1" is whole, "2" has four days
+inline constexpr DWORD firstWeekOfYear = 0x100D;  // the first to have: "0" 1 January, "1" 7 days, "2" 4 days
 inline constexpr DWORD negativeNumberPattern = 0x1010;
-// As dates write them, twelve each, such as the Russian "of March" for "March".
+// The first of twelve names as dates write them, such as the Russian "of March" for "March".
 inline constexpr DWORD monthNamesInDates = 0x1011;
 inline constexpr DWORD shortMonthNamesInDates = 0x101D;
 
-// Added to an item's number: as the locale has it, without the user's changes.
+// Added to an item's number to get its text without the user's changes.
 inline constexpr DWORD withoutUserChanges = 0x80000000;
 }  // namespace locale_item
 
-// Empty for an unknown locale or item. The text stays for the life of the process.
+// Returns an empty text for an unknown locale or item. The text stays valid until the process ends.
 const CString& localeItem(LCID locale, DWORD item);
 
-// The tag of the locale that orders the user's texts, such as "de-DE".
+// Returns the tag of the locale that sorts the user's texts, such as "de-DE".
 CString userTextOrderTag();
-// Locales that order texts alike have one.
+// Returns a tag that is the same for all locales with the same sort order.
 CString userCollationTag();
-// The tag with the script that goes without saying: "zh-Hans-CN" for "zh-CN".
+// Adds the usual script to a tag: returns "zh-Hans-CN" for "zh-CN".
 CString tagWithScript(const CString& tag);
-// Chinese characters have other forms in each East Asian language, and texts don't say in which they are
-// written. Answers the user's, such as "zh-CN"; empty for one outside of East Asia.
+// Returns the user's language, such as "zh-CN", or an empty text if it isn't East Asian. Chinese characters
+// look different in each East Asian language, but texts don't say in which they are written.
 std::string eastAsianLanguage();
 
 // Changes an item of the user's locale, until the next call of `setUserLocale`.

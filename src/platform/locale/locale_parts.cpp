@@ -15,7 +15,7 @@ namespace varnock {
 
 namespace {
 
-// A locale with its region, since currency, measures and calendars hang on that, and without a variant.
+// Adds a missing region, because currency, measures and calendars depend on it, and removes the variant.
 icu::Locale settled(icu::Locale locale) {
     UErrorCode status = U_ZERO_ERROR;
     if (*locale.getVariant()) locale = icu::LocaleBuilder().setLocale(locale).setVariant("").build(status);
@@ -23,10 +23,10 @@ icu::Locale settled(icu::Locale locale) {
     return locale;
 }
 
-// what "C" means: programs also set it only to read numbers themselves
+// What the locale "C" means. Programs also set it only to read numbers themselves, so it may count as unset.
 enum class PlainLocale { isEnglish, isUnset };
 
-// From names such as "sr_RS.UTF-8@latin". None for one that tells no language.
+// Parses a name such as "sr_RS.UTF-8@latin". Returns none if it has no language.
 std::optional<icu::Locale> localeNamed(const char* text, PlainLocale plain) {
     const std::string_view name = text ? text : "";
     const std::string base(name.substr(0, name.find_first_of(".@")));

@@ -1,4 +1,4 @@
-// People choose the region of numbers, amounts, dates and the order of texts apart from their language.
+// The locales of numbers, money, dates and sorting, which people can choose separately from their language.
 #pragma once
 
 #include <unicode/locid.h>
@@ -8,7 +8,7 @@ namespace varnock {
 class LocaleParts {
 public:
     explicit LocaleParts(icu::Locale all);
-    // What the host has set for its process, or else the environment.
+    // Returns the locales that the host has set for its process, or else those of the environment.
     static LocaleParts ofProcess();
 
     icu::Locale language;
@@ -19,7 +19,7 @@ public:
 
 private:
     LocaleParts() = default;
-    // Numbers are written with Latin digits everywhere, and take the signs that go with these.
+    // Selects Latin digits, which are used in all locales, with the separators that belong to them.
     void chooseDigits();
 };
 

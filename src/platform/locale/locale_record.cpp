@@ -22,7 +22,7 @@ struct NamedLocale {
     const NamedLocale* next;
 };
 
-// Readers walk the list without a lock; records are only ever put in front.
+// Threads read the list without a lock, so new records are only added at its front.
 struct Records {
     std::mutex changing;
     std::atomic<const NamedLocale*> named{nullptr};

@@ -1,5 +1,5 @@
-// Everything kept for one locale, built when it is first asked for. Records are never freed, so that what
-// they answer may be held without counting.
+// The data of one locale, each part built on first use. Records are never deleted, so references to their
+// data stay valid.
 #pragma once
 
 #include <atomic>
@@ -18,7 +18,8 @@ class BuiltOnce {
 public:
     template <class... Arguments>
     const T& get(const Arguments&... arguments) const {
-        // Each comparison of texts comes here, and `call_once` is slow also when there is nothing to do.
+        // Avoids `call_once`, which is slow even after the first call, because each comparison of texts gets
+        // here.
         if (const T* known = known_.load(std::memory_order_acquire)) return *known;
         std::call_once(built_, [&] {
             value_ = std::make_unique<const T>(arguments...);
@@ -49,7 +50,7 @@ public:
     const NumberTexts& numberTexts() const;
     const ItemTable& items() const;
     const DateTexts& dateTexts() const;
-    // The items with the user's own changes.
+    // Returns the items with the user's changes.
     const ItemTable& changedItems() const;
     const ItemChanges& changes() const noexcept { return changes_; }
 
@@ -65,7 +66,7 @@ private:
 
 const LocaleRecord& userLocaleRecord() noexcept;
 const LocaleRecord& systemLocaleRecord() noexcept;
-// Null for an id that names no locale.
+// Returns null if `id` isn't the id of a locale.
 const LocaleRecord* findLocaleRecord(LCID id);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Which locales stand behind "the user's" and "the system's".
+// The locales of the user and of the system.
 #pragma once
 
 #include <string_view>
@@ -10,12 +10,13 @@ namespace varnock {
 inline constexpr LCID userDefaultLocale = 0x0400;
 inline constexpr LCID systemDefaultLocale = 0x0800;
 
-// Language tags such as "de-DE"; false, and no change, for an unknown one. An empty tag brings the process's
-// own locale back, which both start with.
+// Sets the locale by a language tag such as "de-DE". Returns false and changes nothing if the tag is unknown.
+// An empty tag restores the default, the process's own locale.
 bool setUserLocale(std::string_view tag);
 bool setSystemLocale(std::string_view tag);
 
-// The locale id that the user's locale has itself; its low 16 bits are the language id.
+// Returns the real id of the user's locale instead of `userDefaultLocale`. Its low 16 bits are the language
+// id.
 LCID userLocaleId() noexcept;
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Numbers as short texts of one locale, in both directions.
+// Formatting and parsing of numbers as short texts of one locale.
 #pragma once
 
 #include <unicode/locid.h>
@@ -14,10 +14,10 @@ class NumberTexts {
 public:
     explicit NumberTexts(const icu::Locale& locale);
 
-    // Without an exponent; `shortText` has one for numbers that would need many zeros.
+    // Writes all digits, without an exponent. `shortText` uses one for numbers that would need many zeros.
     CString plainText(const DigitRun& number) const;
     CString shortText(const DigitRun& number) const;
-    // A sign, groups of digits, a fraction and an exponent are understood.
+    // Accepts a sign, groups of digits, a fraction and an exponent. Returns none for any other text.
     std::optional<DigitRun> parse(TextView text) const;
 
 private:

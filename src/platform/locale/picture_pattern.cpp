@@ -11,7 +11,7 @@ namespace {
 CString lettersFor(char16_t letter, std::size_t count) {
     switch (letter) {
         case u'y':
-            // A date without its century would be read back wrong.
+            // Always writes four digits, because a year without its century would be read back wrong.
             return u"yyyy";
         case u'M':
         case u'L':
@@ -69,7 +69,7 @@ CString pictureFromPattern(const icu::UnicodeString& pattern) {
             ++at;
         }
     }
-    // An era that was left out may leave its blank behind.
+    // Replaces the double blank that an omitted era may leave.
     picture.replace(u"  ", u" ");
     picture.trim();
     return picture;

@@ -1,4 +1,4 @@
-// ICU's texts in the form that the system uses.
+// Conversion of ICU's texts and date patterns to the forms that this library uses.
 #pragma once
 
 #include <unicode/unistr.h>
@@ -7,10 +7,10 @@
 
 namespace varnock {
 
-// Without direction marks, and with usual no-break spaces in place of narrow ones, which few fonts have.
+// Removes direction marks, and replaces narrow no-break spaces, which few fonts have, by ordinary ones.
 CString plainText(const icu::UnicodeString& text);
 
-// The picture (y M d h H m s t, the rest quoted where it would be read as letters) of a date pattern.
+// Converts a date pattern of ICU to a picture with the letters y M d h H m s t. Quoted text stays quoted.
 CString pictureFromPattern(const icu::UnicodeString& pattern);
 
 }  // namespace varnock
