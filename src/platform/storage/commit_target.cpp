@@ -25,7 +25,7 @@ DiskTarget::Version DiskTarget::versionOf(const struct stat& status) noexcept {
             status.st_mtim.tv_nsec};
 }
 
-// The version of the held file, or else of the one at `path_`.
+// Returns the version of the held file, or else of the one at `path_`.
 DiskTarget::Version DiskTarget::presentVersion() const noexcept {
     struct stat status;
     const int failure = held_ ? ::fstat(held_->descriptor(), &status) : ::stat(path_.c_str(), &status);
@@ -42,10 +42,10 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
-        // A new storage has no version, and replaces whatever stands at its path by then.
+        // Lets a new storage, which has no version, replace any file that is now at its path.
         if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
-        // Whoever has opened the file that is there now may forbid replacing it, and another storage that
-        // saves it does.
+        // Opens the file that is now at the path, which fails if others who have opened it forbid replacing
+        // it, as a storage does while it saves the file.
         if (!held_ || !held_->isAt(path_)) {
             const OpenedFile opened = openInTurn(path_, O_RDWR | O_NONBLOCK, share_);
             if (opened.error != 0 && opened.error != ENOENT) return storageResultFromErrno(opened.error);
@@ -59,7 +59,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
         dropShareMode(descriptor);
         return storageResultFromErrno(error);
     }
-    // An old file that got the new bytes instead is still the one that others find.
+    // Keeps the old file if the new bytes were copied into it, because it is still the one at the path.
     held_ = state.file().isInPlace() ? new HeldFile(path_, &state.bytes()) : present;
     version_ = presentVersion();
     return S_OK;

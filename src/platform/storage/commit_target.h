@@ -1,4 +1,4 @@
-// Where the committed states of a compound file go.
+// Targets for the committed states of a compound file: a named file, a caller's bytes, or a temporary file.
 #pragma once
 
 #include <memory>
@@ -13,13 +13,13 @@ struct stat;
 
 namespace varnock {
 
-// An open file with its share mode, which ends with the last holder, even when a stream that nobody has
-// released keeps the descriptor open.
+// An open file with its share mode. The share mode ends with the last reference, even if an unreleased stream
+// keeps the descriptor open.
 class HeldFile final : public Counted<HeldFile> {
 public:
     HeldFile(std::string path, CountedPtr<DiskBytes> bytes)
         : path_(std::move(path)), bytes_(std::move(bytes)) {}
-    // A forked child shares the locks, and leaves them to its parent.
+    // Leaves the locks to the parent in a forked child, which shares them.
     ~HeldFile() {
         if (!isInherited()) dropShareMode(descriptor());
     }
@@ -27,7 +27,7 @@ public:
 
     int descriptor() const noexcept { return bytes_->descriptor(); }
     const std::string& path() const noexcept { return path_; }
-    // Whether the path leads to this file, under whatever name.
+    // Whether the path leads to this file, even by another name.
     bool isAt(const std::string& path) const noexcept;
 
 private:
@@ -39,21 +39,21 @@ private:
 class CommitTarget {
 public:
     virtual ~CommitTarget() = default;
-    // The file that this storage keeps other writers from, if any.
+    // Returns the file that this storage has open for writing, or null.
     virtual CountedPtr<HeldFile> heldForWriting() const { return {}; }
-    // The file for the next state.
+    // Creates the file for the next state.
     virtual HRESULT makeFile(ReplacementFile& file) = 0;
-    // Makes the complete state in the workspace the committed one, or leaves everything as it is.
+    // Commits the complete state in the workspace, or leaves everything unchanged.
     virtual HRESULT accept(Workspace& state, DWORD flags) = 0;
-    // The root storage was released.
+    // Called when the root storage is released.
     virtual void close() noexcept {}
 };
 
 // A named file, replaced as a whole.
 class DiskTarget final : public CommitTarget {
 public:
-    // `held` is the file as it was opened, with its share mode, or none for a file that is still to come and
-    // for a second name of the caller's own file. `isAnew`: its first state keeps nothing of what was there.
+    // `held` is the opened file with its share mode, or null if the file doesn't exist yet or `path` is a
+    // second name of the caller's own file. If `isAnew`, the first commit replaces whatever is at the path.
     DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share, bool deleteOnRelease,
                bool isAnew);
 
@@ -63,7 +63,7 @@ public:
     void close() noexcept override;
 
 private:
-    // Tells whether somebody else has written the file.
+    // Identifies a state of the file, to detect writes by others.
     struct Version {
         std::uint64_t device = 0;
         std::uint64_t number = 0;
@@ -84,7 +84,7 @@ private:
     bool deleteOnRelease_;
 };
 
-// Bytes of a caller.
+// Bytes that the caller owns.
 class BytesTarget final : public CommitTarget {
 public:
     explicit BytesTarget(CountedPtr<ILockBytes> bytes) : bytes_(std::move(bytes)) {}
@@ -96,7 +96,7 @@ private:
     CountedPtr<ILockBytes> bytes_;
 };
 
-// A temporary file, which nobody sees.
+// A temporary file without a name.
 class TemporaryTarget final : public CommitTarget {
 public:
     HRESULT makeFile(ReplacementFile& file) override;

@@ -10,7 +10,8 @@ namespace varnock::compound {
 static_assert(std::endian::native == std::endian::little,
               "the structures below are read and written as they are");
 
-// What stands in an allocation table in place of the next sector's number.
+// The highest number of a sector, and the special values that an allocation table has in place of the next
+// sector's number.
 inline constexpr DWORD lastRegularSector = 0xFFFFFFFA;
 inline constexpr DWORD masterTableSector = 0xFFFFFFFC;
 inline constexpr DWORD tableSector = 0xFFFFFFFD;
@@ -19,7 +20,7 @@ inline constexpr DWORD freeSector = 0xFFFFFFFF;
 
 inline constexpr DWORD noEntry = 0xFFFFFFFF;
 
-// Shorter streams lie in small sectors inside one stream of their own.
+// Streams that are shorter than the limit are stored in small sectors inside one common stream.
 inline constexpr DWORD smallStreamLimit = 4096;
 inline constexpr DWORD smallSectorSize = 64;
 
@@ -35,14 +36,14 @@ struct Header {
     WORD sectorShift;
     WORD smallSectorShift;
     BYTE reserved[6];
-    DWORD directorySectors;  // 0 in version 3
+    DWORD directorySectors;  // always 0 in version 3
     DWORD tableSectors;
     DWORD firstDirectorySector;
     DWORD transactionNumber;
     DWORD smallStreamLimit;
     DWORD firstSmallTableSector;
     DWORD smallTableSectors;
-    DWORD firstMasterSector;  // lists the table sectors that don't fit here
+    DWORD firstMasterSector;  // the first sector that lists more table sectors
     DWORD masterSectors;
     DWORD tableSector[headerTableSectors];
 };
@@ -55,7 +56,7 @@ inline constexpr std::size_t longestName = 31;
 
 struct DirectoryEntry {
     char16_t name[longestName + 1];
-    WORD nameBytes;  // with the closing zero
+    WORD nameBytes;  // including the terminating zero
     EntryKind kind;
     Colour colour;
     DWORD left;
@@ -70,7 +71,8 @@ struct DirectoryEntry {
 };
 static_assert(sizeof(DirectoryEntry) == 128);
 
-// Not all 64-bit values in the directory are aligned, so each is two halves, the lower one first.
+// Converts 64-bit values, which are stored as two halves, the lower one first, because the directory doesn't
+// align all of them.
 constexpr std::uint64_t joined(const DWORD (&halves)[2]) {
     return halves[0] | static_cast<std::uint64_t>(halves[1]) << 32;
 }

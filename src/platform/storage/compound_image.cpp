@@ -77,7 +77,7 @@ HRESULT CompoundImage::readTable() {
     }
     sectors_.next.resize(table.length() / sizeof(DWORD));
     if (const HRESULT result = readAll(table, sectors_.next.data()); failed(result)) return result;
-    // The last sector may be cut short; what the table says beyond the file means nothing.
+    // Ignores table entries beyond the end of the file, whose last sector may be incomplete.
     const std::uint64_t inFile = (fileSize_ + sectorSize_ - 1) / sectorSize_ - 1;
     if (sectors_.next.size() > inFile) sectors_.next.resize(inFile);
     sectors_.used.resize(sectors_.next.size());
@@ -126,14 +126,14 @@ HRESULT CompoundImage::readDirectory(std::vector<DirectoryEntry>& entries) {
 }
 
 std::uint64_t CompoundImage::sizeOf(const DirectoryEntry& entry) const {
-    // Files of version 3 may hold anything in the upper half. Callers may make room for the answer, so in a
-    // damaged file it is no more than the file's own size.
+    // Ignores the upper half in version 3, where it may contain anything. Limits the result to the file's
+    // size, because callers may allocate as much memory.
     return std::min(fileSize_, header_.majorVersion == 3 ? entry.size[0] : joined(entry.size));
 }
 
 HRESULT CompoundImage::readSmallTable() {
     if (smallTableRead_) return S_OK;
-    // What an attempt has found that failed later is kept: no chain can be followed twice.
+    // Keeps what an earlier, failed attempt has found, because no chain can be followed twice.
     if (smallTable_.length() == 0) {
         const HRESULT result = follow(header_.firstSmallTableSector, wholeChain, smallTable_);
         if (failed(result)) return result;

@@ -1,5 +1,5 @@
-// A compound file as it was found: its header, its allocation tables and its directory. Nothing in it is
-// trusted: every number is checked, and a sector belongs to one chain only, which ends all cycles.
+// An existing compound file: its header, allocation tables and directory. Trusts nothing in the file: checks
+// every number, and lets a sector belong to one chain only, which ends all cycles.
 #pragma once
 
 #include "platform/base/counted.h"
@@ -11,20 +11,21 @@ namespace varnock {
 
 class CompoundImage final : public Counted<CompoundImage> {
 public:
-    // STG_E_INVALIDHEADER for anything but a compound file.
+    // Returns STG_E_INVALIDHEADER if the file isn't a compound file.
     static HRESULT open(CountedPtr<ILockBytes> file, CountedPtr<CompoundImage>* out);
-    // S_FALSE for a file that begins otherwise.
+    // Returns S_FALSE if the file doesn't begin like a compound file.
     static HRESULT checkSignature(ILockBytes& file);
 
     const CountedPtr<ILockBytes>& file() const noexcept { return file_; }
     HRESULT readDirectory(std::vector<compound::DirectoryEntry>& entries);
-    // A stream's size as its entry gives it.
+    // Returns a stream's size according to its directory entry, limited to the file's size.
     std::uint64_t sizeOf(const compound::DirectoryEntry& entry) const;
-    // Where a stream lies; each can be asked for again only after a failure of the machine.
+    // Finds the parts of the file that contain a stream. Can be called again for a stream only if the machine
+    // failed, for instance because memory ran out.
     HRESULT locate(DWORD firstSector, std::uint64_t size, Extents& extents);
 
 private:
-    // One allocation table with a mark for each sector that a chain has used.
+    // An allocation table, with a mark for each sector that belongs to a chain already found.
     struct Chains {
         std::vector<DWORD> next;
         std::vector<bool> used;
@@ -34,8 +35,8 @@ private:
             used[sector] = true;
             return true;
         }
-        // For a chain that memory ran out for: it can be followed again. What lies behind `last` may be
-        // another's.
+        // Unmarks a chain up to `last` after memory ran out, so that it can be followed again. The sectors
+        // after `last` may belong to another chain.
         void giveBack(DWORD first, DWORD last) noexcept {
             for (; first != last; first = next[first]) used[first] = false;
             used[last] = false;
@@ -48,7 +49,7 @@ private:
     HRESULT collectTableSectors(std::vector<DWORD>& sectors);
     HRESULT readTable();
     HRESULT readSmallTable();
-    // The whole chain when no size is given.
+    // Finds the first `size` bytes of a chain, or all of it if `size` is `wholeChain`.
     HRESULT follow(DWORD first, std::uint64_t size, Extents& extents);
     HRESULT followSmall(DWORD first, std::uint64_t size, Extents& extents);
     HRESULT readAll(const Extents& extents, void* buffer);

@@ -77,8 +77,9 @@ void CompoundWriter::list(const Element& storage, DWORD entry) {
     }
 }
 
-// The middle element becomes the root of a tree whose levels are all full but the last. With the elements of
-// that last level red, every path holds the same number of black ones, as the format wants it.
+// Links sorted entries as a balanced red-black tree and returns its root, the middle entry. All levels are
+// full but the last, whose entries are red, so that every path has the same number of black entries, as the
+// format requires.
 DWORD CompoundWriter::link(DWORD first, DWORD count, int level, int fullLevels) {
     if (count == 0) return noEntry;
     const DWORD before = count / 2;
@@ -161,7 +162,7 @@ HRESULT CompoundWriter::writeShortStreams(const Extents& target, std::vector<DWO
 }
 
 HRESULT CompoundWriter::writeTable() {
-    // The table also describes its own sectors and those that list them, and so grows with them.
+    // Grows the table until it also describes its own sectors and those that list them.
     Extents table;
     Extents master;
     const std::uint64_t sectorSize = file_.sectorSize();

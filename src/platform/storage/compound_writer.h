@@ -1,4 +1,4 @@
-// Completes a workspace to a whole compound file.
+// The writer that turns a workspace into a complete compound file.
 #pragma once
 
 #include "platform/storage/element_tree.h"
@@ -10,15 +10,15 @@ public:
     explicit CompoundWriter(Workspace& file) : file_(file) {}
     CompoundWriter(const CompoundWriter&) = delete;
     CompoundWriter& operator=(const CompoundWriter&) = delete;
-    // Gives back the room that it took in the workspace, unless that is sealed.
+    // Frees the space that it has used in the workspace, unless the workspace is sealed.
     ~CompoundWriter();
 
     HRESULT write(const Element& root);
-    // After the sealing: streams are read from the written file from now on.
+    // Makes all streams read their bytes from the written file. Called after the workspace was sealed.
     void adopt() noexcept;
 
 private:
-    // Where the bytes of a stream will be found once the file is committed.
+    // The place of a stream's bytes in the committed file.
     struct Place {
         StreamContent* content;
         Extents extents;
@@ -32,16 +32,16 @@ private:
     HRESULT writeTable();
     HRESULT writeHeader(const Extents& table, const Extents& master);
 
-    // Writes data to new room and answers where they begin. The size is a multiple of the sector's.
+    // Writes data to new sectors and returns the first one. `size` must be a multiple of the sector size.
     HRESULT place(const void* data, std::uint64_t size, DWORD* firstSector);
     HRESULT write(const void* data, const Extents& target, std::uint64_t start, std::uint64_t size);
-    // Enters the extents in the allocation table as one chain.
+    // Adds the extents to the allocation table as one chain and returns its first sector.
     DWORD chain(const Extents& extents);
     void mark(const Extents& extents, DWORD value);
 
     Workspace& file_;
     std::vector<compound::DirectoryEntry> directory_;
-    std::vector<StreamContent*> contents_;  // of each entry; none for storages
+    std::vector<StreamContent*> contents_;  // one for each entry; null for storages
     std::vector<Place> longStreams_;
     std::vector<Place> shortStreams_;
     std::vector<Extents> taken_;

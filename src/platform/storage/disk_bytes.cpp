@@ -80,7 +80,7 @@ HRESULT DiskBytes::WriteAt(std::uint64_t offset, const void* buffer, ULONG count
         }
     }
     if (done) *done = sum;
-    // A long file goes to the disk while it is still written, so that a commit has less to wait for.
+    // Starts writing a long file to the disk before it is complete, so that the commit takes less time.
     constexpr std::uint64_t stride = 8 << 20;
     if (const std::uint64_t end = (offset + sum) / stride * stride; end > offset) {
         ::sync_file_range(descriptor_, end - stride, stride, SYNC_FILE_RANGE_WRITE);
@@ -147,7 +147,8 @@ HRESULT copyBytes(ILockBytes& from, std::uint64_t fromOffset, ILockBytes& to, st
         const ssize_t part = ::copy_file_range(source->descriptor(), &in, target->descriptor(), &out,
                                                std::min(count, largestTransfer), 0);
         if (part < 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) return STG_E_MEDIUMFULL;
-        // Not every pair of file systems can copy so; the loop below also tells a short file from a fault.
+        // Leaves the rest to the loop below, because some file systems can't copy this way. The loop also
+        // returns the right error if the file is too short.
         if (part <= 0) break;
         fromOffset += static_cast<std::uint64_t>(part);
         toOffset += static_cast<std::uint64_t>(part);

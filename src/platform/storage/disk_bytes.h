@@ -6,12 +6,12 @@
 
 namespace varnock {
 
-// What an errno value means to a user of compound files.
+// Converts an errno value to a result of compound files.
 HRESULT storageResultFromErrno(int error) noexcept;
 
 class DiskBytes final : public InterfaceObject<ILockBytes> {
 public:
-    // Owns the descriptor.
+    // Takes ownership of the descriptor.
     explicit DiskBytes(int descriptor) noexcept : descriptor_(descriptor) {}
     ~DiskBytes() override;
 
@@ -27,10 +27,10 @@ private:
     int descriptor_;
 };
 
-// All of the bytes or a failure.
+// Transfer all of the bytes, or fail.
 HRESULT readExactly(ILockBytes& file, std::uint64_t offset, void* buffer, std::uint64_t count);
 HRESULT writeExactly(ILockBytes& file, std::uint64_t offset, const void* buffer, std::uint64_t count);
-// Between disk files the operating system copies, or shares the blocks.
+// Copies bytes. Between disk files, the operating system does this, and may let the files share blocks.
 HRESULT copyBytes(ILockBytes& from, std::uint64_t fromOffset, ILockBytes& to, std::uint64_t toOffset,
                   std::uint64_t count);
 

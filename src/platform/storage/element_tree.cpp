@@ -13,8 +13,8 @@ CString nameOf(const DirectoryEntry& entry) {
     return all.substr(0, std::min<std::size_t>(all.find(u'\0'), entry.nameBytes / sizeof(char16_t)));
 }
 
-// The elements of one storage form a binary tree of their own. All of them are walked, whatever their order
-// and balance.
+// Reads all elements of a compound file. The elements of one storage form a binary tree, whose order and
+// balance don't matter here.
 class DirectoryReader {
 public:
     explicit DirectoryReader(const CountedPtr<CompoundImage>& image) : image_(image) {}

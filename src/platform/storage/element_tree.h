@@ -1,5 +1,5 @@
-// The storages and streams of a compound file in memory. Every open transaction has a tree of its own; the
-// trees share the contents of streams until one of them changes a stream.
+// The tree of a compound file's storages and streams in memory. Every open transaction has its own tree; the
+// trees share a stream's content until one of them changes it.
 #pragma once
 
 #include <map>
@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// Ties an open storage or stream to the storage above it. Once a bond has ended, all that hangs on it answers
-// STG_E_REVERTED.
+// A link from an open storage or stream to the storage that contains it. After `end`, the element and
+// everything opened from it return STG_E_REVERTED.
 class Bond final : public Counted<Bond> {
 public:
     explicit Bond(CountedPtr<Bond> above) : above_(std::move(above)) {}
@@ -27,7 +27,8 @@ private:
     bool ended_ = false;
 };
 
-// The order of elements in a file: shorter names first, then without regard to case.
+// The order of elements in a file: shorter names first, names of the same length by letters without regard to
+// case.
 struct ElementOrder {
     using is_transparent = void;
     bool operator()(TextView left, TextView right) const noexcept;
@@ -40,7 +41,7 @@ struct Element final : Counted<Element> {
 
     bool isStorage() const noexcept { return kind == ElementKind::storage; }
     bool isOpen() const noexcept { return opened && opened->holds(); }
-    // A tree of its own with the same contents.
+    // Copies the tree. The copy shares the contents of streams.
     CountedPtr<Element> copy() const;
 
     ElementKind kind;
@@ -48,17 +49,17 @@ struct Element final : Counted<Element> {
     DWORD stateBits = 0;
     std::uint64_t created = 0;
     std::uint64_t modified = 0;
-    CountedPtr<StreamContent> content;  // of a stream
-    Children children;                  // of a storage
-    CountedPtr<Bond> opened;            // each element is open once at a time
+    CountedPtr<StreamContent> content;  // null for a storage
+    Children children;                  // empty for a stream
+    CountedPtr<Bond> opened;            // the last opening; an element can't be open twice at a time
 };
 
-// Deeper trees are taken for damage, and none are made.
+// The deepest level of a tree. A file with deeper levels counts as damaged, and none can be created.
 inline constexpr int deepestElement = 200;
 
 bool isElementName(TextView name) noexcept;
 
-// The tree of a file that was found; its contents are read when they are needed.
+// Reads the tree of an existing file. The streams' contents are read only when needed.
 HRESULT readElements(const CountedPtr<CompoundImage>& image, CountedPtr<Element>* root);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Where the bytes of a stream lie in a file.
+// The parts of a file that contain the bytes of a stream.
 #pragma once
 
 #include <algorithm>
@@ -29,7 +29,7 @@ public:
         length_ += length;
     }
 
-    // Cuts off the end and answers what was cut.
+    // Shortens the stream and returns the parts that were cut off.
     std::vector<Extent> truncate(std::uint64_t length) {
         std::vector<Extent> cut;
         while (length_ > length) {
@@ -43,8 +43,8 @@ public:
         return cut;
     }
 
-    // Calls action(offset in the file, number of bytes) for each piece of a range inside the length, in
-    // order, until one fails.
+    // Calls action(offset in the file, number of bytes) for each part of a range, in order, until a call
+    // fails. The range must not exceed the length.
     template <class Action>
     HRESULT forRange(std::uint64_t start, std::uint64_t count, Action action) const {
         if (count == 0) return S_OK;

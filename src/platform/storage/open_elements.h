@@ -1,4 +1,4 @@
-// The storages and streams that callers hold.
+// The storages and streams that callers have open.
 #pragma once
 
 #include "platform/com/interface_object.h"
@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// One tree of elements that is published as a whole: to the file for the root, else to the tree above.
+// A tree of elements that is committed as a whole: to the file for a root storage, else to the tree of the
+// storage above.
 struct Transaction final : Counted<Transaction> {
     explicit Transaction(CountedPtr<RootFile> rootFile) : file(std::move(rootFile)) {}
 
@@ -14,7 +15,7 @@ struct Transaction final : Counted<Transaction> {
     bool changed = false;
 };
 
-// What an open element needs to know.
+// The state of an open storage or stream.
 struct OpenElement {
     CString name;
     DWORD mode = 0;
@@ -32,10 +33,10 @@ struct OpenElement {
 
 CountedPtr<IStream> makeStream(OpenElement opened);
 CountedPtr<IStorage> makeRootStorage(OpenElement opened);
-// The file that a root storage keeps other writers from; none for any other storage.
+// Returns the file that a root storage has open for writing, or null. Always null for any other storage.
 CountedPtr<HeldFile> heldForWriting(IStorage* storage);
 
-// No exception leaves an interface.
+// Runs an operation and converts exceptions to results, because no exception may leave an interface.
 template <class Operation>
 HRESULT guardedStorage(Operation operation) noexcept {
     try {

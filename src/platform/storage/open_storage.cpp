@@ -39,7 +39,7 @@ HRESULT copyContent(StreamContent& content, IStream& target) {
     return S_OK;
 }
 
-// Streams replace those of the same name, storages are joined.
+// Copies all elements to `target`. Replaces streams of the same name, and merges storages of the same name.
 HRESULT copyElements(const Element& source, IStorage& target) {
     constexpr DWORD mode = stgm::readWrite | stgm::shareExclusive;
     for (const auto& [name, child] : source.children) {
@@ -109,7 +109,7 @@ public:
     HRESULT CopyTo(IStorage* target) override {
         if (!target) return STG_E_INVALIDPOINTER;
         if (!at_.bond->holds()) return STG_E_REVERTED;
-        // From a copy, since the target may lie in this storage.
+        // Reads from a copy of the tree, because the target may be inside this storage.
         return guardedStorage([&] { return copyElements(*at_.element->copy(), *target); });
     }
 
@@ -237,7 +237,7 @@ private:
         });
     }
 
-    // A transaction may always change; whether it may be published is settled by its commit.
+    // Whether elements may be changed. Always true in a transacted storage, whose commit checks the access.
     bool mayChange() const noexcept { return at_.isTransacted() || at_.mayWrite(); }
 
     void markChanged() noexcept {
@@ -285,7 +285,7 @@ private:
     OpenElement at_;
     bool isRoot_;
     CountedPtr<Bond> children_;
-    // Of a transacted storage that is no root: the element that its commit changes.
+    // The element that a commit changes. Null unless this is a transacted storage below the root.
     CountedPtr<Element> published_;
     CountedPtr<Transaction> above_;
 };

@@ -4,11 +4,13 @@ namespace varnock {
 
 namespace {
 
-// Shared by a stream and its clones; the element is free for others when the last of them has gone.
+// The state that a stream shares with its clones. When the last of them is released, the element can be
+// opened again.
 struct OpenStream final : Counted<OpenStream> {
     explicit OpenStream(OpenElement opened) : at(std::move(opened)) {}
     ~OpenStream() {
-        // What can't move to the workspace now is written by the commit, which can report a failure.
+        // Ignores failures to move bytes to the workspace, because the commit writes the rest and can report
+        // errors.
         if (at.bond->holds())
             guardedStorage([&] { return at.element->content->settle(*at.transaction->file); });
         at.bond->end();
@@ -86,7 +88,8 @@ public:
         if (written) *written = 0;
         if (!target) return STG_E_INVALIDPOINTER;
         return guardedStorage([&] {
-            // The size is taken beforehand: a stream that is copied onto its own end would grow for ever.
+            // Reads the size first, because a stream that is copied to its own end would otherwise grow
+            // forever.
             const std::uint64_t size = at_.element->content->size();
             std::uint64_t left = std::min(count, size - std::min(size, position_));
             std::vector<BYTE> buffer(std::min<std::uint64_t>(left, 1 << 18));
@@ -107,7 +110,7 @@ public:
         });
     }
 
-    // Streams have no transactions of their own.
+    // Do nothing, because streams have no transactions.
     HRESULT Commit(DWORD) override { return at_.bond->holds() ? S_OK : STG_E_REVERTED; }
     HRESULT Revert() override { return at_.bond->holds() ? S_OK : STG_E_REVERTED; }
 

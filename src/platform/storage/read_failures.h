@@ -1,20 +1,20 @@
-// What keeps a sound file from being read for a moment, told apart from damage.
+// Read failures that don't mean that the file is damaged, such as too little memory.
 #pragma once
 
 #include "platform/storage/storage.h"
 
 namespace varnock {
 
-// A stream whose place in its file makes no sense.
+// The result for a stream whose position in its file is invalid.
 inline constexpr HRESULT STG_E_DAMAGED = makeResult(0x80030109);
 
-// The machine failed, which says nothing of the file: the next attempt may succeed.
+// Whether the machine failed. The file may be intact then, and the next attempt may succeed.
 constexpr bool isFailureOfMachine(HRESULT result) noexcept {
     return result == STG_E_READFAULT || result == STG_E_TOOMANYOPENFILES ||
            result == STG_E_INSUFFICIENTMEMORY || result == E_OUTOFMEMORY;
 }
 
-// The last such failure to read from the file that the storage lies in, since this was last asked.
+// Returns the last such failure to read from the storage's file, and resets it to S_OK.
 HRESULT takeReadFailure(IStorage* storage) noexcept;
 
 }  // namespace varnock

@@ -8,10 +8,10 @@ namespace {
 
 constexpr DWORD usualSectorSize = 512;
 constexpr DWORD largeSectorSize = 4096;
-// Larger files need large sectors.
+// The largest file with sectors of the usual size. Larger files need large sectors.
 constexpr std::uint64_t largestUsualFile = 0x7FFF0000;
 
-// What a commit adds to the workspace.
+// Returns how many bytes a commit has to add to the workspace.
 std::uint64_t missingSize(const Element& element, const Workspace& workspace) {
     std::uint64_t total =
         element.content && !element.content->placeIn(workspace) ? element.content->size() : 0;
@@ -60,7 +60,7 @@ HRESULT RootFile::commit(const Element& root, DWORD flags) {
     const std::uint64_t size =
         std::uint64_t{present->endSector()} * present->sectorSize() + missingSize(root, *present);
     if (present->sectorSize() == usualSectorSize && size > largestUsualFile) {
-        // `CompoundWriter` copies the streams that lie in the old workspace.
+        // Replaces the workspace. `CompoundWriter` copies the streams of the old one.
         if (const HRESULT result = makeWorkspace(largeSectorSize); failed(result)) return result;
     }
 

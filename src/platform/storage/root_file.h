@@ -1,4 +1,4 @@
-// What stands behind a root storage: its committed state and the workspace for the next one.
+// The file behind a root storage: its committed state, and the workspace for the next one.
 #pragma once
 
 #include <atomic>
@@ -11,14 +11,14 @@ namespace varnock {
 
 class RootFile final : public Counted<RootFile>, public WorkspaceSource {
 public:
-    // How the committed bytes are to be understood.
+    // The format of the committed bytes.
     enum class Form { none, compound, plain };
 
     RootFile(std::unique_ptr<CommitTarget> target, CountedPtr<ILockBytes> committed, Form form)
         : target_(std::move(target)), committed_(std::move(committed)), form_(form) {}
 
     HRESULT workspace(Workspace** out) override;
-    // The tree of the committed state.
+    // Reads the tree of the committed state.
     HRESULT readTree(CountedPtr<Element>* root);
     HRESULT commit(const Element& root, DWORD flags);
     void close() noexcept;

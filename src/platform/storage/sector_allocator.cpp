@@ -17,7 +17,7 @@ SectorAllocator::Run SectorAllocator::takeFromGap(std::map<DWORD, DWORD>::iterat
 SectorAllocator::Run SectorAllocator::take(DWORD wanted, DWORD after) {
     if (const auto next = gaps_.find(after); next != gaps_.end()) return takeFromGap(next, wanted);
     if (after != end_) {
-        // A long search costs more than the room is worth.
+        // Limits the search, because a longer one costs more than the space is worth.
         constexpr int gapsLookedAt = 32;
         int looked = 0;
         for (auto gap = gaps_.begin(); gap != gaps_.end() && looked < gapsLookedAt; ++gap, ++looked) {

@@ -1,4 +1,4 @@
-// Which sectors of a compound file in the making are taken.
+// The allocation of sectors in a compound file that is being written.
 #pragma once
 
 #include <map>
@@ -14,24 +14,24 @@ public:
         DWORD count = 0;
     };
 
-    // The first `firstGap` sectors are left as a gap for short runs; `reserved` is never handed out.
+    // Leaves the first `firstGap` sectors as a gap for short runs. The sector `reserved` is never allocated.
     SectorAllocator(DWORD firstGap, DWORD reserved) : end_(firstGap), reserved_(reserved) {
         if (firstGap > 0) gaps_.emplace(0, firstGap);
     }
 
-    // One run of at most the wanted number, at `after` if possible, else in a gap or at the end. A count of 0
-    // says that the numbers are used up.
+    // Allocates up to `wanted` sectors in a row: at `after` if possible, else in a gap or at the end. Returns
+    // a count of 0 if there are no more sector numbers.
     Run take(DWORD wanted, DWORD after);
     void give(Run run);
 
-    // All sectors from here on are free.
+    // Returns the sector from which on all sectors are free.
     DWORD end() const noexcept { return end_; }
     DWORD reserved() const noexcept { return reserved_; }
 
 private:
     Run takeFromGap(std::map<DWORD, DWORD>::iterator gap, DWORD wanted);
 
-    std::map<DWORD, DWORD> gaps_;  // first sector and count, neighbours joined
+    std::map<DWORD, DWORD> gaps_;  // first sector and count; adjacent gaps are joined
     DWORD end_;
     DWORD reserved_;
 };

@@ -20,7 +20,7 @@ struct Found {
 };
 
 Found openFile(const std::string& path, int flags, const ShareMode* share) {
-    // Without O_NONBLOCK a pipe would wait for its other end.
+    // Prevents waiting for the other end of a pipe.
     flags |= O_NONBLOCK;
     OpenedFile opened;
     if (share) {
@@ -83,13 +83,14 @@ HRESULT createNamed(TextView name, DWORD mode, IStorage* ownStorage, IStorage** 
         return found.result;
     }
     if (!isOwn) held = found.file ? new HeldFile(path, found.file) : nullptr;
-    // `path` may be another name of the caller's own file. That name can be replaced, but writing into it
-    // would change the caller's file.
+    // Doesn't hold the caller's own file if `path` is another name of it: that name can be replaced, but
+    // writing into the file would change the caller's.
     if (isOwn && held->path() != path) held.reset();
     auto target = std::make_unique<DiskTarget>(path, held, share, mode & stgm::deleteOnRelease,
                                                !isOwn && form == RootFile::Form::none);
     const CountedPtr<RootFile> file(new RootFile(std::move(target), found.file, form));
-    // A folder that takes no new file is reported now and not by the first commit.
+    // Creates the workspace now, so that a folder in which no file can be created is reported here and not by
+    // the first commit.
     Workspace* workspace = nullptr;
     if (const HRESULT result = file->workspace(&workspace); failed(result)) return result;
     const HRESULT result = openRoot(name, mode, file, true, out);

@@ -33,7 +33,7 @@ struct ElementInfo {
     CString name;
     ElementKind kind = ElementKind::stream;
     std::uint64_t size = 0;
-    std::uint64_t created = 0;  // file times: 100 ns since 1601
+    std::uint64_t created = 0;  // file times, in units of 100 ns since 1601
     std::uint64_t modified = 0;
     CLSID classId;
     DWORD mode = 0;
@@ -51,16 +51,19 @@ public:
                            std::uint64_t* written) = 0;
     virtual HRESULT Commit(DWORD flags) = 0;
     virtual HRESULT Revert() = 0;
-    // Another position on the same data.
+    // Creates another stream on the same data, with its own position.
     virtual HRESULT Clone(IStream** out) = 0;
     virtual HRESULT Stat(ElementInfo* info) = 0;
 };
 
-// Element names hold at most 31 characters and are told apart without regard to case. An element is open only
-// once at a time (STG_E_ACCESSDENIED); it answers STG_E_REVERTED once its storage was released or reverted,
-// or the element destroyed. A transacted storage publishes with Commit to the storage above it, the root to
-// the file, as a whole or not at all; a direct one is complete when it is released, and Commit before that
-// tells whether it worked.
+// A storage, which contains streams and other storages. Names of elements have at most 31 characters and
+// ignore case. An element can be open only once at a time: another attempt returns STG_E_ACCESSDENIED. An
+// open element returns STG_E_REVERTED after its storage was released or reverted, or the element was
+// destroyed.
+//
+// `Commit` publishes the changes of a transacted storage as a whole or not at all: to the file for a root,
+// else to the storage above. A direct storage is complete when it is released, but only an earlier `Commit`
+// reports whether that works.
 class IStorage : public IUnknown {
 public:
     static constexpr IID iid{0x0000000B, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
@@ -76,11 +79,12 @@ public:
     virtual HRESULT Revert() = 0;
     virtual HRESULT SetClass(const CLSID& classId) = 0;
     virtual HRESULT Stat(ElementInfo* info) = 0;
-    // All elements in the order of the file: shorter names first, then by letters.
+    // Returns all elements in the order of the file: shorter names first, names of the same length by
+    // letters.
     virtual HRESULT EnumElements(std::vector<ElementInfo>* elements) = 0;
 };
 
-// The bytes under a compound file that is no disk file.
+// The bytes of a compound file that isn't a disk file.
 class ILockBytes : public IUnknown {
 public:
     static constexpr IID iid{0x0000000A, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
@@ -92,22 +96,22 @@ public:
     virtual HRESULT GetSize(std::uint64_t* size) = 0;
 };
 
-// S_OK for a compound file, S_FALSE for another file, else the reason why it can't be read.
+// Returns S_OK for a compound file, S_FALSE for any other file, or the reason why the file can't be read.
 HRESULT StgIsStorageFile(TextView path);
-// The share modes of two opens of one file that exclude each other give STG_E_LOCKVIOLATION. Nothing appears
-// under the path, and an old file stays, until the first commit. A root opened for reading alone in
-// transacted mode may be changed but not committed.
+// Create or open a compound file. They return STG_E_LOCKVIOLATION if the file is already open with a share
+// mode that excludes this one. Until the first commit, nothing appears at the path, and an old file stays
+// unchanged. A root that is opened read-only in transacted mode can be changed but not committed.
 //
-// An empty path makes a temporary file that goes with the last reference. With stgm::convert another file's
-// bytes become the stream "Contents", and the answer is STG_S_CONVERTED.
+// An empty path creates a temporary file, which is deleted with the last reference. With `stgm::convert`, the
+// bytes of a file in another format become the stream "Contents", and the result is STG_S_CONVERTED.
 //
-// `own` is a root storage of the caller: when it holds the file under the path, that is no hindrance, and the
-// hold goes on in the new storage.
+// `own` is a root storage of the caller. If it has the file at the path open, its share mode doesn't prevent
+// the creation, and continues in the new storage.
 HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out, IStorage* own = nullptr);
 HRESULT StgOpenStorage(TextView path, DWORD mode, IStorage** out);
 HRESULT StgCreateDocfileOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);
 HRESULT StgOpenStorageOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);
-// Bytes in memory, `content` at first.
+// Creates bytes in memory, initially `content`.
 CountedPtr<ILockBytes> createMemoryLockBytes(std::vector<BYTE> content = {});
 
 }  // namespace varnock

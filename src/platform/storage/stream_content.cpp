@@ -6,7 +6,7 @@ namespace varnock {
 
 namespace {
 
-// No file has more sectors.
+// The size of all sectors that a file can have.
 constexpr std::uint64_t longestStream = std::uint64_t{compound::lastRegularSector} * 512;
 
 }  // namespace
@@ -40,7 +40,7 @@ HRESULT StreamContent::read(std::uint64_t offset, void* buffer, ULONG count, ULO
         *done = count;
         return S_OK;
     }
-    // An earlier call has found the chain damaged.
+    // Fails if an earlier call has found that the chain is damaged.
     if (extents_.length() < size_) return STG_E_DAMAGED;
     auto* next = static_cast<BYTE*>(buffer);
     const HRESULT result = extents_.forRange(offset, count, [&](std::uint64_t place, std::uint64_t length) {
@@ -95,7 +95,7 @@ HRESULT StreamContent::moveToWorkspace(WorkspaceSource& source) {
 HRESULT StreamContent::reserve(std::uint64_t size) {
     const std::uint64_t there = extents_.length();
     if (size <= there) return S_OK;
-    // A growing stream takes more than it needs, so that its parts stay together.
+    // Reserves more than needed for a growing stream, so that its parts stay together.
     constexpr std::uint64_t largestReserve = 1 << 20;
     return workspace_->grow(extents_, size - there + std::min(there / 4, largestReserve));
 }
@@ -114,7 +114,8 @@ HRESULT StreamContent::fillWithZeros(std::uint64_t start, std::uint64_t end) {
     std::uint64_t fileSize = 0;
     if (const HRESULT result = file_->GetSize(&fileSize); failed(result)) return result;
     return extents_.forRange(start, end - start, [&](std::uint64_t place, std::uint64_t length) {
-        // The part behind the file's end needs no writing: a file that grows is filled with zeros.
+        // Extends the file instead of writing zeros after its end, because a file that grows is filled with
+        // zeros.
         if (const std::uint64_t partEnd = place + length; partEnd > fileSize) {
             if (const HRESULT result = file_->SetSize(partEnd); failed(result)) return result;
             length = fileSize > place ? fileSize - place : 0;

@@ -6,32 +6,33 @@
 
 namespace varnock {
 
-// Trees of open transactions share contents. Only a content that nobody shares, and that lies in memory or in
-// the present workspace, may change: makeOwn sees to that before the first change.
+// The content of a stream, which the trees of open transactions share. It may change only if nobody else
+// shares it and it is in memory or in the current workspace; `makeOwn` ensures this before the first change.
 class StreamContent final : public Counted<StreamContent> {
 public:
     StreamContent() = default;
-    // A part of a file that nobody changes.
+    // Uses a part of a file, which must not change.
     StreamContent(CountedPtr<ILockBytes> file, std::uint64_t offset, std::uint64_t size);
-    // The stream's sectors are found when they are first needed.
+    // Finds the stream's sectors on first use.
     StreamContent(CountedPtr<CompoundImage> image, DWORD firstSector, std::uint64_t size)
         : image_(std::move(image)), firstSector_(firstSector), size_(size) {}
     ~StreamContent();
 
     std::uint64_t size() const noexcept { return size_; }
-    // Fewer bytes than asked for only at the end.
+    // Reads fewer than `count` bytes only at the end of the stream.
     HRESULT read(std::uint64_t offset, void* buffer, ULONG count, ULONG* done);
 
     static HRESULT makeOwn(CountedPtr<StreamContent>& content, WorkspaceSource& source);
     HRESULT write(std::uint64_t offset, const void* buffer, ULONG count, WorkspaceSource& source);
     HRESULT setSize(std::uint64_t size, WorkspaceSource& source);
-    // Brings all but a short stream from memory to the workspace.
+    // Moves the bytes from memory to the workspace, unless the stream is short.
     HRESULT settle(WorkspaceSource& source);
 
-    // For the writer of a whole file: the place in the workspace where the bytes lie already, or none.
+    // Returns the place of the bytes in the workspace, or null if they aren't there. For the writer of a
+    // whole file.
     const Extents* placeIn(const Workspace& workspace);
     HRESULT copyTo(Workspace& workspace, Extents& extents);
-    // The bytes lie in a committed file from now on.
+    // Makes the stream read its bytes from a committed file.
     void moveTo(CountedPtr<ILockBytes> file, Extents extents) noexcept;
 
 private:
@@ -44,11 +45,11 @@ private:
     HRESULT writeThrough(std::uint64_t offset, const void* buffer, std::uint64_t count);
     HRESULT fillWithZeros(std::uint64_t start, std::uint64_t end);
 
-    std::vector<BYTE> bytes_;  // while there is no file
+    std::vector<BYTE> bytes_;  // used while there is no file
     CountedPtr<ILockBytes> file_;
     Extents extents_;
-    CountedPtr<Workspace> workspace_;  // while the extents are this content's own
-    CountedPtr<CompoundImage> image_;  // until the extents are known
+    CountedPtr<Workspace> workspace_;  // set if the extents belong to this content alone
+    CountedPtr<CompoundImage> image_;  // set until the extents are known
     DWORD firstSector_ = compound::endOfChain;
     std::uint64_t size_ = 0;
 };

@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// Empty when there is no such stream or it is damaged. A failure of the machine is thrown as a COleException.
+// Returns an empty vector if the stream doesn't exist or is damaged. Throws a COleException if the machine
+// failed, for instance because memory ran out.
 std::vector<BYTE> readElement(IStorage& storage, TextView name);
 HRESULT writeElement(IStorage& storage, TextView name, std::span<const BYTE> bytes);
 

@@ -11,10 +11,11 @@ namespace varnock {
 
 namespace {
 
-// Some programs lock this byte range of large files, so that it must hold no data.
+// The start of a byte range that must contain no data, because some programs lock it in large files.
 constexpr std::uint64_t lockedRange = 0x7FFFFF00;
 
-// The first page is left for the header and small tables: streams then begin at page boundaries.
+// The size of the first page, which is left for the header and small tables, so that streams begin at page
+// boundaries.
 constexpr std::uint64_t firstPage = 4096;
 
 }  // namespace
@@ -54,7 +55,7 @@ void Workspace::free(const std::vector<Extent>& parts) noexcept {
             sectors_.give({sectorAt(part.offset), static_cast<DWORD>(part.length / sectorSize_)});
         }
     } catch (const std::bad_alloc&) {
-        // The room is lost until the next commit, and nothing else.
+        // Ignores the error, because the space is only unused until the next commit.
     }
 }
 

@@ -1,5 +1,5 @@
-// The next state of a compound file in the making: large streams go there as they are written, and a commit
-// adds the rest and puts it in the old file's place.
+// The next state of a compound file while it is made: large streams are written there at once, and a commit
+// adds the rest and replaces the old file.
 #pragma once
 
 #include "platform/base/counted.h"
@@ -20,18 +20,18 @@ public:
     DWORD sectorAt(std::uint64_t offset) const noexcept {
         return static_cast<DWORD>(offset / sectorSize_ - 1);
     }
-    // All sectors from here on are free.
+    // Returns the sector from which on all sectors are free.
     DWORD endSector() const noexcept { return sectors_.end(); }
-    // Must hold no data: some programs lock its bytes.
+    // Returns the sector that must contain no data, because some programs lock its bytes.
     DWORD reservedSector() const noexcept { return sectors_.reserved(); }
 
-    // Adds room for at least so many bytes.
+    // Adds space for at least `count` bytes.
     HRESULT grow(Extents& extents, std::uint64_t count);
     void free(const std::vector<Extent>& parts) noexcept;
-    // Gives back whole sectors behind the length.
+    // Frees the whole sectors after the first `length` bytes.
     void trim(Extents& extents, std::uint64_t length) noexcept;
 
-    // Sealed once it is the committed file: nothing in it changes any more.
+    // Whether this is the committed file, in which nothing may change any more.
     bool isSealed() const noexcept { return sealed_; }
     void seal() noexcept { sealed_ = true; }
 
@@ -43,7 +43,7 @@ private:
     bool sealed_ = false;
 };
 
-// Whoever can make a workspace when one is needed.
+// An object that creates a workspace when one is first needed.
 class WorkspaceSource {
 public:
     virtual HRESULT workspace(Workspace** out) = 0;
