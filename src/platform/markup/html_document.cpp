@@ -18,16 +18,19 @@ namespace varnock {
 
 namespace {
 
-// The text as the parser needs it, which tears apart some of what people write. It moves rows outside tables
-// behind what follows and loses texts outside their cells, so such rows get both. It takes the blank before a
-// style sheet away, so there are none. In each paragraph it opens all fonts again that were never closed, so
-// a font within the same one goes. And it loses the text before a "<" at the very end, and adds a sign of its
-// own between "<" and "€", so such a "<" is escaped.
+// An HTML text, changed so that the parser doesn't damage it:
+// - Rows outside tables get a table, and a cell if they have none: the parser would move the rows behind the
+//   text that follows, and lose text outside cells.
+// - Style sheets are removed, because the parser deletes the blank before them.
+// - A font inside the same font is removed, because the parser reopens all unclosed fonts in each paragraph.
+// - A "<" at the very end or before a character such as "€" is escaped: the parser would lose the text before
+//   it, or insert a character after it.
 class ParserInput {
 public:
     explicit ParserInput(std::string_view text) : text_(text) {}
 
-    // None for a text with a tag that has far too many attributes: the parser compares each with all others.
+    // Returns the changed text, or none if a tag has far too many attributes: the parser compares each with
+    // all others.
     std::optional<std::string> make() {
         while (next()) {
         }
@@ -40,7 +43,7 @@ private:
     static bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
         return std::ranges::find(names, name) != names.end();
     }
-    // Between their tags, other tags are plain text.
+    // Whether tags inside the element are plain text.
     static bool hasRawText(std::string_view name) {
         return isOneOf(name, {"script", "style", "textarea", "title", "xmp"});
     }
@@ -50,7 +53,7 @@ private:
         copied_ = end;
     }
 
-    // False at the end of the text.
+    // Reads the next tag or comment. Returns false at the end of the text.
     bool next() {
         position_ = text_.find('<', position_);
         if (position_ == text_.npos || hasEndlessTag_) return false;
@@ -60,7 +63,7 @@ private:
         }
         const std::size_t tag = position_++;
         const bool isEnd = position_ < text_.size() && text_[position_] == '/';
-        // The declaration of XML has attributes, too.
+        // Skips the "/" of an end tag or the "?" of an XML declaration, which has attributes like a tag.
         if (isEnd || text_.substr(position_).starts_with("?xml")) ++position_;
         const std::string name = readName();
         const std::size_t next = text_.find_first_not_of(" \t\r\n", position_);
@@ -123,7 +126,7 @@ private:
 
     void skipAttributes() {
         constexpr int mostEnds = 1'000;
-        int ends = 0;  // of names and values
+        int ends = 0;  // number of names and values so far
         char quote = 0;
         char before = 0;
         for (; position_ < text_.size(); ++position_) {
@@ -149,23 +152,23 @@ private:
 
     std::string_view text_;
     std::size_t position_ = 0;
-    std::size_t tables_ = 0;               // open ones
-    bool isInOwnTable_ = false;            // of a row that had none
-    std::vector<std::string_view> fonts_;  // the tags of the open ones
+    std::size_t tables_ = 0;               // number of open tables
+    bool isInOwnTable_ = false;            // inside a table that was added around a row
+    std::vector<std::string_view> fonts_;  // the tags of open fonts
     bool hasEndlessTag_ = false;
-    // Whose plain text `position_` stands in; else empty.
+    // The element whose plain text contains `position_`, or empty.
     std::string rawElement_;
     std::size_t rawStart_ = 0;
     std::string changed_;
-    std::size_t copied_ = 0;  // of `text_`
+    std::size_t copied_ = 0;  // how much of `text_` has been copied
 };
 
-// The text would nest or grow without measure.
+// Thrown if the text is nested too deeply or needs too much memory.
 struct TooMuch {};
 
-// All memory that the parser takes for one text. By itself, the parser would end the process when there is no
-// more, and it never frees some attributes. As it takes memory for each element, this also sees how deep its
-// calls are.
+// The memory that the parser allocates for one text. It is freed as a whole, because the parser never frees
+// some attributes. Throws if memory runs out, where the parser would end the process, and if the parser calls
+// itself too deeply: it allocates memory for each element, so this is noticed here.
 class ParserMemory : TidyAllocator {
 public:
     explicit ParserMemory(std::size_t mostBlocks) : TidyAllocator{&functions}, blocksLeft_(mostBlocks) {}
@@ -178,7 +181,7 @@ public:
     TidyAllocator* allocator() noexcept { return this; }
 
 private:
-    // Stands before each block, in a ring of all blocks.
+    // The header of each block, which links all blocks in a ring.
     struct alignas(std::max_align_t) Link {
         Link* next;
         Link* previous;
@@ -196,11 +199,11 @@ private:
     static void* TIDY_CALL allocate(TidyAllocator* self, std::size_t size) {
         return reallocate(self, nullptr, size);
     }
-    // Stacks grow downwards.
+    // Returns the current address in the stack, which grows downwards.
     static std::uintptr_t stackPlace() noexcept {
         return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
     }
-    // Throws through the parser, which is then given up as a whole.
+    // Throws exceptions through the parser, which can't be used any more after that.
     static void* TIDY_CALL reallocate(TidyAllocator* self, void* block, std::size_t size) {
         constexpr std::uintptr_t mostStack = 1 << 20;
         auto& memory = *static_cast<ParserMemory*>(self);
@@ -225,7 +228,7 @@ private:
     std::size_t blocksLeft_;
 };
 
-// What the parser thinks of the text interests nobody.
+// Discards the parser's warnings and errors.
 Bool TIDY_CALL dropReport(TidyDoc, TidyReportLevel, uint, uint, ctmbstr) {
     return no;
 }
@@ -240,7 +243,7 @@ CString textOf(TidyDoc document, TidyNode node, ParserMemory& memory) {
 }
 
 void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory& memory, int depth = 0) {
-    constexpr int deepest = 1'000;  // a cell stands four levels below the one around its table
+    constexpr int deepest = 1'000;  // each table inside a cell adds four levels
     if (depth > deepest || !hasStackRoom()) throw TooMuch();
     for (TidyNode child = tidyGetChild(node); child; child = tidyGetNext(child)) {
         const TidyNodeType type = tidyNodeGetType(child);
@@ -252,7 +255,7 @@ void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory
             made.name = fromUtf8(name ? name : "?");
             made.isSelfClosed = type == TidyNode_StartEnd;
             for (TidyAttr attribute = tidyAttrFirst(child); attribute; attribute = tidyAttrNext(attribute)) {
-                // Code such as "<?...?>" and "<%...%>" inside a tag has no name.
+                // Skips code such as "<?...?>" and "<%...%>" inside a tag, because it has no name.
                 const char* attributeName = tidyAttrName(attribute);
                 if (!attributeName) continue;
                 const char* value = tidyAttrValue(attribute);
@@ -269,11 +272,11 @@ void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node, ParserMemory
 }  // namespace
 
 std::optional<HtmlNode> parseHtml(TextView text) {
-    // Only the part before a zero character is text.
+    // Ignores everything from the first zero character on.
     const std::string whole = toUtf8(text.substr(0, text.find(u'\0')));
     const std::optional<std::string> input = ParserInput(whole).make();
     if (!input) return std::nullopt;
-    // Else the parser would take the C locale of the environment for the whole process.
+    // Without this call, the parser would set the process's C locale from the environment.
     [[maybe_unused]] static const Bool hasLanguage = tidySetLanguage("en");
     try {
         ParserMemory memory(500'000 + 8 * input->size());

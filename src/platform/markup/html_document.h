@@ -1,4 +1,4 @@
-// HTML texts of any quality as trees in memory: what is missing is put in, what makes no sense is left out.
+// HTML texts of any quality as trees in memory: missing tags are added, and meaningless ones ignored.
 #pragma once
 
 #include <optional>
@@ -10,14 +10,14 @@
 namespace varnock {
 
 struct HtmlNode {
-    CString name;  // of an element, in small letters; empty for a text
-    CString text;  // with its entities replaced
+    CString name;  // an element's name in lower case; empty for a text
+    CString text;  // the text with its entities replaced
     std::vector<std::pair<CString, CString>> attributes;
     std::vector<HtmlNode> children;
     bool isSelfClosed = false;  // <br/>
 
     bool isText() const noexcept { return name.empty(); }
-    // The first element of this name right inside, or none.
+    // Returns the first child element with this name, or null.
     const HtmlNode* child(TextView childName) const noexcept {
         for (const HtmlNode& node : children) {
             if (node.name == childName) return &node;
@@ -26,7 +26,8 @@ struct HtmlNode {
     }
 };
 
-// The root, with the element "html" in it. None for a text whose elements are nested without measure.
+// Returns the root, which contains the element "html". None if the text is nested too deeply or would take
+// too much memory or time.
 std::optional<HtmlNode> parseHtml(TextView text);
 
 }  // namespace varnock

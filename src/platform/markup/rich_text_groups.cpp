@@ -12,7 +12,7 @@ bool isOneOf(TextView word, std::initializer_list<TextView> words) {
     return std::ranges::find(words, word) != words.end();
 }
 
-// Behind the group that begins at `start`.
+// Returns the position after the group that begins at `start`.
 std::size_t endOfGroup(TextView text, std::size_t start) {
     constexpr TextView binary = u"\\bin";
     std::size_t depth = 0;
@@ -38,7 +38,7 @@ std::size_t endOfGroup(TextView text, std::size_t start) {
 
 bool isUnseenGroup(TextView text) noexcept {
     constexpr TextView lineEnds = u"\r\n";
-    constexpr TextView mark = u"\\*";  // of groups that a reader may skip if it doesn't know them
+    constexpr TextView mark = u"\\*";  // marks groups that a reader may skip if it doesn't know them
     const auto skip = [&](std::size_t count) {
         text.remove_prefix(count);
         text.remove_prefix(std::min(text.find_first_not_of(lineEnds), text.size()));
@@ -63,7 +63,8 @@ void removeUnseenGroups(std::u16string& richText) {
         if (text[at] == u'\\') {
             ++at;
         } else if (text[at] == u'{' && isUnseenGroup(text.substr(at))) {
-            // Without the braces, a number before the group would go on with the digits behind it.
+            // Keeps the braces, because a number before the group would otherwise continue with digits after
+            // it.
             seen.append(text, copied, at - copied).append(u"{}");
             copied = endOfGroup(text, at);
             at = copied - 1;

@@ -1,4 +1,5 @@
-// Which groups of a rich text (RTF) hold none of its words: pictures, notes for other programs and the like.
+// The groups of a rich text (RTF) that contain none of its text, such as pictures and data for other
+// programs.
 #pragma once
 
 #include <string>
@@ -10,9 +11,11 @@ namespace varnock {
 constexpr bool isRichText(TextView text) noexcept {
     return text.starts_with(u"{\\rtf");
 }
-// The text begins with the group's brace.
+// Whether the group at the start of `text` contains no visible text. `text` must begin with the group's
+// brace.
 bool isUnseenGroup(TextView text) noexcept;
-// Pictures are written as digits, so a letter with a small one may have millions of characters.
+// Removes groups without visible text. Pictures are written as digits, so even a short letter may have
+// millions of characters.
 void removeUnseenGroups(std::u16string& richText);
 
 }  // namespace varnock

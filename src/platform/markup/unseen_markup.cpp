@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// A text that only speaks of styles begins with a word.
+// Whether the text is HTML. A plain text that only mentions tags begins with a word.
 bool isMarkup(TextView text) {
     return trimmed(text.substr(0, 100)).starts_with(u'<');
 }
@@ -26,7 +26,7 @@ void removePictures(std::u16string& text) {
     if (copied > 0) text = seen.append(text, copied);
 }
 
-// What lacks its end stays, as it hides all that follows.
+// Removes styles, scripts and comments. Keeps those without an end, because they hide all text after them.
 void removeHiddenElements(std::u16string& text) {
     struct Hidden {
         TextView start;
@@ -46,7 +46,7 @@ void removeHiddenElements(std::u16string& text) {
         Hidden& first = *std::ranges::min_element(kinds, {}, &Hidden::next);
         if (first.next == small.npos) break;
         std::size_t end = small.find(first.end, first.next);
-        // The name in a tag may have blanks behind it.
+        // Searches for the ">" separately, because an end tag may have blanks after its name.
         if (end != small.npos) end = small.find(u'>', end + first.end.size() - 1);
         if (end == small.npos) {
             first.next = small.npos;

@@ -1,5 +1,5 @@
-// What nobody sees of a text with markup, and what may be most of it: pictures, which are written as letters
-// and digits, styles, scripts and comments.
+// Removal of what is invisible in a text with markup, and may be most of it: pictures, which are written as
+// letters and digits, styles, scripts and comments.
 #pragma once
 
 #include <span>
@@ -9,10 +9,11 @@
 
 namespace varnock {
 
-// Leaves them out of a rich text (RTF) and of HTML. The marks of HTML's pictures stay.
+// Removes invisible markup from a rich text (RTF) or HTML. Keeps the tags of HTML's pictures without their
+// data.
 void removeUnseenMarkup(std::u16string& text);
 
-// By the beginning of a text, in UTF-8 or UTF-16.
+// Whether a text in UTF-8 or UTF-16 may have invisible markup. `text` can be just its beginning.
 bool mayHaveUnseenMarkup(std::span<const BYTE> text, bool isUtf8) noexcept;
 
 }  // namespace varnock

@@ -21,7 +21,7 @@ bool isText(const xmlNode& node) {
     return node.type == XML_TEXT_NODE || node.type == XML_CDATA_SECTION_NODE;
 }
 
-// None when the stack has no room for the elements inside.
+// Returns none if the stack has no room for the nested elements.
 std::optional<XmlElement> elementFrom(const xmlNode& node) {
     if (!hasStackRoom()) return {};
     XmlElement element;

@@ -12,11 +12,11 @@ namespace varnock {
 struct XmlElement {
     CString name;
     std::vector<std::pair<CString, CString>> attributes;
-    // The text before the first element inside.
+    // The text before the first child element.
     CString text;
     std::vector<XmlElement> children;
 
-    // None when the element doesn't have it.
+    // Returns null if the element doesn't have the attribute.
     const CString* attribute(TextView attributeName) const noexcept {
         for (const auto& [key, value] : attributes) {
             if (key == attributeName) return &value;
@@ -25,10 +25,10 @@ struct XmlElement {
     }
 };
 
-// The document's element; none, with the reason, for a text that is no document. Nothing outside the text is
-// ever read, and document types, which could define entities, are refused.
+// Returns the root element, or none and the reason if the text isn't a valid document. Never reads anything
+// outside the text, and rejects document types, which could define entities.
 std::optional<XmlElement> parseXml(TextView text, CString& reason);
-// Of an element whose names are sound. Characters that XML doesn't allow become U+FFFD.
+// Writes an element with valid names. Characters that XML doesn't allow become U+FFFD.
 CString writeXml(const XmlElement& element);
 
 }  // namespace varnock

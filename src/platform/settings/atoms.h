@@ -1,11 +1,11 @@
-// Names that a host announces to everybody in the process; they ignore case.
+// Names that a host registers for all code in the process to find. They ignore case.
 #pragma once
 
 #include "platform/text/string.h"
 
 namespace varnock {
 
-// A name announced twice must be withdrawn twice.
+// Adds a name, which must be deleted as often as it was added.
 void addGlobalAtom(TextView name);
 bool findGlobalAtom(TextView name);
 void deleteGlobalAtom(TextView name);

@@ -1,4 +1,4 @@
-// The user's settings: texts by section and entry, both ignoring case.
+// The user's settings: texts by section and entry. Both names ignore case.
 #pragma once
 
 #include <optional>
@@ -10,10 +10,11 @@ namespace varnock::profile {
 
 std::optional<CString> text(TextView section, TextView entry);
 std::vector<CString> entries(TextView section);
-// Without an entry the section is removed, without a text the entry. False when the settings can't be saved.
+// Writes a text. Deletes the entry if `text` is none, and the section if `entry` is none. Returns false if
+// the settings can't be saved.
 bool write(TextView section, std::optional<TextView> entry, std::optional<TextView> text);
 
-// The file that holds the settings; empty brings the user's own back.
+// Sets the file that stores the settings. An empty path restores the user's own file.
 void setFile(TextView path);
 
 }  // namespace varnock::profile

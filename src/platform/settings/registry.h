@@ -1,5 +1,5 @@
-// The machine-wide settings: typed values under keys, kept by the administrator. Only the
-// registration of classes writes them.
+// The machine-wide settings: typed values under keys, maintained by the administrator. Only the registration
+// of classes writes them.
 #pragma once
 
 #include <optional>
@@ -10,29 +10,30 @@ namespace varnock::registry {
 
 using Value = SettingsFile::Value;
 
-// Where the product's own values stand.
+// The key of the product's own values.
 inline constexpr TextView productKey = u"SOFTWARE\\Quillmark\\9.0\\Varnock Reports";
 
-// Where classes are entered, by their names and under "CLSID" by their ids.
+// The start of the keys that register classes, by name and under "CLSID" by id.
 inline constexpr TextView classesKey = u"SOFTWARE\\Classes\\";
 
-// Keys are separated by backslashes; keys and names ignore case. A key's default value has the empty name.
+// Returns a value, or none. Keys are separated by backslashes; keys and names ignore case. A key's default
+// value has an empty name.
 std::optional<Value> value(TextView key, TextView name);
-// Only a value of the asked type.
+// Returns none if the value has another type.
 std::optional<CString> text(TextView key, TextView name);
 std::optional<DWORD> number(TextView key, TextView name);
 
-// False when values may stand in the file that this user can't read.
+// Returns false if the file exists but this user can't read it.
 bool isReadable();
-// False when the file can't be written.
+// Returns false if the file can't be written.
 bool setValue(TextView key, TextView name, const Value& value);
-// With all keys below it.
+// Removes a key and all keys below it.
 bool removeKey(TextView key);
 
 // The product's "CommonFiles" folder as a native path, or empty.
 std::string commonFilesFolder();
 
-// The file that holds the values; empty brings the machine's own back.
+// Sets the file that stores the values. An empty path restores the machine's own file.
 void setFile(TextView path);
 
 }  // namespace varnock::registry

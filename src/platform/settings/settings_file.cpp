@@ -51,7 +51,7 @@ std::string quote(std::string_view text) {
     return result + '"';
 }
 
-// Takes a quoted text off the front.
+// Removes a quoted text from the start of `text`, and returns it without quotes and escapes.
 std::string unquote(std::string_view& text) {
     std::string result;
     std::size_t at = 1;
@@ -66,7 +66,7 @@ std::string unquote(std::string_view& text) {
         } else if (escaped == 'r') {
             result += '\r';
         } else {
-            // A path written with single backslashes is meant as it stands.
+            // Keeps the backslash of other characters, because paths may be written with single backslashes.
             if (escaped != '"' && escaped != '\\') result += '\\';
             result += escaped;
         }
@@ -80,7 +80,8 @@ std::string written(const std::string& text) {
     return isPlain ? text : quote(text);
 }
 
-// A name up to the closing character, which is taken off with it; none without that character.
+// Removes a name and the closing character after it from the start of `line`. Returns the name, or none if
+// there is no closing character.
 std::optional<std::string> takeName(std::string_view& line, char closing) {
     std::string quoted;
     const bool isQuoted = line.starts_with('"');
@@ -119,7 +120,7 @@ std::string_view takeLine(std::string_view& content) {
     return line;
 }
 
-// The content without a section and those below it. Comments stay.
+// Returns the content without a section and the sections below it. Keeps comments.
 std::string withoutSection(std::string_view content, const std::u16string& section) {
     std::string result;
     for (bool isRemoved = false; !content.empty();) {
@@ -134,13 +135,14 @@ std::string withoutSection(std::string_view content, const std::u16string& secti
     return result;
 }
 
-// The content with another line for a setting, or with none when that is empty. All other lines stay.
+// Returns the content with `setting` as the line of a setting, or without that line if `setting` is empty.
+// Keeps all other lines.
 std::string withSetting(std::string_view content, const std::string& section, const std::u16string& name,
                         const std::string& setting) {
     const std::u16string wanted = foldName(section);
     std::string result;
     std::optional<std::size_t> place;
-    // A new section comes in the order of names, above the comments of the next one.
+    // The place for a new section, in the order of names and above the comments of the next section.
     std::optional<std::size_t> sectionPlace;
     std::size_t lastEnd = 0;
     bool isFound = false;
@@ -166,7 +168,8 @@ std::string withSetting(std::string_view content, const std::string& section, co
     return result.insert(sectionPlace.value_or(result.size()), '[' + written(section) + "]\n" + setting);
 }
 
-// Writers take turns over a file beside the settings, since the settings file itself is replaced.
+// A lock that only one writer can hold. It uses a file next to the settings, because writers replace the
+// settings file itself.
 class WriterLock {
 public:
     explicit WriterLock(const std::string& path)
@@ -197,7 +200,7 @@ std::u16string foldName(std::string_view name) {
 }
 
 std::u16string foldName(TextView name) {
-    // Folding makes at most three units of one.
+    // Folding the case turns one unit into three at most.
     std::u16string folded(name.size() * 3, u'\0');
     UErrorCode status = U_ZERO_ERROR;
     const int32_t length = u_strFoldCase(folded.data(), static_cast<int32_t>(folded.size()), name.data(),
@@ -264,7 +267,7 @@ bool SettingsFile::write(TextView section, std::optional<TextView> name, const s
     std::filesystem::create_directories(std::filesystem::path(path_).parent_path(), ignored);
     const std::string place = behindLinks(path_);
     const WriterLock turn(place);
-    // What can't be read must not be replaced by the new value alone.
+    // Fails if the file can't be read, because writing would lose all its other values.
     const std::optional<std::string> content = turn.isHeld() ? readContent() : std::nullopt;
     if (!content) return false;
     std::string changed;
@@ -279,7 +282,7 @@ bool SettingsFile::write(TextView section, std::optional<TextView> name, const s
         }
         changed = withSetting(*content, toUtf8(section), foldName(*name), setting);
     }
-    // The next reader takes what really stands in the file.
+    // Makes the next reader load the file, whether or not the write succeeds.
     version_ = {};
     ReplacementFile file;
     return !file.create(place) && !file.write(changed.data(), changed.size()) &&

@@ -1,4 +1,5 @@
-// A file of typed values by section and name, both ignoring case. Texts stand in double quotes, numbers bare:
+// A file of typed values by section and name, which both ignore case. Texts have double quotes, numbers have
+// none:
 //     [SOFTWARE\Quillmark\9.0\Varnock Reports]
 //     CommonFiles = "/opt/varnock"
 //     Destinations = 1
@@ -15,7 +16,7 @@
 
 namespace varnock {
 
-// The form in which names are compared that ignore case.
+// Returns a form of the name that is the same for names that differ only in case.
 std::u16string foldName(TextView name);
 std::u16string foldName(std::string_view name);
 
@@ -23,22 +24,23 @@ class SettingsFile {
 public:
     using Value = std::variant<CString, DWORD>;
 
-    // Without a path there are no values, and none can be written.
+    // If the path is empty, there are no values, and writing fails.
     explicit SettingsFile(std::string path) : ownPath_(path), path_(std::move(path)) {}
 
-    // Changes by other processes are seen at once.
+    // Returns a value, or none. Reads the file again if another process has changed it.
     std::optional<Value> value(TextView section, TextView name);
-    // A text as UTF-8. Like everything that is done under the lock, this takes no memory from the replaceable
-    // heap, which looks for its own module here.
+    // Returns a text as UTF-8. Like everything under the lock, this allocates no memory from the replaceable
+    // heap, which calls it to find its own module.
     std::optional<std::string> narrowText(TextView section, TextView name);
-    // Without a name the section is removed with those below it ("section\\..."), without a value the name.
-    // The file keeps its other lines, its owner and its rights, and is never seen half written.
+    // Writes a value. Removes the name if `value` is none, and the section with those below it
+    // ("section\\...") if `name` is none. Keeps the file's other lines, owner and permissions. Readers never
+    // see a half-written file.
     bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
-    // False only for a file that this user can't read: it may hold anything.
+    // Returns false if the file exists but this user can't read it, so its values are unknown.
     bool isReadable();
-    // The names of the section's values, as they were written.
+    // Returns the names of the section's values, spelled as in the file.
     std::vector<CString> names(TextView section);
-    // For tests; empty brings the first path back.
+    // Sets another path, for tests. An empty path restores the original one.
     void setPath(std::string path);
 
 private:
@@ -49,7 +51,7 @@ private:
         Content content;
     };
     using Section = std::map<std::u16string, Named<StoredValue>>;
-    // Size, change time and number of the file that was read last.
+    // The inode, size and change time of the file that was read last.
     struct Version {
         std::uint64_t file = 0, size = 0, seconds = 0, nanoseconds = 0;
         friend bool operator==(const Version&, const Version&) = default;
@@ -57,9 +59,9 @@ private:
 
     static StoredValue parseValue(std::string_view text);
     std::optional<StoredValue> storedValue(TextView section, TextView name);
-    // False, without values, for a file that is there but can't be read.
+    // Reads the file if it has changed. Returns false, and drops all values, if it exists but can't be read.
     bool refresh();
-    // An empty text for a file that doesn't exist yet, none for one that can't be read.
+    // Returns an empty text if the file doesn't exist yet, or none if it can't be read.
     std::optional<std::string> readContent() const;
     void parse(std::string_view content);
 

@@ -1,11 +1,12 @@
-// Text in a font of fixed width, as terminals and editors show it.
+// The width of text in a fixed-width font, as terminals and editors show it.
 #pragma once
 
 #include "platform/text/string.h"
 
 namespace varnock {
 
-// The wide characters of East Asia take two cells; accents and other marks that join a letter take none.
+// Returns the number of cells that a text takes. Wide East Asian characters take two; accents and other
+// combining marks take none.
 std::size_t countTextCells(TextView text) noexcept;
 
 }  // namespace varnock

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// `original` when the mapped character takes two units.
+// Returns `mapped`, or `original` if `mapped` takes two units.
 char16_t oneUnit(UChar32 mapped, char16_t original) noexcept {
     return mapped <= 0xFFFF ? static_cast<char16_t>(mapped) : original;
 }
@@ -29,8 +29,8 @@ bool isDigitBeyondAscii(char16_t character) noexcept {
     return u_isdigit(character);
 }
 bool isMarkBeyondAscii(char16_t character) noexcept {
-    // Words from Persian to Sinhala also hold joiners, which only choose the forms of the letters beside
-    // them.
+    // Includes joiners, which words from Persian to Sinhala contain: they only choose the forms of adjacent
+    // letters.
     return (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0 ||
            u_hasBinaryProperty(character, UCHAR_JOIN_CONTROL);
 }
@@ -60,7 +60,7 @@ TextView trimmed(TextView text) noexcept {
 }
 
 bool isReadFromRight(TextView text) noexcept {
-    // Most values end here: with a Latin letter, or without any.
+    // Returns early for most values, which begin with a Latin letter or have no letters.
     const auto first = std::ranges::find_if(text, [](char16_t c) { return c >= 0x80 || isAsciiLetter(c); });
     if (first == text.end() || *first < 0x80) return false;
     return ubidi_getBaseDirection(&*first, static_cast<int32_t>(text.end() - first)) == UBIDI_RTL;
@@ -68,7 +68,7 @@ bool isReadFromRight(TextView text) noexcept {
 
 bool isReadableText(TextView text) noexcept {
     constexpr std::uint32_t unreadable = U_GC_CC_MASK | U_GC_CN_MASK | U_GC_CO_MASK | U_GC_CS_MASK;
-    constexpr UChar32 replacement = 0xFFFD;  // what converting narrow text puts in place of wrong bytes
+    constexpr UChar32 replacement = 0xFFFD;  // replaces invalid bytes when narrow text is converted
     for (std::size_t at = 0; at < text.size();) {
         UChar32 character = 0;
         U16_NEXT(text.data(), at, text.size(), character);

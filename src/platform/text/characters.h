@@ -1,5 +1,5 @@
-// Classes and case of single characters, for every script. Each works on one UTF-16 unit, so that positions
-// in a mapped text are positions in the text itself.
+// Classes and case of single characters, for every script. Each function works on one UTF-16 unit, so that
+// positions stay the same when a text is converted.
 #pragma once
 
 #include "platform/text/string.h"
@@ -21,13 +21,13 @@ constexpr bool isAsciiDigit(char16_t c) noexcept {
 constexpr bool isAsciiLetter(char16_t c) noexcept {
     return (c | 0x20) >= u'a' && (c | 0x20) <= u'z';
 }
-// Of a hexadecimal digit in either case; -1 for any other character.
+// Returns the value of a hexadecimal digit in either case, or -1 for any other character.
 constexpr int hexDigitValue(char16_t c) noexcept {
     if (isAsciiDigit(c)) return c - u'0';
     const char16_t lower = c | 0x20;
     return lower >= u'a' && lower <= u'f' ? lower - u'a' + 10 : -1;
 }
-// The two halves of a character beyond the first 65536.
+// Whether the unit is the first (high) or second (low) half of a character beyond U+FFFF.
 constexpr bool isHighSurrogate(char16_t c) noexcept {
     return (c & 0xFC00) == 0xD800;
 }
@@ -37,12 +37,13 @@ constexpr bool isLowSurrogate(char16_t c) noexcept {
 constexpr bool isLineBreak(char16_t c) noexcept {
     return c == u'\r' || c == u'\n';
 }
-// In texts that are shown, as word processors, old systems and the web write them.
+// Whether the character begins a new line in displayed text. Includes the line ends of word processors, old
+// systems and the web.
 constexpr bool beginsNewLine(char16_t c) noexcept {
     return (c >= u'\n' && c <= u'\r') || c == u'\u0085' || c == u'\u2028' || c == u'\u2029';
 }
 
-// Space, tab and the blanks of other scripts; no line breaks.
+// Whether the character is a space, a tab or a blank of another script. False for line breaks.
 inline bool isBlankChar(char16_t c) noexcept {
     return c < 0x80 ? c == u' ' || c == u'\t' : characters::isBlankBeyondAscii(c);
 }
@@ -52,18 +53,18 @@ inline bool isAlphaChar(char16_t c) noexcept {
 inline bool isDigitChar(char16_t c) noexcept {
     return c < 0x80 ? isAsciiDigit(c) : characters::isDigitBeyondAscii(c);
 }
-// An accent or the like that belongs to the letter before it.
+// Whether the character is an accent or another mark that belongs to the letter before it.
 inline bool isCombiningMark(char16_t c) noexcept {
     return c >= 0x80 && characters::isMarkBeyondAscii(c);
 }
-// What words are made of: marks, too, since many scripts write vowels as such.
+// Whether the character can be part of a word. Includes marks, because many scripts write vowels as marks.
 inline bool isAlphaOrDigitChar(char16_t c) noexcept {
     return isAlphaChar(c) || isDigitChar(c) || isCombiningMark(c);
 }
 
-// Whether a character stands for the one that a locale writes between groups of digits. Keyboards have only
-// the common blank and the straight apostrophe, and the locales of one country change between blanks and
-// apostrophes.
+// Whether the character `typed` can stand for `written`, which a locale puts between groups of digits.
+// Keyboards have only the ordinary blank and the straight apostrophe, and the locales of one country differ
+// between blanks and apostrophes.
 inline bool isTypedFor(char16_t typed, char16_t written) noexcept {
     const auto isMark = [](char16_t c) { return c == u'\'' || c == u'\u2019' || isBlankChar(c); };
     return typed == written || (isMark(typed) && isMark(written));
@@ -78,25 +79,26 @@ inline char16_t toLowerChar(char16_t c) noexcept {
     return characters::toLowerBeyondAscii(c);
 }
 
-// How many blanks the text begins with.
+// Returns the number of blanks at the start of the text.
 std::size_t countLeadingSpaces(TextView text) noexcept;
-// What a record keeps of a database's text, and what comparisons see of any.
+// Removes blanks at the end, which records don't store and comparisons ignore.
 TextView withoutTrailingBlanks(TextView text) noexcept;
 TextView trimmed(TextView text) noexcept;
-// True for an empty text as well.
+// Whether the text consists of blanks. True for an empty text.
 inline bool isBlankString(TextView text) noexcept {
     return countLeadingSpaces(text) == text.size();
 }
 
-// Whether the first letter that has a direction is read from the right, and with it the whole paragraph.
+// Whether the text is read from right to left. The first letter with a direction decides this for the whole
+// paragraph.
 bool isReadFromRight(TextView text) noexcept;
 
-// False when the text holds control characters, halves of characters, or codes that stand for none: bytes
-// that were taken for text.
+// Whether the text is readable. If it contains control characters, halves of characters or unassigned codes,
+// it is probably binary data.
 bool isReadableText(TextView text) noexcept;
 
-// The length of the line end that the text begins with: 0, 1, or 2 for a carriage return and a line feed in
-// either order.
+// Returns the length of the line end at the start of the text: 0 if there is none, 1, or 2 for a carriage
+// return and a line feed in either order.
 std::size_t newlineLength(TextView text) noexcept;
 
 }  // namespace varnock

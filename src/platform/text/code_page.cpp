@@ -42,20 +42,22 @@ Converter openConverter(CodePage codePage) {
     return nullptr;
 }
 
-// Converters are costly to open and belong to one thread at a time.
+// Returns this thread's converter, or null for an unknown code page. Keeps the last one open, because opening
+// is slow, and each thread needs its own.
 UConverter* converterFor(CodePage codePage) {
     thread_local CodePage current = 0;
     thread_local Converter converter;
     if (current != codePage || !converter) {
         converter = openConverter(codePage);
         current = codePage;
-        // The one in use was there when it was chosen: only memory can be missing now.
+        // Reports too little memory, the only possible reason: the current code page had a converter when it
+        // was set.
         if (!converter && codePage == ansiCodePage()) throw std::bad_alloc();
     }
     return converter.get();
 }
 
-// The converters count in 32 bits.
+// Returns the length for ICU's converters, which use 32 bits. Throws if the text is too long.
 int32_t checkedLength(std::size_t length) {
     if (length > 0x7FFFFFF0) throw std::bad_alloc();
     return static_cast<int32_t>(length);
@@ -87,7 +89,7 @@ bool setAnsiCodePage(CodePage codePage) {
 }
 
 CodePage codePageOfCharSet(LONG charSet) noexcept {
-    constexpr LONG symbols = 2;  // has the letters of Western Europe in any text
+    constexpr LONG symbols = 2;  // the set of symbol fonts, whose texts have the letters of Western Europe
     constexpr std::pair<LONG, CodePage> pages[] = {
         {symbols, 1252}, {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254},
         {163, 1258},     {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},  {238, 1250}};
@@ -116,7 +118,8 @@ CString toWideString(std::string_view text, CodePage codePage) {
     if (!converter) return {};
     const int32_t length = checkedLength(text.size());
     CString result;
-    // Hardly any byte makes more than one unit; when one does, the first try tells the room to take.
+    // Tries again if the text needs more than one unit per byte, which is rare: the first attempt returns the
+    // required size.
     int32_t needed = length;
     UErrorCode status = U_BUFFER_OVERFLOW_ERROR;
     for (int tries = 0; tries < 2 && status == U_BUFFER_OVERFLOW_ERROR; ++tries) {
@@ -152,7 +155,7 @@ std::string toUtf8(TextView text) {
 }
 
 CString fromUtf8(std::string_view text) {
-    // UTF-16 never takes more units than UTF-8 takes bytes.
+    // A text never has more units in UTF-16 than bytes in UTF-8.
     const int32_t room = checkedLength(text.size());
     if (room == 0) return {};
     if (isAscii(text)) return widenAscii(text);

@@ -1,4 +1,5 @@
-// Narrow text: that of old files, modules and drivers, in the code page that is set for them, and UTF-8.
+// Conversion of narrow text: UTF-8, and the text of old files, modules and drivers in the code page that is
+// set for it.
 #pragma once
 
 #include <string>
@@ -13,22 +14,23 @@ using CodePage = WORD;
 inline constexpr CodePage utf16CodePage = 1200;
 inline constexpr CodePage utf8CodePage = 65001;
 
-// 1252 until it is set. False, and no change, for a code page that can't be converted.
+// The code page of narrow text, at first 1252. Setting one that can't be converted returns false and changes
+// nothing.
 CodePage ansiCodePage() noexcept;
 bool setAnsiCodePage(CodePage codePage);
 
-// Of texts in fonts of that character set; 0 for those that have no code page of their own.
+// Returns the code page of texts in fonts with this character set, or 0 if the set has none.
 CodePage codePageOfCharSet(LONG charSet) noexcept;
 
-// A character that can't be converted becomes "?" in narrow and U+FFFD in wide text.
+// Characters that can't be converted become "?" in narrow text and U+FFFD in wide text.
 std::string toMultiByte(TextView text, CodePage codePage = ansiCodePage());
 CString toWideString(std::string_view text, CodePage codePage = ansiCodePage());
 
-// True for a byte that only makes a character together with the next one.
+// Whether the byte is the first of a character with two bytes.
 bool isLeadByte(BYTE byte, CodePage codePage = ansiCodePage()) noexcept;
 
 std::string toUtf8(TextView text);
-// Bytes that are no UTF-8 become U+FFFD.
+// Converts UTF-8 text. Invalid bytes become U+FFFD.
 CString fromUtf8(std::string_view text);
 bool isUtf8(std::string_view text) noexcept;
 

@@ -7,7 +7,8 @@
 namespace varnock {
 
 bool isSafeLink(TextView address) {
-    // Browsers skip a leading space and control characters when they look for the scheme.
+    // Rejects a leading space and control characters, because browsers skip them when they look for the
+    // scheme.
     if (address.empty() || address.front() == u' ' ||
         std::ranges::any_of(address, [](char16_t c) { return c < u' '; }))
         return false;

@@ -7,13 +7,15 @@
 
 namespace varnock {
 
-// Web and mail addresses and relative ones: whatever a report's data holds, none of them runs anything.
+// Whether the address is a web, mail or relative address. These can't run anything, whatever a report's data
+// contains.
 bool isSafeLink(TextView address);
 
-// Whether it names a host, and so may lead to another one.
+// Whether the address names a host, so that the link may lead to another one.
 bool hasHost(TextView address);
 
-// In the characters that addresses may have: all others as "%" and two digits for each byte.
+// Returns the address with valid characters only. Each byte of any other character becomes "%" and two
+// digits.
 std::string plainAddress(TextView address);
 
 }  // namespace varnock

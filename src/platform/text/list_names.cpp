@@ -20,12 +20,14 @@ bool isWord(const ListItem* item) {
     return item->kind == Kind::word || item->kind == Kind::ofPage;
 }
 
-// Groups often have no name above theirs.
+// Whether the item is a value that normally has a heading. Outside the details, only right-aligned values
+// count, because names of groups often have none.
 bool isValue(const ListItem* item) {
     return !isWord(item) && (item->place == Place::details || item->endsAtRight);
 }
 
-// Beside or above values of their own section, words are the names of these. A wide value has one name alone.
+// Whether the words of `line` are labels of values in their own section, which are beside them or in the line
+// `below`. A wide value has only one label.
 bool areLabels(const Line& line, const Line& below) {
     const auto countValues = [](const Line& items) {
         return std::ranges::count_if(items, std::not_fn(isWord));
@@ -39,7 +41,7 @@ bool areLabels(const Line& line, const Line& below) {
     return (countValues(line) + names) * 2 >= std::ssize(line);
 }
 
-// Titles are larger than the headings below them, or have a date or page number beside them.
+// Whether `line` is a title: larger than the headings below it, or with a date or page number.
 bool isTitleAbove(const Line& line, const ListItem& heading) {
     return std::ranges::any_of(line, [&](const ListItem* one) {
         return one->kind == Kind::ofPage ||
@@ -47,7 +49,7 @@ bool isTitleAbove(const Line& line, const ListItem& heading) {
     });
 }
 
-// Without notes, which are longer than any column is wide.
+// Returns the lines that contain headings. Leaves out notes, which are longer than any column is wide.
 std::vector<Line> headingsIn(const std::vector<Line>& lines) {
     constexpr std::size_t longestName = 30;
     std::vector<Line> headings;
@@ -61,8 +63,8 @@ std::vector<Line> headingsIn(const std::vector<Line>& lines) {
     return headings;
 }
 
-// Whether the two lines are read as one, as in "Unit" above "price". A text that stands alone above several
-// headings, and reaches over all of them, is a title.
+// Whether two lines form one heading, as in "Unit" above "price". A single text that spans several headings
+// is a title instead.
 bool goesOn(const Line& upper, const Line& lower) {
     const auto isBelow = [&](const ListItem* one) { return standInOnePlace(*upper[0], *one); };
     if (upper.size() == 1 && lower.size() > 1 && std::ranges::all_of(lower, isBelow)) return false;
@@ -72,14 +74,15 @@ bool goesOn(const Line& upper, const Line& lower) {
     });
 }
 
-// Each word names the nearest value below it that no other one is nearer to, and of equals the innermost
-// group. Those with a name are taken out.
+// Assigns each word to the nearest value below it that isn't nearer to another word, and to the innermost
+// group if several are equally near. Removes assigned values from `values`.
 void addNames(const Line& words, Line& values, Names& names) {
     std::vector<std::tuple<std::int64_t, const ListItem*, std::ptrdiff_t, const ListItem*>> pairs;
     for (const ListItem* word : words) {
         for (const ListItem* value : values) {
             if (word->kind != Kind::word || !standInOnePlace(*word, *value)) continue;
-            // What ends at the right is rather the name of an amount than of its unit.
+            // The extra distance of a value that the word probably doesn't name: a right-aligned word names
+            // an amount rather than its unit.
             constexpr std::int64_t toUnit = 100'000;
             const std::int64_t distance =
                 word->endsAtRight ? std::abs(rightOf(*word) - rightOf(*value)) + !value->endsAtRight * toUnit
@@ -95,19 +98,19 @@ void addNames(const Line& words, Line& values, Names& names) {
             names.emplace(word, value);
 }
 
-// The names that the headings of one section give, and how many values have one.
+// Returns how many values the headings of one section name, and the names.
 std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Line> record) {
     const Line first = record[0];
-    // A word alone below them is a remark.
+    // Ignores a single word below the headings, which is a remark.
     if (headings.size() > record.size() && headings.back().size() == 1 && headings.front().size() > 1)
         headings.pop_back();
-    // The last line of the headings is that of the record's last one, if there are as many. What is above is
-    // a title, or the beginning of their words, as is a first line with fewer words than the next.
+    // Matches the last line of headings with the last line of the record if there are enough lines. Any lines
+    // above are titles or the beginnings of headings, as is a first line with fewer words than the next.
     std::size_t above = headings.size() - std::min(headings.size(), record.size());
     if (above == 0 && headings.size() > 1 && headings[0].size() < std::min(headings[1].size(), first.size()))
         above = 1;
     Names names;
-    // First each line names its own, and then what has no name further down.
+    // Lets each line of headings name the values of its own line first, then unnamed values further down.
     for (std::size_t down = 0; down < record.size(); ++down)
         for (std::size_t i = above; i < headings.size() && i - above + down < record.size(); ++i)
             addNames(headings[i], record[i - above + down], names);
@@ -126,14 +129,14 @@ std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Li
 
 std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> items) {
     std::vector<std::optional<std::size_t>> named(items.size());
-    // Only damaged reports have more.
+    // Limits the work. Only damaged reports have more items.
     constexpr std::size_t mostItems = 2048;
     if (items.empty() || items.size() > mostItems) return named;
     std::map<int, Line> sections;
     for (const ListItem& item : items) sections[item.section].push_back(&item);
-    // The fullest details are the record, as further ones have remarks or totals. Without any, it is the
-    // fullest line of a group, and of equals that of the innermost, also where there are more key figures
-    // above the list.
+    // Finds the section with the record. These are the details with the most values, because further details
+    // have remarks or totals. Without details, it is the group section with the fullest line, the innermost
+    // of several, even if there are more key figures above the list.
     const auto valuesIn = [](const Line& line) {
         return std::pair(std::ranges::count_if(line, isValue),
                          std::ranges::count_if(line, std::not_fn(isWord)));
@@ -151,7 +154,7 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
     std::erase_if(fullest, std::not_fn(isWord));
     const std::vector<Line> record = linesOf(values);
     if (record.empty()) return named;
-    // All headings stand in one section.
+    // Takes the headings from one section, the one that names the most values.
     std::pair<std::size_t, Names> most;
     for (const Line& words : sections | std::views::values) {
         if (words.empty() || words[0]->place > Place::groupHeader) continue;
@@ -159,10 +162,10 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
             most = std::move(found);
     }
     if (most.first == 0) return named;
-    // A single text above several values is rather a title, as are a few in large letters.
+    // Ignores a single text above several values, and a few large texts, because they are probably titles.
     const ListItem* const text = most.second.begin()->first;
     const int mostBelowOne = text->place == Place::pageHeader ? 2 : 1;
-    // Below one that ends at the right, an amount and its unit count as one.
+    // Counts an amount and its unit as one value if they are below a right-aligned text.
     const auto counts = [&](const ListItem* value) {
         const bool isUnit = text->endsAtRight && !value->endsAtRight && sharedWidth(*text, *value) > 0;
         return isValue(value) && !isUnit;

@@ -1,4 +1,5 @@
-// Which values of a list the words above them name, as a reader of the page takes it.
+// Detection of the headings in a list: which value each word above the list names, as a reader of the page
+// sees it.
 //
 //     const std::vector<std::optional<std::size_t>> named = valuesNamedIn(items);
 //     if (named[0]) {…}  // items[0] is the name of items[*named[0]]
@@ -14,26 +15,27 @@
 namespace varnock {
 
 struct ListItem {
-    // What tells of the page, such as its number, names nothing. A block, such as a subreport, has several
+    // Items `ofPage`, such as the page number, name nothing. A `block`, such as a subreport, can have several
     // names.
     enum class Kind { word, ofPage, value, block };
-    // Groups are the record where nobody sees any details. The areas that exports get have the same numbers.
+    // The area of an item, with the numbers that exports use for areas. If no details are visible, the groups
+    // are the records.
     enum class Place { pageHeader, reportHeader, groupHeader, details, groupFooter };
 
     Kind kind = Kind::word;
     Place place = Place::pageHeader;
-    int section = 0;  // from top to bottom
+    int section = 0;  // the section's number, from top to bottom
     std::int32_t left = 0, top = 0, width = 0, height = 0;
     bool endsAtRight = false;
-    // Of words; 0 if nobody knows.
+    // Only for words; 0 if unknown.
     std::int32_t letterSize = 0, weight = 0;
-    std::size_t length = 0;  // in letters
+    std::size_t length = 0;  // number of letters
 };
 
-// For each item the place of the value that it names, or none.
+// Returns for each item the index of the value that it names, or none.
 std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> items);
 
-// Of whatever has `left`, `top`, `width` and `height`.
+// Return the right and bottom edge of any item that has `left`, `top`, `width` and `height`.
 template <class Item>
 std::int64_t rightOf(const Item& item) {
     return std::int64_t{item.left} + item.width;
@@ -42,24 +44,25 @@ template <class Item>
 std::int64_t bottomOf(const Item& item) {
     return std::int64_t{item.top} + item.height;
 }
-// Below 0 for the gap between them.
+// Returns the width that two items share, or the negative width of the gap between them.
 template <class Item>
 std::int64_t sharedWidth(const Item& one, const Item& other) {
     return std::min(rightOf(one), rightOf(other)) - std::max(one.left, other.left);
 }
-// By half of the narrower one at least, as neighbours may overlap a little.
+// Whether the items share more than half of the narrower one's width, because neighbours may overlap a
+// little.
 template <class Item>
 bool standInOnePlace(const Item& one, const Item& other) {
     return sharedWidth(one, other) > std::min(one.width, other.width) / 2;
 }
-// Lines may stand a little closer than their items are high. What ends together with a tall one is still
-// beside it.
+// Whether `item` is in a line below `other`. Lines may overlap a little. An item that ends together with a
+// taller one is still beside it.
 template <class Item>
 bool startsBelow(const Item& item, const Item& other) {
     return item.top > other.top && bottomOf(other) - item.top <= std::min(item.height, other.height) / 4;
 }
-// From top to bottom. A line goes on until something starts below what ends first in it, so a tall text
-// stands in the first of the lines beside it.
+// Splits the items into lines, from top to bottom. A line ends when an item starts below the item that ends
+// first in the line, so a tall text is in the first of the lines beside it.
 template <class Item>
 std::vector<std::vector<const Item*>> linesOf(std::vector<const Item*> items) {
     std::ranges::stable_sort(items, {}, &Item::top);

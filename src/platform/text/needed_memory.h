@@ -1,4 +1,4 @@
-// Tells when ICU had too little memory.
+// Detection of ICU errors that are caused by too little memory.
 #pragma once
 
 #include <unicode/utypes.h>
@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// Texts would come out empty or wrong and, where they are kept, stay so for the life of the process. The next
-// caller tries again.
+// Throws if memory ran out, because texts would otherwise be empty or wrong, and cached ones would stay so
+// until the process ends. The next caller tries again.
 inline void requireMemory(UErrorCode status) {
     if (status == U_MEMORY_ALLOCATION_ERROR) throw std::bad_alloc();
 }

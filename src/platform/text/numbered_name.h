@@ -1,4 +1,4 @@
-// Names that are told apart by a number.
+// Names that differ only in a number.
 #pragma once
 
 #include "platform/text/string.h"

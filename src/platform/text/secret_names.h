@@ -1,4 +1,4 @@
-// Which settings of a connection hold passwords, by their names.
+// Detection of connection settings that contain passwords, by their names.
 #pragma once
 
 #include <algorithm>
@@ -7,9 +7,10 @@
 
 namespace varnock {
 
-// "PWD", "TLSKEYPWD", "SSLPassword", "AccessToken", "Api_Key" and the like. A "SSLKEY" only leads to a file.
+// Whether a setting with this name is secret, such as "PWD", "TLSKEYPWD", "SSLPassword", "AccessToken" and
+// "Api_Key". "SSLKEY" isn't, because it only contains the path of a file.
 inline bool isNameOfSecret(TextView name) noexcept {
-    // In small letters, and without the blanks and marks between its words.
+    // Ignores case, and blanks and marks between words.
     const auto endsWith = [name](TextView ending) {
         std::size_t at = name.size();
         for (std::size_t left = ending.size(); left > 0; --left) {
@@ -20,7 +21,7 @@ inline bool isNameOfSecret(TextView name) noexcept {
         }
         return true;
     };
-    // The first one says that a driver can tell an expired password.
+    // Names that end like secrets but aren't. The first says whether a driver can detect an expired password.
     constexpr TextView harmless[] = {u"canhandleexppwd", u"bypass"};
     constexpr TextView secrets[] = {u"password",   u"passwd",     u"pwd",      u"pass",
                                     u"passphrase", u"token",      u"secret",   u"apikey",

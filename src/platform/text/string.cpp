@@ -19,7 +19,7 @@ LONG position(std::size_t found) noexcept {
 }  // namespace
 
 char16_t* CString::emptyText() noexcept {
-    // A count below zero marks the one block that is shared by every empty string and never freed.
+    // A negative count marks the one block that all empty strings share and that is never freed.
     static struct {
         Head head{-1, 0, 0};
         char16_t text[2] = {};
@@ -49,7 +49,7 @@ void CString::retain() const noexcept {
 void CString::drop() noexcept {
     const std::int32_t count = __atomic_load_n(&head().count, __ATOMIC_ACQUIRE);
     if (count < 0) return;
-    // A text that only this string holds can't be shared meanwhile, so its count need not fall.
+    // Skips the atomic decrement if only this string has the text, because nobody else can begin to share it.
     if (count == 1 || __atomic_fetch_sub(&head().count, 1, __ATOMIC_ACQ_REL) == 1) heapFree(&head());
 }
 
@@ -87,7 +87,7 @@ CString& CString::append(TextView text) {
     const std::size_t old = head().length;
     const std::size_t wanted = old + text.size();
     if (isShared() || head().capacity < wanted) {
-        // Repeated appending must stay linear, so a growing string takes half as much again.
+        // Grows by half at least, so that repeated appending takes linear time.
         char16_t* grown = allocate(old == 0 ? wanted : std::max(wanted, old + old / 2));
         std::copy_n(text_, old, grown);
         std::copy_n(text.data(), text.size(), grown + old);

@@ -1,4 +1,4 @@
-// The text of the whole system: UTF-16, counted, cheap to copy.
+// The string class of the whole system: UTF-16 text, reference-counted, so that copies are cheap.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// Arguments take TextView; members and results are CString. Lengths and positions count UTF-16 units.
+// The type of text arguments; members and results are `CString`. Lengths and positions count UTF-16 units.
 using TextView = std::u16string_view;
 
 class CString {
@@ -52,28 +52,28 @@ public:
     void insert(LONG index, TextView text);
     void erase(LONG index, LONG count = 1);
     void truncate(LONG length);
-    // Sets a character of the text, or appends it right behind the last one.
+    // Replaces a character, or appends it if `index` is the length.
     void setOrAppendChar(LONG index, char16_t character);
-    // Blanks are those of `isBlankChar` in text/characters.h.
+    // Remove blanks as defined by `isBlankChar` in text/characters.h.
     void trimLeft();
     void trimRight();
     void trim();
-    // One unit to one unit, so that positions stay.
+    // Convert each unit to one unit, so that positions stay the same.
     void makeUpper();
     void makeLower();
-    // Every occurrence from left to right; answers their number.
+    // Replaces every occurrence from left to right, and returns their number.
     LONG replace(TextView old, TextView replacement);
 
-    // A buffer of its own with room for `length` characters; the old text is kept as far as it fits.
-    // The string has exactly that length afterwards.
+    // Returns an unshared buffer and sets the string's length to `length`. Keeps the old text as far as it
+    // fits, and fills the rest with zeros.
     char16_t* writable(LONG length);
 
-    // The part from `start` on, clamped to the text.
+    // Returns the part from `start` on, limited to the text.
     CString mid(LONG start, LONG count = 0x7FFFFFFF) const;
     CString left(LONG count) const { return mid(0, count); }
     CString right(LONG count) const { return mid(count < length() ? length() - count : 0); }
 
-    // First index or -1.
+    // Return the index of the match, or -1.
     LONG find(TextView text, LONG from = 0) const noexcept;
     LONG find(char16_t character, LONG from = 0) const noexcept;
     LONG findLast(char16_t character) const noexcept;
@@ -86,7 +86,7 @@ public:
     friend CString operator+(const char16_t* a, const CString& b) { return CString(a).append(b); }
     friend CString operator+(const CString& a, char16_t b) { return CString(a) += b; }
 
-    // By code unit; locale-aware comparison is in locale/compare_strings.h.
+    // Compares code units. For comparisons by locale, see locale/compare_strings.h.
     friend bool operator==(const CString& a, const CString& b) noexcept {
         return a.text_ == b.text_ || a.view() == b.view();
     }
@@ -95,7 +95,7 @@ public:
     friend auto operator<=>(const CString& a, const CString& b) noexcept { return a.view() <=> b.view(); }
 
 private:
-    // One block: this head, the characters and a closing zero.
+    // The header of a memory block, followed by the characters and a terminating zero.
     struct Head {
         std::int32_t count;
         std::uint32_t length;

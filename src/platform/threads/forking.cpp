@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-// How many times this process and its parents have forked on the way here.
+// The number of forks that led to this process. Each child increments its copy.
 constinit std::atomic<DWORD> currentGeneration{0};
 [[maybe_unused]] const int isCounting = ::pthread_atfork(nullptr, nullptr, [] { ++currentGeneration; });
 

@@ -1,5 +1,5 @@
-// A child that `fork` makes has a copy of all objects, but none of the other threads, and it shares the
-// parent's sessions with servers. Objects for threads and sessions are left to the parent.
+// Support for hosts that call `fork`. The child has copies of all objects but none of the other threads, and
+// shares the parent's sessions with servers. So it leaves objects for threads and sessions to the parent.
 #pragma once
 
 #include <memory>
@@ -8,21 +8,22 @@
 
 namespace varnock {
 
-// Remembers in which process it was made.
+// A mark that remembers the process in which it was created.
 class ProcessMark {
 public:
     ProcessMark() noexcept;
-    // True in a child, for marks from before the `fork`.
+    // Whether this process is a forked child and the mark was created before the fork.
     bool isInherited() const noexcept;
 
 private:
     DWORD generation_;
 };
 
-// To be run in each child, on its one thread, before `fork` returns there.
+// Registers a function that each child runs on its only thread before `fork` returns there.
 void inForkedChild(void (*function)()) noexcept;
 
-// As std::make_shared, for what has threads or sessions: a child never destroys what it has inherited.
+// Works like `std::make_shared`, but a forked child never destroys the object. Used for objects with threads
+// or sessions.
 template <class T, class... Arguments>
 std::shared_ptr<T> makeForThisProcess(Arguments&&... arguments) {
     return std::shared_ptr<T>(new T(std::forward<Arguments>(arguments)...),

@@ -26,7 +26,8 @@ void JobCancel::request() noexcept {
         const std::lock_guard hold(lock_);
         if (depth_ > 0) running = source_;
     }
-    // The callbacks may take a while, and the job mustn't wait for them to begin its next step.
+    // Runs the callbacks without the lock, because they may take a while, and the job would wait for them
+    // before its next step.
     running.request_stop();
 }
 
@@ -37,7 +38,7 @@ void JobCancel::withdraw() {
 }
 
 JobScope::JobScope(JobCancel& cancel) : cancel_(&cancel), outer_(currentJob) {
-    // A cancel of the former job isn't meant for the next.
+    // Discards a cancellation that was meant for the previous job.
     if (cancel.depth_ == 0) cancel.withdraw();
     const std::lock_guard hold(cancel.lock_);
     ++cancel.depth_;

@@ -1,5 +1,5 @@
-// Whoever works for longer than a moment asks here whether the job of its thread was cancelled, and then
-// gives up. A cancel lasts until its job has ended, so nobody can miss it.
+// Cancellation of jobs. Code that runs for longer than a moment checks here whether the job of its thread was
+// cancelled, and then stops. A job stays cancelled until it ends, so no check can miss it.
 #pragma once
 
 #include <mutex>
@@ -9,17 +9,18 @@ namespace varnock {
 
 // Whether the calling thread works for a job.
 bool isInJob() noexcept;
-// False on a thread without a job.
+// Whether the job of the calling thread was cancelled. False without a job.
 bool isJobCancelled() noexcept;
-// For waits that a callback can end, and for threads that help with the job.
+// Returns the stop token of the calling thread's job, for waits that a callback can end and for threads that
+// help with the job.
 std::stop_token jobStopToken() noexcept;
 
-// Cancels the jobs of one owner, which come one after the other.
+// Cancels the jobs of one owner, which run one after the other.
 class JobCancel {
 public:
-    // From any thread. Without a job it does nothing.
+    // Cancels the current job, if there is one. Can be called on any thread.
     void request() noexcept;
-    // On the job's own thread: the job goes on after all.
+    // Undoes a cancellation, so that the job continues. Must be called on the job's own thread.
     void withdraw();
 
 private:
@@ -27,17 +28,17 @@ private:
 
     std::mutex lock_;
     std::stop_source source_;
-    // For the job's thread alone, which needn't lock to ask it.
+    // Used only by the job's thread, which can check it without a lock.
     std::stop_token token_;
     int depth_ = 0;
 };
 
-// While it lives, the calling thread works for a job. One inside another of the same owner is a part of that
-// job.
+// A scope in which the calling thread works for a job. A scope inside another one of the same owner is part
+// of that job.
 class JobScope {
 public:
     explicit JobScope(JobCancel& cancel);
-    // For a helper, with the token of the thread that it helps.
+    // Lets a thread help with a job. `token` is the stop token of the job's thread.
     explicit JobScope(std::stop_token token) noexcept;
     ~JobScope();
     JobScope(const JobScope&) = delete;

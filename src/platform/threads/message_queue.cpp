@@ -12,7 +12,7 @@ namespace {
 
 thread_local bool answeringSender = false;
 
-// The sender goes on even when the handling throws.
+// A scope in which a message is handled. Wakes the sender at its end, even if an exception is thrown.
 struct Handling {
     explicit Handling(const Message& handled) : message(handled) {}
     ~Handling() {
@@ -49,7 +49,7 @@ struct MessageQueue::OfThread {
     }
 
 private:
-    // The calling thread's queue, once it has one.
+    // The calling thread's queue, or null if it has none yet.
     static thread_local MessageQueue* forking;
 };
 
@@ -76,7 +76,7 @@ std::optional<WordParam> MessageReceiver::send(DWORD number, WordParam first, Wo
     MessageQueue& own = MessageQueue::current();
     if (queue_.get() == &own) return onMessage(number, first, second);
     const auto call = std::make_shared<SentMessage>();
-    // A message that is dropped lets its sender go on, too.
+    // Wakes the sender even if the message is dropped.
     std::shared_ptr<SentMessage> sent(call.get(), [call](SentMessage* dropped) { dropped->done.set(); });
     if (!queue_->post({id_, number, first, second, std::move(sent)})) return {};
     own.serveUntil(call->done);

@@ -1,4 +1,5 @@
-// Every thread has a queue of messages; they are handled when the thread gets to it, in the order of posting.
+// Message queues, one for each thread. Messages are handled in the order of posting, when their thread next
+// checks its queue.
 #pragma once
 
 #include <deque>
@@ -15,7 +16,7 @@ class MessageQueue;
 // A message whose sender waits for the answer.
 struct SentMessage {
     CEvent done{CEvent::Reset::manual};
-    std::optional<WordParam> answer;  // none when nobody handled it
+    std::optional<WordParam> answer;  // none if nobody handled the message
 };
 
 struct Message {
@@ -23,11 +24,11 @@ struct Message {
     DWORD number = 0;
     WordParam first = 0;
     WordParam second = 0;
-    std::shared_ptr<SentMessage> sent{};  // none for a posted one
+    std::shared_ptr<SentMessage> sent{};  // null for a posted message
 };
 
-// Receives messages on the thread that made it and must be destroyed there; what still waits for it then is
-// dropped.
+// Receives messages on the thread that created it, where it must also be destroyed. Drops messages that are
+// still waiting then.
 class MessageReceiver {
 public:
     MessageReceiver();
@@ -35,10 +36,11 @@ public:
     MessageReceiver(const MessageReceiver&) = delete;
     MessageReceiver& operator=(const MessageReceiver&) = delete;
 
-    // From any thread; false when the receiver's thread has ended.
+    // Posts a message without waiting for an answer. Returns false if the receiver's thread has ended. Can be
+    // called on any thread.
     bool post(DWORD number, WordParam first = 0, WordParam second = 0);
-    // From any thread; waits for the receiver's answer and handles the caller's own messages meanwhile. None
-    // when the receiver or its thread ended before.
+    // Sends a message and returns the receiver's answer. Handles the caller's own messages while it waits.
+    // Returns none if the receiver or its thread ends first. Can be called on any thread.
     std::optional<WordParam> send(DWORD number, WordParam first = 0, WordParam second = 0);
     virtual WordParam onMessage(DWORD number, WordParam first, WordParam second) = 0;
 
@@ -49,26 +51,28 @@ private:
 
 class MessageQueue {
 public:
-    // Sent to nobody to wake a waiting loop, so that it does its idle work.
+    // The number of a message without a receiver, which wakes a waiting loop to do its idle work.
     static constexpr DWORD idleKick = 0x036A;
 
     enum class Woken { byEvent, byMessage, byTime };
 
-    // The calling thread's.
+    // Returns the calling thread's queue.
     static MessageQueue& current();
 
-    // The request to quit is no message here: it is left for the loop that `get` serves.
+    // Whether a message is waiting. Ignores a request to quit, which only `get` reports.
     bool hasMessage() const;
-    // The next message, without waiting.
+    // Removes the next message. Returns false at once if there is none.
     bool take(Message& message);
-    // Waits for the next message; false, once, when the thread shall quit.
+    // Waits for the next message and removes it. After `postQuit`, returns false once when no messages are
+    // left.
     bool get(Message& message);
     void dispatch(const Message& message);
-    // True while the calling thread handles a message that another thread sent and waits for.
+    // Whether the calling thread handles a message from another thread that waits for the answer.
     static bool isAnsweringSender() noexcept;
-    // Asks the loop of this thread to end when all messages are handled.
+    // Makes `get` return false after all messages, so that this thread's loop ends.
     void postQuit();
-    // The one wait for events and messages together; an event that is signalled comes first and is taken.
+    // Waits until the event is signalled or a message arrives. The event comes first; messages stay in the
+    // queue.
     Woken wait(CEvent& event, TimeLimit limit = {});
     // Handles messages until the event is signalled.
     void serveUntil(CEvent& event);

@@ -12,7 +12,7 @@ namespace {
 
 struct ThreadStack {
     std::uintptr_t lowest = 0;
-    // What reporting the error, returning and a few calls in between may need.
+    // The space for reporting the error, returning, and a few calls in between.
     std::size_t reserve = 0;
 };
 
@@ -32,7 +32,8 @@ ThreadStack findStack() noexcept {
 
 bool hasStackRoom() noexcept {
     thread_local const ThreadStack stack = findStack();
-    // Below the thread's own stack, the difference is huge: a host that runs fibres knows their room itself.
+    // Returns true below the thread's own stack, where the difference is huge: a host that runs fibres must
+    // check their stacks itself.
     return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) - stack.lowest > stack.reserve;
 }
 

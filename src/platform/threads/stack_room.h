@@ -1,9 +1,9 @@
-// For recursion whose depth comes from a file.
+// A check of the remaining stack, for recursion whose depth depends on a file.
 #pragma once
 
 namespace varnock {
 
-// False when the thread's stack is nearly used up: time to give up with an error.
+// Returns false if the thread's stack is nearly full. Callers then stop with an error.
 bool hasStackRoom() noexcept;
 
 }  // namespace varnock

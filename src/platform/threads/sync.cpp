@@ -24,7 +24,8 @@ CEvent::~CEvent() {
 
 void CEvent::set() noexcept {
     signals_.fetch_add(1, std::memory_order_release);
-    // Fails only when the counter is full, and then the event is signalled already.
+    // Ignores an error, because this fails only if the counter is full, and then the event is already
+    // signalled.
     ::eventfd_write(descriptor_, 1);
 }
 
@@ -60,7 +61,7 @@ void CEvent::renew(bool signalled) noexcept {
 }
 
 Deadline::Deadline(TimeLimit limit) noexcept {
-    // A limit that the clock can't express is none.
+    // Waits forever if the limit is so long that the clock may not be able to express its end.
     if (limit && *limit < std::chrono::hours(24 * 365)) end_ = std::chrono::steady_clock::now() + *limit;
 }
 

@@ -1,4 +1,4 @@
-// What threads wait for and exclude each other with. Counting semaphores are the standard library's.
+// Locks, events and time limits for threads. Counting semaphores come from the standard library.
 #pragma once
 
 #include <atomic>
@@ -10,22 +10,22 @@
 
 namespace varnock {
 
-// No value: wait without limit.
+// None means no limit.
 using TimeLimit = std::optional<std::chrono::milliseconds>;
 
-// When a wait that began now must end.
+// The end of a wait that starts now.
 class Deadline {
 public:
     explicit Deadline(TimeLimit limit) noexcept;
     bool passed() const noexcept;
-    // In milliseconds, as `poll` takes it: -1 without a limit.
+    // Returns the remaining milliseconds for `poll`, or -1 if there is no limit.
     int remaining() const noexcept;
 
 private:
     std::optional<std::chrono::steady_clock::time_point> end_;
 };
 
-// A lock that its holder may take again.
+// A lock that its holder can lock again.
 class CCriticalSection {
 public:
     void lock() { mutex_.lock(); }
@@ -36,14 +36,14 @@ private:
     std::recursive_mutex mutex_;
 };
 
-// Stays signalled until it is reset, or until one waiting thread has taken it. What a thread wrote before it
-// signalled the event, the waiter sees. It has a descriptor of the system's, so that one wait covers events,
-// messages and sockets.
+// An event that stays signalled until it is reset or, with `Reset::byWaiter`, until one waiting thread has
+// taken it. The waiter sees everything that the signalling thread wrote before. An event has a file
+// descriptor, so that one wait can cover events, messages and sockets.
 class CEvent {
 public:
     enum class Reset { byWaiter, manual };
 
-    // Throws CResourceException when the system has no descriptor left.
+    // Throws a CResourceException if the system has no descriptors left.
     explicit CEvent(Reset reset = Reset::byWaiter, bool signalled = false);
     ~CEvent();
     CEvent(const CEvent&) = delete;
@@ -51,22 +51,22 @@ public:
 
     void set() noexcept;
     void reset() noexcept;
-    // True when the event was signalled in time.
+    // Waits until the event is signalled. Returns false if the time limit ends first.
     bool wait(TimeLimit limit = {}) noexcept;
-    // As `wait` without waiting.
+    // Works like `wait`, but returns at once.
     bool take() noexcept;
-    // Gives a forked child a descriptor of its own: until then it shares that of its parent.
+    // Gives the event its own descriptor in a forked child, which otherwise shares the parent's.
     void renew(bool signalled) noexcept;
     int descriptor() const noexcept { return descriptor_; }
 
 private:
     int descriptor_;
     Reset reset_;
-    // Orders memory between the threads, which the descriptor alone doesn't promise in C++.
+    // Orders memory between threads, because C++ doesn't guarantee this for the descriptor alone.
     std::atomic<DWORD> signals_{0};
 };
 
-// The system's number of the calling thread. Numbers of ended threads come back.
+// Returns the system's id of the calling thread. Ids of ended threads are used again.
 DWORD currentThreadId() noexcept;
 
 }  // namespace varnock

@@ -55,7 +55,7 @@ public:
         const std::lock_guard hold(allThreads().lock);
         calls_.push_back(call);
     }
-    // With the lock of all threads held.
+    // Must be called while holding the lock of all threads.
     void cancel(void* argument) {
         std::erase_if(calls_, [argument](const Call& call) { return call.argument == argument; });
     }
@@ -68,7 +68,7 @@ private:
 
 Threads& allThreads() {
     static auto* const one = [] {
-        // The other threads have gone, and took their objects along.
+        // Removes the other threads, which don't exist in a forked child.
         inForkedChild([] {
             const EndOfThread* const own = &EndOfThread::current();
             std::erase_if(allThreads().ends, [own](const EndOfThread* thread) { return thread != own; });

@@ -1,4 +1,4 @@
-// Work to be done when a thread ends, whoever started it.
+// Functions that run when a thread ends, whoever started the thread.
 #pragma once
 
 namespace varnock {
@@ -7,7 +7,8 @@ namespace varnock {
 // objects that the function needs must have been made before the registration.
 void atThreadExit(void (*function)(void*), void* argument);
 
-// Takes back every thread's calls with this argument; one that is under way elsewhere is over afterwards.
+// Removes the registrations with this argument on all threads. If another thread is running such a function,
+// waits until it returns.
 void cancelAtThreadExit(void* argument);
 
 }  // namespace varnock
