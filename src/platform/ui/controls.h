@@ -1,4 +1,4 @@
-// What stands in a dialog. The call-backs tell what the user did; what code sets calls none of them.
+// The controls of a dialog. Their callbacks report what the user did, but no changes that code has made.
 #pragma once
 
 #include <functional>
@@ -11,10 +11,10 @@ namespace varnock {
 using wire::ControlKind;
 namespace controlStyle = wire::style;
 
-// Itself a label, group, frame, picture, button or edit field; other kinds have classes of their own.
+// A label, group, frame, picture, button or edit field. Other kinds have their own classes.
 class Control : public Window {
 public:
-    // The caret is at the end, which may lie before the start.
+    // Selected text. The caret is at `end`, which may be before `start`.
     struct TextRange {
         LONG start = 0;
         LONG end = 0;
@@ -27,7 +27,7 @@ public:
     void setStyle(DWORD style, bool on = true) { change(style_, on ? style_ | style : style_ & ~style); }
     bool takesFocus() const noexcept { return kind_ >= ControlKind::button; }
 
-    // A new text is selected as a whole.
+    // Sets the text and, if it is new, selects all of it.
     void setText(TextView text) override;
     void selectText(TextRange range);
     void setIcon(wire::Icon icon) { change(icon_, icon); }
@@ -36,7 +36,7 @@ public:
     std::function<void()> onClicked;
     std::function<void()> onTextChanged;
     std::function<void()> onFocused;
-    // These three are called only with the style `keysToModel`.
+    // The following three are called only with the style `keysToModel`.
     std::function<void(wire::Key key, bool withShift, TextView characters)> onKey;
     std::function<void(TextView text)> onPasted;
     std::function<void(TextRange range)> onTextSelected;
@@ -46,7 +46,7 @@ protected:
 
     virtual void describe(wire::ControlState& state);
     virtual void handle(const wire::Event& event);
-    // To be called when code has set the value that the user works on, so that the view takes it.
+    // Must be called after code has changed the value that the user edits, so that the view replaces it.
     void valueChanged();
     template <class CallBack, class... Arguments>
     static void tell(const CallBack& callBack, const Arguments&... arguments) {
@@ -63,7 +63,7 @@ private:
     std::vector<BYTE> png_;
 };
 
-// A check box or a radio button. A click on a radio button clears the others of its parent.
+// A check box or a radio button. A click on a radio button clears the others with the same parent.
 class CheckBox : public Control {
 public:
     using Control::Control;
@@ -79,7 +79,7 @@ private:
     bool isChecked_ = false;
 };
 
-// A small button from which the user picks days since 1970, or seconds since midnight.
+// A small button with which the user picks a date (in days since 1970) or a time (in seconds since midnight).
 class DateTimePicker : public Control {
 public:
     using Control::Control;

@@ -1,4 +1,4 @@
-// Lines for whoever watches the process: the standard error output, unless a test or host takes them.
+// Debug output: lines that go to standard error, unless a test or the host receives them.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 namespace varnock {
 
 void writeDebugOutput(TextView text);
-// Answers the former sink; none brings the standard error output back.
+// Sets the receiver of the output and returns the previous one. None restores standard error.
 std::function<void(TextView)> setDebugOutput(std::function<void(TextView)> sink);
 
 }  // namespace varnock

@@ -40,7 +40,7 @@ std::unique_ptr<Control> makeControl(ControlKind kind) {
 
 }  // namespace
 
-// Brings events from the view's thread to the dialog's.
+// Passes events from the view's thread to the dialog's thread.
 class Dialog::Inbox final : public MessageReceiver {
 public:
     explicit Inbox(Dialog& dialog) : dialog_(dialog) { shared_->inbox = this; }
@@ -49,7 +49,7 @@ public:
         shared_->inbox = nullptr;
     }
 
-    // The function may outlive the inbox.
+    // Returns the function that receives the view's events. It may be called after the inbox was destroyed.
     DialogView::Listener listener() const {
         return [shared = shared_](wire::Event event) {
             const std::lock_guard hold(shared->lock);
@@ -227,7 +227,7 @@ void Dialog::setLeastSize(SIZE size) {
     onChange();
 }
 
-// What one event changes is sent together.
+// Sends the change to the view. While events are being handled, waits and sends all their changes together.
 void Dialog::onChange() {
     hasChanges_ = true;
     if (!isHandlingEvents_) sendChanges();
@@ -256,8 +256,8 @@ wire::WindowUpdate Dialog::takeChanges() {
     return changes;
 }
 
-// A call-back may open another dialog, whose loop brings this one's messages too: they wait until the
-// call-back ends.
+// Handles the events from the view. Does nothing inside a callback, which may open another dialog, whose loop
+// receives this dialog's messages as well: the events wait until the callback ends.
 void Dialog::handleWaitingEvents() {
     if (std::exchange(isHandlingEvents_, true)) return;
     while (!result_) {
@@ -283,11 +283,11 @@ void Dialog::handle(const wire::Event& event) {
     const auto found = std::ranges::find(controls_, event.key, &Control::key_);
     if (found == controls_.end()) return;
     Control& control = **found;
-    // The user was quicker than the view, which didn't know yet that the control can't be used, and must undo
-    // the change.
+    // Makes the view undo the change: the user was faster than the update that disabled or hid the control.
     if (!canBeUsed(control)) return control.valueChanged();
-    // A new value, set meanwhile, replaces in the view what the user did. A text, date or time is lost here,
-    // too, so that OK never takes what isn't in sight; a selection counts, and the view shows it again.
+    // Code has set a new value since the user saw the control, and the view replaces the user's input by it.
+    // So ignores a text, date or time, because OK must never take a value that isn't visible. Accepts a
+    // selection, and makes the view show it again.
     if (event.valueVersion != control.valueVersion_) {
         if (event.kind == textChanged || event.kind == picked) return;
         if (event.kind == selected) control.valueChanged();

@@ -1,5 +1,5 @@
-// A window with controls that a view shows. All its logic is here, on the thread that made it; the view's
-// events reach it as messages of that thread.
+// Dialogs: windows with controls that a view shows. All their logic runs on the thread that created them,
+// where the view's events arrive as messages.
 #pragma once
 
 #include <memory>
@@ -17,30 +17,30 @@ struct DialogTemplate;
 namespace dialogId {
 inline constexpr DWORD ok = 1;
 inline constexpr DWORD cancel = 2;
-inline constexpr DWORD help = 57670;  // always disabled: there is no help file
+inline constexpr DWORD help = 57670;  // always disabled, because there is no help file
 inline constexpr DWORD none = 0xFFFF;
 }  // namespace dialogId
 
-// It stands above the newest open dialog of its thread, or else above the host's window. Its text is its
+// A window above the newest open dialog of its thread, or else above the host's window. Its text is its
 // caption.
 class Dialog : public Window {
 public:
     explicit Dialog(Handle hostWindow = 0, wire::WindowKind kind = wire::WindowKind::dialog);
     ~Dialog() override;
 
-    // Handles the thread's messages until `endDialog`, and answers its result. Cancel when the view is lost,
-    // and at once without a view.
+    // Shows the dialog, handles the thread's messages until `endDialog`, and returns its result. Returns
+    // Cancel if the view is lost, and at once if there is no view.
     DWORD doModal();
-    // Whether `doModal` answered Cancel because nobody could be asked.
+    // Whether `doModal` returned Cancel because there was no user to ask.
     bool lackedUser() const noexcept { return lackedUser_; }
-    // Shown until it is destroyed; the user's events are handled whenever the thread handles messages. False
-    // without a view. It never takes the keyboard from what the user is doing.
+    // Shows the dialog until it is destroyed, without taking the keyboard focus. The user's events are
+    // handled whenever the thread handles messages. Returns false if there is no view.
     bool create() { return open(false); }
     void endDialog(DWORD result);
 
-    // Caption, size and controls.
+    // Sets the caption and size, and adds the controls.
     void applyTemplate(const DialogTemplate& layout);
-    // The order in which controls are added is their tab order. The place is in dialog units, in the parent.
+    // Adds a control, which comes last in the tab order. `units` is its place in the parent, in dialog units.
     template <class Kind>
     Kind& add(std::unique_ptr<Kind> control, DWORD id, TextView text, const RECT& units,
               Window* parent = nullptr) {
@@ -48,42 +48,43 @@ public:
         adopt(std::move(control), id, text, units, parent);
         return added;
     }
-    // A control of the class that the kind needs.
+    // Adds a control of the class that `kind` requires.
     Control& add(ControlKind kind, DWORD id, TextView text, const RECT& units, DWORD style = 0,
                  Window* parent = nullptr);
-    // A window inside the dialog that is no control but has some, and that outlives them.
+    // Adds a pane, which contains controls but isn't a control itself. It must outlive its controls.
     void addPane(Window& pane) noexcept { pane.parent_ = this; }
-    // The control lives on until the present event is handled: its own call-back may be running.
+    // Removes a control. Destroys it only after the current event, because its own callback may be running.
     void remove(Control& control);
 
     const std::vector<std::unique_ptr<Control>>& controls() const noexcept { return controls_; }
     Control* findItem(DWORD id) const noexcept;
-    // As `findItem`, for an id that the dialog is known to have.
+    // Returns the control with this id. Throws if the dialog doesn't have it.
     template <class Kind = Control>
     Kind& item(DWORD id) const {
         return dynamic_cast<Kind&>(requireItem(id));
     }
 
     void setFocus(const Control& control);
-    // The view shows this at once, with all else that has changed.
+    // Sets whether the dialog looks busy, and sends all changes to the view at once.
     void setBusy(bool busy);
     void beep();
 
     virtual void onOK() { endDialog(dialogId::ok); }
-    // Also for Escape and the button in the window's frame.
+    // Called for Cancel, Escape and the close button in the window's frame.
     virtual void onCancel() { endDialog(dialogId::cancel); }
 
 protected:
-    // Before the dialog is shown, and only when it will be.
+    // Called before the dialog is shown, but not if there is no view.
     virtual void onInitDialog() {}
-    // For events that name no control.
+    // Called for events that don't belong to a control.
     virtual void onWindowEvent(const wire::Event&) {}
-    // After the dialog was closed, if the user has seen it.
+    // Called after `doModal` has closed the dialog, but not if there was no view.
     virtual void onClosed() {}
 
-    // In pixels. The view chooses the position unless there is one, and keeps it on the screen.
+    // Sets the size and position in pixels. Without a position, the view chooses one. The view keeps the
+    // dialog on the screen.
     void setSize(SIZE size, std::optional<POINT> position = {});
-    // The user may resize it from now on.
+    // Sets the minimum size, and allows the user to resize the dialog.
     void setLeastSize(SIZE size);
     wire::FileChoice& fileChoice() noexcept { return state_.file; }
 
@@ -108,7 +109,7 @@ private:
     DWORD lastKey_ = 0;
     bool hasChanges_ = false;
 
-    // While it is open.
+    // Only used while the dialog is open.
     DWORD window_ = 0;
     std::shared_ptr<DialogView> view_;
     std::unique_ptr<Inbox> inbox_;

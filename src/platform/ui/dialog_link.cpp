@@ -24,7 +24,8 @@ bool isPassingFailure() {
     return errno == EAGAIN || errno == EINTR;
 }
 
-// The host's signals are for its own threads; a new thread inherits the mask.
+// A scope that blocks signals. A thread started in it inherits this, because only the host's threads may
+// handle its signals.
 class SignalsBlocked {
 public:
     SignalsBlocked() {
@@ -56,7 +57,8 @@ std::shared_ptr<DialogLink> DialogLink::start(const std::string& program) {
     return link->stage_ == Stage::serving ? link : nullptr;
 }
 
-// The socket is the program's standard input, and the program gets nothing else that the host has open.
+// Starts the program with the socket as its standard input. The program inherits no other open files of the
+// host.
 bool DialogLink::spawn(const std::string& program) {
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
@@ -127,12 +129,12 @@ void DialogLink::run() noexcept {
     try {
         serve();
     } catch (const std::bad_alloc&) {
-        // `end` tells the dialogs that their view is lost.
+        // Ends as after any other failure: `end` tells the dialogs that their view is lost.
     }
     end();
 }
 
-// Until the program ends, fails to greet, or talks nonsense.
+// Exchanges messages with the program until it ends, doesn't greet in time, or sends invalid data.
 void DialogLink::serve() {
     const Deadline greeting(timeToAnswer);
     Deadline pause(std::chrono::milliseconds(0));
@@ -198,7 +200,8 @@ void DialogLink::end() {
         answered_.notify_all();
     }
     ::close(socket_);
-    // The host may have reaped the program already, and then its number may be another's.
+    // Returns if the program has ended. The host may have collected its exit status already, so another
+    // process may have its number.
     if (::waitpid(program_, nullptr, WNOHANG) != 0) return;
     ::kill(program_, SIGKILL);
     while (::waitpid(program_, nullptr, 0) < 0 && errno == EINTR) {

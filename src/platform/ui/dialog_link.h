@@ -1,5 +1,5 @@
-// The view that the dialog program gives. A toolkit inside the host would clash with the host's own, and end
-// the process when the display is missing.
+// The connection to the program that shows dialogs. A user interface toolkit inside the host would conflict
+// with the host's own, and end the process if there is no display.
 #pragma once
 
 #include <sys/types.h>
@@ -12,14 +12,14 @@
 
 namespace varnock {
 
-// A thread of its own has the socket, so that no thread of the host blocks on it. The program ends when the
-// socket closes.
+// The view that uses the dialog program. It has its own thread for the socket, so that no thread of the host
+// waits for it. The program ends when the socket closes.
 class DialogLink final : public DialogView {
 public:
-    // None when the program doesn't greet in time.
+    // Returns null if the program can't be started or doesn't greet in time.
     static std::shared_ptr<DialogLink> start(const std::string& program);
 
-    // False also in a forked process, which has no such thread.
+    // Whether the program can be used. False in a forked process, which doesn't have the socket's thread.
     bool isAlive() const;
 
     void open(wire::WindowUpdate window, Listener listener) override;
@@ -45,7 +45,7 @@ private:
     std::mutex lock_;
     std::condition_variable answered_;
     std::atomic<Stage> stage_ = Stage::starting;
-    // Holds one update for each window, however often it has changed.
+    // The next request to send. It has one update for each changed window, however often that has changed.
     wire::Request waiting_;
     std::map<DWORD, Listener> listeners_;
     std::map<LONG, bool> checkedWindows_;

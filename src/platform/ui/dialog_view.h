@@ -1,4 +1,4 @@
-// Whoever shows dialogs to a person. Without a view nothing waits.
+// The view that shows dialogs to a user. Without a view, no dialog waits for an answer.
 #pragma once
 
 #include <functional>
@@ -8,25 +8,26 @@
 
 namespace varnock {
 
-// For all threads. Nothing here waits for the user.
+// Can be used on all threads. No function waits for the user.
 class DialogView {
 public:
-    // Called on any thread.
+    // May be called on any thread.
     using Listener = std::function<void(wire::Event)>;
 
     virtual ~DialogView() = default;
 
-    // The listener gets the window's events until the window is closed.
+    // Shows a window. `listener` receives its events until it is closed.
     virtual void open(wire::WindowUpdate window, Listener listener) = 0;
-    // Replaces the state of the window and of the controls that it names, or closes it.
+    // Replaces the state of a window and of the controls in `changes`, or closes the window.
     virtual void update(wire::WindowUpdate changes) = 0;
     virtual bool isHostWindow(LONG window) = 0;
 };
 
-// The dialog program, which is started when first needed. None without a display or the program, and for the
-// rest of the process once the program has failed to start.
+// Returns the view of the dialog program, which is started on first use. Returns null without a display or
+// the program, and always after the program has failed to start.
 std::shared_ptr<DialogView> dialogView();
-// In place of the program; none brings that back, with another chance to start.
+// Sets a view to use instead of the dialog program. Null restores the program, which may then try to start
+// again.
 void setDialogView(std::shared_ptr<DialogView> view);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Asks the user for a file or a folder, in the view's own dialog for that.
+// The choice of a file or folder by the user, in the view's own dialog for this.
 #pragma once
 
 #include "platform/ui/dialog.h"
@@ -6,31 +6,31 @@
 namespace varnock {
 
 struct FileRequest {
-    // One of openFile, saveFile and folder. A file to open must be there; before one is replaced, the user is
-    // asked.
+    // `openFile`, `saveFile` or `folder`. A file to open must exist. The user is asked before a file is
+    // replaced.
     wire::WindowKind kind = wire::WindowKind::openFile;
     CString caption{};
-    // A folder, a file in one, or just a name.
+    // A folder, a file with its folder, or only a file name.
     CString start{};
-    // Names and patterns in turn: "Reports|*.rpt;*.rep|All files|*".
+    // Alternating names and patterns: "Reports|*.rpt;*.rep|All files|*".
     CString filter{};
-    // For a name that is typed without one.
+    // Added to a name that the user types without an extension.
     CString extension{};
-    // Folders that are offered at the side.
+    // Folders that are offered in the side bar.
     std::vector<CString> places{};
     Handle hostWindow = 0;
 };
 
-// The view shows its controls, if any, in a pane beside the files.
+// A dialog for a file or folder. The view shows its controls, if any, in a pane beside the files.
 class FileChooser : public Dialog {
 public:
     explicit FileChooser(const FileRequest& request);
 
-    // None when the user cancels, or nobody can be asked.
+    // Returns the chosen path. None if the user cancels or there is no user to ask.
     std::optional<CString> choose();
 
 protected:
-    // The user has gone to another file.
+    // Called when the user selects another file.
     virtual void onFileNameChange(const CString& /*path*/) {}
 
 private:

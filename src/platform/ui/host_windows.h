@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// `window` is the number of an X11 window, which the view looks for. False without a view.
+// Whether an X11 window with the number `window` exists. The view looks for it, so false without a view.
 bool isHostWindow(Handle window);
 
 }  // namespace varnock

@@ -91,7 +91,8 @@ void ItemBox::handle(const wire::Event& event) {
     const bool isDoubleClick = event.kind == wire::EventKind::doubleClicked;
     if (event.kind != wire::EventKind::selected && !isDoubleClick) return Control::handle(event);
     if (event.first < 0 || event.first >= count()) return;
-    // Only a combo box sends the selection back to its view: in a list, the user may have gone on meanwhile.
+    // Sends the selection back to the view for a combo box only: in a list, the user may have selected
+    // another item meanwhile.
     if (kind() == ControlKind::combo) select(event.first);
     selection_ = event.first;
     tell(isDoubleClick ? onDoubleClicked : onSelected);

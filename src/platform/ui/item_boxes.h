@@ -1,4 +1,4 @@
-// Controls that offer a list of texts.
+// Controls that show a list of texts: lists, combo boxes and trees.
 #pragma once
 
 #include <vector>
@@ -16,25 +16,26 @@ public:
     LONG count() const noexcept { return static_cast<LONG>(items_.size()); }
     const CString& item(LONG index) const { return entry(index).text; }
 
-    // The new item's index, or -1 when there is no such place.
+    // Returns the new item's index, or -1 if `index` is invalid.
     virtual LONG insertString(LONG index, TextView text);
-    // At the end; with the style `sorted` at its place in the alphabet.
+    // Adds an item at the end or, with the style `sorted`, in alphabetical order. Returns its index.
     LONG addString(TextView text, WordParam data = 0);
     virtual bool deleteString(LONG index);
     virtual void resetContent();
-    // In place of all items, in the order of the alphabet; of texts that differ only in case the first.
+    // Replaces all items by `texts` in alphabetical order. Keeps only the first of texts that differ only in
+    // case.
     void fillSorted(std::vector<CString> texts);
 
-    // The first item with just this text, in any case; -1 when there is none.
+    // Returns the index of the first item with this whole text, ignoring case, or -1.
     LONG findStringExact(TextView text) const;
     LONG findData(WordParam data) const;
-    // What the owner keeps with an item.
+    // Returns the data that the owner has stored with an item.
     WordParam itemData(LONG index) const { return entry(index).data; }
     void setItemData(LONG index, WordParam data) { items_.at(static_cast<std::size_t>(index)).data = data; }
     void setItemIcon(LONG index, wire::Icon icon) { changeEntry(index, &Entry::icon, icon); }
 
     LONG selection() const noexcept { return selection_; }
-    // An index without an item selects none.
+    // Selects an item, or none if `index` is invalid.
     virtual void select(LONG index);
 
     std::function<void()> onSelected;
@@ -67,19 +68,19 @@ private:
     bool areItemsChanged_ = true;
 };
 
-// The view shows the whole text of a cut item as a tool tip.
+// A list. The view shows the whole text of a truncated item as a tooltip.
 class ListBox : public ItemBox {
 public:
     explicit ListBox(ControlKind kind = ControlKind::list) : ItemBox(kind) {}
 
-    // How far the list scrolls to the side, in pixels.
+    // The width up to which the list scrolls sideways, in pixels.
     LONG horizontalExtent() const noexcept { return horizontalExtent_; }
     void setHorizontalExtent(LONG width) { change(horizontalExtent_, width); }
 
-    // A second column begins so many pixels from the left; 0 for none.
+    // Starts a second column at this distance from the left. 0 means no second column.
     void setSecondColumnAt(LONG pixels) { change(secondColumnAt_, pixels); }
     void setSecondColumn(LONG index, TextView text) { changeEntry(index, &Entry::secondColumn, text); }
-    // Of a list of the kind `columnList`.
+    // Sets the headings of a list of the kind `columnList`.
     void setHeader(TextView first, TextView second);
 
 protected:
@@ -91,7 +92,8 @@ private:
     wire::Item header_;
 };
 
-// Its text is that of the item selected last, until code sets another or the user types; typing selects none.
+// A combo box. Its text is that of the last selected item until code or the user changes the text. If the
+// user types, no item is selected.
 class ComboBox : public ItemBox {
 public:
     ComboBox() : ItemBox(ControlKind::combo) {}
@@ -99,17 +101,17 @@ public:
     void select(LONG index) override;
     void resetContent() override;
 
-    // The least width of the drop-down list, in pixels.
+    // The minimum width of the drop-down list, in pixels.
     LONG droppedWidth() const noexcept { return droppedWidth_; }
     void setDroppedWidth(LONG width) { change(droppedWidth_, width); }
 
-    // The list's height is that of whole items.
+    // Whether the drop-down list is only as high as whole items.
     bool showsWholeItems = true;
 
-    // The view asks each time it draws the open list, with the place that the list's inside has on the
-    // screen; the list moves to the place that is answered.
+    // Returns the place of the open list on the screen, by default its `present` one. For a view that asks
+    // for it each time it draws the list; the dialog program doesn't.
     virtual RECT placeList(const RECT& present, [[maybe_unused]] LONG itemHeight) { return present; }
-    // The view has closed the list.
+    // For a view that calls `placeList`, when it has closed the list.
     virtual void listClosed() {}
 
     std::function<void()> onDroppedDown;
@@ -122,13 +124,13 @@ private:
     LONG droppedWidth_ = 0;
 };
 
-// Items are numbered through the whole tree, in sight or not, each before its children. New items are
+// A tree. Indexes count all items, visible or not, and each item comes before its children. New items are
 // expanded.
 class CZTreeCtrl : public ItemBox {
 public:
     CZTreeCtrl() : ItemBox(ControlKind::tree) {}
 
-    // Below the last item that is one less deep.
+    // Adds an item below the last one whose depth is one less.
     LONG appendItem(LONG depth, TextView text, wire::Icon icon, WordParam data = 0);
 };
 

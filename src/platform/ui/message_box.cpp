@@ -47,7 +47,8 @@ MessageBoxButton askUser(TextView text, TextView caption, DWORD style) {
         control.onClicked = [&box, id] { box.endDialog(id); };
     }
     const auto answer = static_cast<MessageBoxButton>(box.doModal());
-    // A box without Cancel can be closed all the same. That counts as No or Abort, if the box has one.
+    // The user can close a box even if it has no Cancel button. That counts as No or Abort, if the box has
+    // one.
     for (const MessageBoxButton meant : {answer, MessageBoxButton::no, MessageBoxButton::abort}) {
         if (std::ranges::find(buttons, meant) != buttons.end()) return meant;
     }

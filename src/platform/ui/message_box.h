@@ -1,4 +1,4 @@
-// The one place where the library speaks to a user directly.
+// Message boxes, the only place where the library speaks to a user directly.
 #pragma once
 
 #include <functional>
@@ -23,10 +23,11 @@ inline constexpr DWORD taskModal = 0x2000;
 using MessageBoxHook =
     std::function<MessageBoxButton(Window* owner, TextView text, TextView caption, DWORD style)>;
 
-// Answers through the hook, or else through the view. Without both the message is logged and its default
-// button answered, so that a server never waits for somebody who isn't there.
+// Shows a message and returns the user's answer. Calls the hook if there is one, else asks the view. Without
+// a view, logs the message and returns its default button, so that a server never waits for a user who isn't
+// there.
 MessageBoxButton showMessageBox(Window* owner, TextView text, TextView caption, DWORD style);
-// Answers the former hook; none brings the default back.
+// Sets the hook and returns the previous one. None restores the default.
 MessageBoxHook setMessageBoxHook(MessageBoxHook hook);
 MessageBoxButton defaultButton(DWORD style) noexcept;
 

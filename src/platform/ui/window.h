@@ -1,4 +1,4 @@
-// Windows as the library knows them: their state without a picture, which is the matter of a view.
+// Windows without their appearance: they store their state, which a view shows.
 #pragma once
 
 #include "platform/fonts/device_font.h"
@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// Dialogs are laid out in quarters of a character's width and eighths of its height, at 6 by 13 pixels.
+// Converts dialog units to pixels. A unit is a quarter of a character's width and an eighth of its height; a
+// character has 6 by 13 pixels.
 constexpr RECT dialogUnitsToPixels(const RECT& units) noexcept {
     return {units.left * 6 / 4, units.top * 13 / 8, units.right * 6 / 4, units.bottom * 13 / 8};
 }
@@ -14,7 +15,7 @@ constexpr RECT rectAt(LONG left, LONG top, LONG width, LONG height) noexcept {
     return {left, top, left + width, top + height};
 }
 
-// Belongs to the thread that made it.
+// A dialog, a control or a pane. May be used only on the thread that created it.
 class Window {
 public:
     Window() = default;
@@ -27,7 +28,7 @@ public:
 
     const CString& text() const noexcept { return text_; }
     virtual void setText(TextView text);
-    // In pixels, from the corner of the parent.
+    // In pixels, from the top left corner of the parent.
     const RECT& place() const noexcept { return place_; }
     void move(const RECT& place) { change(place_, place); }
     bool isVisible() const noexcept { return isVisible_; }
@@ -35,7 +36,7 @@ public:
     bool isEnabled() const noexcept { return isEnabled_; }
     void enable(bool enabled) { change(isEnabled_, enabled); }
 
-    // None stands for the system's own font.
+    // Null means the system's font.
     const DeviceFontPtr& font() const noexcept { return font_; }
     virtual void setFont(DeviceFontPtr font) { font_ = std::move(font); }
 
@@ -48,7 +49,7 @@ protected:
     }
     // Tells the view of a change.
     void changed();
-    // Called for the outermost window when it, or one inside it, has changed.
+    // Called for the outermost window when it or a window inside it has changed.
     virtual void onChange() {}
 
     CString text_;

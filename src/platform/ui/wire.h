@@ -1,5 +1,5 @@
-// What a dialog's model and its view tell each other. The dialog program includes this and links nothing of
-// the library, and the link's thread takes no memory from a host's heap: hence the standard types.
+// The data that a dialog's model and its view exchange. It uses standard types, because the dialog program
+// links nothing of the library, and the thread that exchanges it must not allocate memory from a host's heap.
 #pragma once
 
 #include <optional>
@@ -10,12 +10,12 @@
 
 namespace varnock::wire {
 
-// Both ends are built together; a program of another version counts as none.
+// The library and the dialog program are built together. A program with another version isn't used.
 inline constexpr LONG version = 2;
 
 using Text = std::u16string;
 
-// Also the `kind` of an item in a dialog template.
+// The kinds of controls, which dialog templates use as well.
 enum class ControlKind : DWORD {
     label = 1,
     group,
@@ -33,11 +33,11 @@ enum class ControlKind : DWORD {
     timePicker
 };
 
-// Also the `style` of an item in a dialog template.
+// The styles of controls, which dialog templates use as well.
 namespace style {
 inline constexpr DWORD centred = 0x1;
 inline constexpr DWORD right = 0x2;
-inline constexpr DWORD noPrefix = 0x4;  // "&" marks no access key
+inline constexpr DWORD noPrefix = 0x4;  // "&" is plain text and marks no access key
 inline constexpr DWORD bordered = 0x8;
 inline constexpr DWORD bold = 0x10;
 inline constexpr DWORD isDefault = 0x20;  // the button that Enter presses
@@ -46,7 +46,7 @@ inline constexpr DWORD password = 0x80;
 inline constexpr DWORD readOnly = 0x100;
 inline constexpr DWORD listOnly = 0x200;  // a combo box without an edit field
 inline constexpr DWORD sorted = 0x400;
-inline constexpr DWORD keysToModel = 0x800;  // keys and pastes are sent, and not applied
+inline constexpr DWORD keysToModel = 0x800;  // keys and pasted text are sent to the model, but not applied
 inline constexpr DWORD multiLine = 0x1000;
 inline constexpr DWORD pushLike = 0x2000;  // a check box that looks like a button
 }  // namespace style
@@ -73,7 +73,7 @@ struct Item {
     Icon icon = Icon::none;
 };
 
-// Lengths are pixels at 96 to the inch.
+// The state of a control. Lengths are in pixels at 96 pixels per inch.
 struct ControlState {
     DWORD key = 0;  // unique in its window; the order of the keys is the tab order
     DWORD id = 0;
@@ -84,7 +84,7 @@ struct ControlState {
     bool enabled = true;
     Icon icon = Icon::none;
     std::vector<BYTE> png;
-    // Only when they have changed. In a tree each item is followed by its children.
+    // Set only if the items have changed. In a tree, each item is followed by its children.
     std::optional<std::vector<Item>> items;
     Item header;
     LONG secondColumnAt = 0;
@@ -92,17 +92,17 @@ struct ControlState {
     LONG least = 0;
     LONG most = 0;
 
-    // The user may have changed what follows since the model last heard of it, so the view takes it only with
-    // a version that it hasn't seen.
+    // The version of the members below. The user may have changed them since the model's last event, so the
+    // view applies them only if the version is new.
     DWORD valueVersion = 0;
     Text text;
-    // The check mark, the selected item, the days since 1970 or the seconds since midnight.
+    // Whether the box is checked, the selected item, the days since 1970 or the seconds since midnight.
     LONG number = 0;
     LONG selectionStart = 0;
     LONG selectionEnd = 0;
 };
 
-// In all but `dialog` the view arranges the controls.
+// The view arranges the controls of all kinds but `dialog`.
 enum class WindowKind : DWORD { dialog, message, openFile, saveFile, folder };
 
 struct FileChoice {
@@ -115,22 +115,22 @@ struct FileChoice {
 struct WindowState {
     WindowKind kind = WindowKind::dialog;
     Text caption;
-    DWORD parent = 0;  // another of these windows, which takes no input meanwhile
+    DWORD parent = 0;  // another of these windows, which accepts no input while this one is open
     LONG hostWindow = 0;
-    bool asks = false;  // somebody waits for its end, so it takes the keyboard
+    bool asks = false;  // code waits for an answer, so the window takes the keyboard focus
     bool isBusy = false;
-    // The view takes the place only with a version that it hasn't seen.
+    // The view applies `place` only if this version is new.
     DWORD placeVersion = 0;
     RECT place;
     bool hasPosition = false;
-    SIZE leastSize;  // 0 by 0: it can't be resized
+    SIZE leastSize;  // 0 by 0 if the window can't be resized
     DWORD focusVersion = 0;
     DWORD focus = 0;
     DWORD beeps = 0;
     FileChoice file;
 };
 
-// The first update of a window opens it.
+// The changes of a window. The first update opens it.
 struct WindowUpdate {
     DWORD window = 0;
     bool isClosed = false;
@@ -148,7 +148,7 @@ enum class Key : LONG { character, left, right, home, end, erase, backspace, esc
 
 enum class EventKind : DWORD {
     greeted,            // first: the version
-    hostWindowChecked,  // first: the window; second: it is there
+    hostWindowChecked,  // first: the window; second: whether it exists
     clicked,
     textChanged,
     selected,  // first: the item
@@ -174,7 +174,7 @@ struct Event {
     LONG second = 0;
     Text text{};
     RECT place{};
-    DWORD valueVersion = 0;  // of the control, as the user saw it
+    DWORD valueVersion = 0;  // the control's version that the user saw
 };
 
 }  // namespace varnock::wire

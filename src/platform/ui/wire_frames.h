@@ -1,4 +1,5 @@
-// Requests and events as bytes on the socket: a length, then the fields in the machine's own byte order.
+// Conversion of requests and events to bytes for the socket: a length, then the fields in the machine's byte
+// order.
 #pragma once
 
 #include <algorithm>
@@ -38,7 +39,7 @@ void fields(auto& io, Event& v) {
 
 class FrameWriter {
 public:
-    // Appends the frame.
+    // Appends `content` to `bytes` as one frame.
     template <class Content>
     static void write(Content content, std::string& bytes) {
         const std::size_t start = bytes.size();
@@ -76,7 +77,7 @@ class FrameReader {
 public:
     enum class Result { taken, incomplete, malformed };
 
-    // Takes the first frame out of the bytes that have come.
+    // Removes the first frame from the received bytes and stores it in `content`.
     template <class Content>
     static Result take(std::string& bytes, std::size_t longest, Content& content) {
         DWORD length = 0;
@@ -116,7 +117,8 @@ private:
         } else if constexpr (requires { value.has_value(); }) {
             if (next<bool>()) get(value.emplace());
         } else if constexpr (requires { value.size(); }) {
-            // One by one, so that a wrong count takes no more memory than there are bytes.
+            // Reads elements one by one, so that a wrong count can't allocate more memory than there are
+            // bytes.
             for (DWORD left = next<DWORD>(); left > 0 && !isShort_; --left)
                 value.push_back(next<typename T::value_type>());
         } else {
@@ -128,7 +130,7 @@ private:
     bool isShort_ = false;
 };
 
-// As if `later` were applied after `update`.
+// Combines two updates, with the same result as if `later` were applied after `update`.
 inline void merge(WindowUpdate& update, WindowUpdate later) {
     update.isClosed = later.isClosed;
     update.state = std::move(later.state);

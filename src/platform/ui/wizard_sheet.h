@@ -5,8 +5,8 @@
 
 namespace varnock {
 
-// The parent of its controls. While the page is active, its text is the sheet's caption, unless the text is
-// empty.
+// A page of a wizard and the parent of its controls. While the page is active, its text is the sheet's
+// caption, unless the text is empty.
 class WizardPage : public Window {
 public:
     WizardPage(TextView title, TextView subtitle) : headerTitle(title), headerSubtitle(subtitle) {
@@ -14,14 +14,14 @@ public:
     }
 
     virtual void onSetActive() {}
-    // Also called when the user finishes on this page.
+    // Called when the user leaves the page or finishes on it.
     virtual void onKillActive() {}
 
     const CString headerTitle;
     const CString headerSubtitle;
 };
 
-// Finish can be pressed on every page, and answers OK.
+// A dialog of pages. The user can press Finish on every page, which returns OK.
 class WizardSheet : public Dialog {
 public:
     static constexpr DWORD backId = 0x3023;
@@ -35,11 +35,11 @@ public:
         CString cancel;
     };
 
-    // The room for a page is in dialog units; the sheet grows for a page that needs more height.
+    // `pageSize` is in dialog units. The sheet grows if a page needs more height.
     WizardSheet(SIZE pageSize, const ButtonTexts& texts);
 
-    // The pages that the user can reach, in their order; they outlive their use. If the active one isn't
-    // among them, the one that now has its place becomes active.
+    // Sets the pages that the user can reach, in order. They must exist as long as they are used. If the
+    // active page isn't among them, the page that is now in its place becomes active.
     void setPages(std::vector<WizardPage*> pages);
     WizardPage* activePage() const noexcept { return active_; }
     void setActivePage(WizardPage& page);
@@ -57,7 +57,7 @@ private:
 
     std::vector<WizardPage*> pages_;
     WizardPage* active_ = nullptr;
-    // Before `onInitDialog`, pages aren't told that they are active.
+    // Pages aren't told that they are active before `onInitDialog` sets this.
     bool isStarted_ = false;
     RECT room_;
     Control* title_;
