@@ -79,7 +79,7 @@ RECT CZDrawContext::toLogicalRect(const RECT& device, bool throughDevice) const 
 
 namespace {
 
-// Converts a device's own lengths, which are in dots whatever its context maps to them.
+// Converts a length from the device's dots, which don't depend on the context's mapping.
 SIZE inTwips(SIZE length, const DeviceInfo& device) {
     return {mulDiv(length.cx, twipsPerInch, device.dotsPerInch.cx),
             mulDiv(length.cy, twipsPerInch, device.dotsPerInch.cy)};

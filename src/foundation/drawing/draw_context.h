@@ -14,8 +14,8 @@ namespace varnock {
 
 class CZGlobalMemory;
 
-// A context may have a parent: text is then measured by the root of the chain, the printer's context say,
-// while it is drawn here, so that lines break equally on screen and paper.
+// A context that draws in twips. If it has a parent, text is measured by the root of the chain, such as the
+// printer's context, and only drawn here, so that lines wrap equally on screen and paper.
 class CZDrawContext : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(CZDrawContext)
 
@@ -38,11 +38,13 @@ class CZDrawContext : public CZObjectWithDependencies {
     CZDrawContext* parent() const noexcept { return parent_; }
     void setOrigin(POINT origin) { mapping_.setOrigin(origin); }
     void getZoom(LONG& numerator, LONG& denominator) const;
-    // For contexts whose fonts were made by the font manager of this very device.
+    // Sets whether `selectFont` uses the device fonts that the font manager has made, instead of scaled ones.
+    // Only for contexts with the scale on which the manager measures.
     void useCachedDeviceFonts(bool use) noexcept { cachedDeviceFonts_ = use; }
 
     const TwipsMapping& mapping() const noexcept { return mapping_; }
-    // With `throughDevice` the device side is in the physical units below the device context's own mapping.
+    // Convert between twips and the device context's logical units or, with `throughDevice`, its physical
+    // units.
     POINT toDevicePoint(POINT twips, bool throughDevice = false) const;
     RECT toDeviceRect(const RECT& twips, bool throughDevice = false) const;
     POINT toLogicalPoint(POINT device, bool throughDevice = false) const;
@@ -50,12 +52,12 @@ class CZDrawContext : public CZObjectWithDependencies {
     SIZE scaleToDevice(SIZE twips) const { return mapping_.scaleToDevice(twips); }
     SIZE toLogicalSize(SIZE device) const { return mapping_.toLogicalSize(device); }
 
-    // The paper, the printable area and where it begins.
+    // Return the size of the paper, the size of its printable area, and where that area begins.
     SIZE getPhysicalSize() const;
     SIZE getPageSize() const;
     POINT getPrintableOffset() const;
 
-    // On failure, and for no font, the stock font is selected.
+    // Selects the font, turned by `angle` degrees. If it is null or can't be selected, selects a stock font.
     bool selectFont(LogicalFont* font, WORD angle = 0);
     DeviceFontPtr selectFontObject(const DeviceFontPtr& font);
 
@@ -63,8 +65,8 @@ class CZDrawContext : public CZObjectWithDependencies {
     POINT moveTo(POINT twips);
     void lineTo(POINT twips);
     bool drawDib(const CZGlobalMemory& bitmap, const RECT& twips);
-    // Advances in twips, one a unit; without them the text takes the widths that the root context measures,
-    // and plain text is drawn without any allocation.
+    // Draws text with the given advances, which are in twips, one per UTF-16 unit. By default, the root
+    // context measures them; if it has this context's scale, drawing plain text then allocates no memory.
     bool drawText(POINT start, DWORD options, const RECT& clip, TextView text,
                   std::span<const LONG> advances = {}, DWORD alignment = 0,
                   const RotatedFrame* frame = nullptr);
@@ -73,10 +75,10 @@ class CZDrawContext : public CZObjectWithDependencies {
                              std::span<const LONG> deviceAdvances, DWORD alignment,
                              const RotatedFrame* frame);
 
-    // A run that was shaped with `measuringFont`, in the root context's device units.
+    // Draws a run that was shaped with `measuringFont`, in the root context's device units.
     bool drawGlyphRun(POINT start, DWORD options, const RECT& clip, const GlyphRun& run, DWORD alignment = 0,
                       const RotatedFrame* frame = nullptr);
-    // The selected font as the root context has it; none without a device or an installed font.
+    // Returns the selected font as scaled by the root context. None without a device or an installed font.
     const ScaledFont* measuringFont();
     const TwipsMapping& measuringMapping() const noexcept;
 
@@ -87,7 +89,7 @@ class CZDrawContext : public CZObjectWithDependencies {
     bool getClipBox(RECT& twips) const;
 
     SIZE getTextExtent(TextView text);
-    // Where each unit ends, counted from the start, or its advance.
+    // Returns where each UTF-16 unit ends, in twips from the start, or with `asAdvances` its width.
     bool getCharacterPositions(TextView text, std::span<LONG> positions, SIZE& size, bool asAdvances = false);
 
     bool startDoc(TextView documentName, TextView outputName);
@@ -112,7 +114,7 @@ private:
     LONG zoomDenominator_ = 1;
     TwipsMapping mapping_;
     bool cachedDeviceFonts_ = false;
-    // Those of a page come again in each record; the last one used comes first.
+    // The fonts of `makeFont`, the last used one first: each record of a page uses the same few.
     std::array<DeviceFontPtr, 8> madeFonts_;
     LogicalFontPtr font_;
     WORD angle_ = 0;

@@ -30,7 +30,7 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
             description = own->description();
         }
         if (angle) description.lfEscapement = description.lfOrientation = angle * 10;
-        // The device's own font fits unless it must be turned.
+        // Uses the font manager's device font, unless the text must be turned.
         if (cachedDeviceFonts_ && (!own || angle == 0)) {
             wanted = own;
         } else {
@@ -42,7 +42,8 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
         try {
             device_->select(stockFont(cachedDeviceFonts_ ? StockFont::deviceDefault : StockFont::system));
         } catch (const std::bad_alloc&) {
-            // Destructors select no font while memory is short, too. The device then keeps the former one.
+            // Ignores a lack of memory if no font was requested, because destructors do that. The device then
+            // keeps its previous font.
             if (font) throw;
         }
     }
@@ -53,7 +54,8 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
 
 DeviceFontPtr CZDrawContext::selectFontObject(const DeviceFontPtr& font) {
     if (!device_) return {};
-    // `font_` is no longer what the device has selected, so the next `selectFont` must select anew.
+    // Forgets `font_`, which the device no longer has selected, so that the next `selectFont` selects its
+    // font again.
     font_.reset();
     angle_ = 0;
     DeviceFontPtr former = device_->select(font);
@@ -95,7 +97,7 @@ bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextV
     if (advances.empty() && measuresAsItDraws())
         return drawStringUniscribe(start, options, clip, text, {}, alignment, frame);
     std::vector<LONG> widths(advances.begin(), advances.end());
-    // Measured advances are rounded from the text's beginning on, given ones from their place on the page.
+    // Rounds given advances from the text's place on the page, and measured ones from its beginning.
     LONG from = angle_ ? start.y : start.x;
     if (widths.empty()) {
         widths.resize(text.size());
@@ -144,7 +146,7 @@ bool CZDrawContext::drawGlyphRun(POINT start, DWORD options, const RECT& clip, c
             return mapping_.scaleToDeviceX(measured.toLogicalX(length));
         };
         rescaled = run;
-        // The running totals are converted, so that rounding does not add up along the line.
+        // Converts the running totals, so that rounding errors don't add up along the line.
         std::int64_t sum = 0;
         LONG before = 0;
         for (PlacedGlyph& glyph : rescaled.glyphs) {

@@ -1,4 +1,4 @@
-// What a text asks of its font; each group of values may be left open.
+// The font values that a text sets. It may leave out any group of them.
 #pragma once
 
 #include "platform/text/string.h"
@@ -20,7 +20,7 @@ struct FontDescription {
     DWORD mask = 0;  // the groups that are set
     CString faceName;
     DWORD pitchAndFamily = 0;  // low byte: family in the upper half, pitch in the lower
-    DWORD faceValue = 0;       // goes with the face; only the font cache knows its meaning
+    DWORD faceValue = 0;       // stored with the face, and otherwise unused
     DWORD size = 0;            // twips
     DWORD effects = 0;         // the bits of italic, underline and strikeout
     DWORD weight = 0;
@@ -31,7 +31,7 @@ struct FontDescription {
 inline bool fontDescriptionEquals(const FontDescription& a, const FontDescription& b) {
     return a == b;
 }
-// The target takes over the groups that the source sets.
+// Copies the groups that `source` sets to `target`.
 void mergeFontDescription(FontDescription& target, const FontDescription& source);
 
 }  // namespace varnock

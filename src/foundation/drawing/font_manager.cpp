@@ -31,7 +31,7 @@ struct FontRecord {
         record.int16(points);
         for (WORD* value : {&style.italic, &style.underline, &style.strikeout, &style.weight})
             record.int16(*value);
-        // Older files know whole points only.
+        // Older files store only whole points.
         if (record.loading()) style.size = points * FontStyle::twipsPerPoint;
         record.whileBytesRemain();
         record.int32(style.size);
@@ -43,7 +43,7 @@ struct FontRecord {
 FontManager::FontManager(Printer* printer) : printer_(printer) {}
 
 FontManager::~FontManager() {
-    // The context may have to be made first, for which memory can be short.
+    // Ignores failures, because the context may have to be created first, and memory may be short.
     if (printer_) guarded([this] { printer_->getDrawContext().selectFont(nullptr); }).ignore();
 }
 
@@ -112,7 +112,7 @@ ErrorNumber FontManager::writeFontRecord(TslvStream& stream, const LogicalFont& 
 ErrorNumber FontManager::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    // The printer: whoever reads the manager has it already, and sets it.
+    // Skips the printer: the caller already has it, and sets it.
     fields.skipObject();
     fields.objects(faces_);
     std::erase(faces_, nullptr);

@@ -1,4 +1,4 @@
-// Makes and keeps the fonts of a report, each of them once.
+// The font manager, which creates each font of a report once and owns it.
 #pragma once
 
 #include <memory>
@@ -10,26 +10,27 @@ namespace varnock {
 
 class Printer;
 
-// One manager serves a main report and all its subreports.
+// A main report and all its subreports share one manager.
 class FontManager : public CZObject {
     VARNOCK_RUNTIME_CLASS(FontManager)
 
-    // The printer outlives the manager or is replaced before it goes.
+    // The printer must outlive the manager, or be replaced before it is deleted.
     explicit FontManager(Printer* printer = nullptr);
     ~FontManager() override;
     FontManager(const FontManager&) = delete;
     FontManager& operator=(const FontManager&) = delete;
 
-    // The one font for these values. The manager keeps it alive; none when the printer can't realise it.
+    // Returns the font with these values, which the manager creates once and owns. None if the printer can't
+    // realise it.
     LogicalFont* getFont(TextView faceName, LONG family, LONG pitch, const FontStyle& style);
-    // Height in twips.
+    // Takes `lfHeight` in twips.
     LogicalFont* getFontForLogFont(const LOGFONTW& font);
-    // None unless the description is complete.
+    // Returns none if the description leaves out any value.
     LogicalFont* getFontForDescription(const FontDescription& description);
-    // What the description leaves open comes from the base font.
+    // Takes the values that the description leaves out from the base font.
     LogicalFont* getFontForFontRecord(const FontDescription& description, const LogicalFont& base);
 
-    // Measures every font again on another printer; the font objects stay.
+    // Changes the printer and measures every font on it again. Pointers to the fonts remain valid.
     void setPrinter(Printer* printer);
     Printer* printer() const noexcept { return printer_; }
     bool realizeAll();

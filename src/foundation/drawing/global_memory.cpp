@@ -13,7 +13,7 @@ VARNOCK_CLASS_RECORD(CZGlobalMemory, CObject)
 namespace {
 
 constexpr LONG screenDotsPerInch = 96;
-constexpr LONG fewestDotsPerInch = 72;  // with fewer, the resolution was never set
+constexpr LONG fewestDotsPerInch = 72;  // a lower resolution means that none was set
 constexpr double metresPerInch = 0.025403;
 
 LONG dotsPerInch(LONG pixelsPerMetre) {
@@ -32,7 +32,7 @@ void setHeader(GlobalBlock& block, const BITMAPINFOHEADER& header) {
     std::memcpy(block.data(), &header, sizeof header);
 }
 
-// Appends a line as runs of equal bytes and stretches of others.
+// Appends a line, encoded as runs of equal bytes and stretches of different ones.
 void encodeLine(std::span<const BYTE> line, std::vector<BYTE>& out) {
     constexpr std::size_t longest = 255;
     const auto runAt = [&](std::size_t at) {
@@ -41,7 +41,7 @@ void encodeLine(std::span<const BYTE> line, std::vector<BYTE>& out) {
         return end - at;
     };
     for (std::size_t at = 0; at < line.size();) {
-        // Stretches have three bytes at least; shorter numbers stand for line ends and the like.
+        // A stretch must have at least three bytes, because smaller numbers mean line ends and the like.
         std::size_t end = at;
         while (end < line.size() && end - at < longest) {
             const std::size_t run = runAt(end);
@@ -126,7 +126,7 @@ ErrorNumber CZGlobalMemory::compressRle8() {
     if (!block_) return errors::invalidFileHandle;
     std::optional<BITMAPINFOHEADER> header = headerOf(block_.get());
     const std::optional<PackedBitmapLayout> layout = readPackedBitmap(std::as_const(*block_).bytes());
-    // The encoding has no form for rows from the top down.
+    // Leaves bitmaps with rows from the top down alone, because the encoding doesn't allow them.
     if (!header || !layout || layout->bitCount != 8 || layout->compression != BitmapCompression::none ||
         layout->topDown) {
         return errors::none;

@@ -1,4 +1,4 @@
-// Packed bitmaps in a memory block: the form in which pictures travel through the system.
+// Packed bitmaps in memory blocks, the form in which pictures are passed through the system.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -10,7 +10,7 @@ namespace varnock {
 
 inline constexpr ErrorNumber unrecognizedBitmap{14849};
 
-// True for a whole bitmap of a depth and compression that the system draws.
+// Whether the block contains a complete bitmap with a depth and compression that can be drawn.
 bool isValidDib(const GlobalBlock* block);
 
 class CZGlobalMemory : public CObject {
@@ -19,21 +19,20 @@ class CZGlobalMemory : public CObject {
     CZGlobalMemory() = default;
     explicit CZGlobalMemory(GlobalBlockPtr block) { attach(std::move(block)); }
 
-    // Takes the block in place of the held one. A bitmap that declares no believable resolution gets the
-    // screen's.
+    // Replaces the block. If its bitmap has no plausible resolution, sets the screen's.
     bool attach(GlobalBlockPtr block);
     GlobalBlockPtr detach() { return std::move(block_); }
     const GlobalBlockPtr& block() const noexcept { return block_; }
 
-    // 0 by 0 when the block holds no bitmap.
+    // Returns 0 by 0 if the block contains no bitmap.
     SIZE getSizeInTwips() const;
     int getBitCount() const;
     GlobalBlockPtr duplicate() const;
-    // Stretched over a rectangle in the context's logical units. False when there is no bitmap to draw; true
-    // when the rectangle is empty.
+    // Draws the bitmap stretched to `target`, which is in the context's logical units. False if there is no
+    // bitmap; true if `target` is empty.
     bool draw(DeviceContext& context, const RECT& target) const;
 
-    // Leaves the bits plain when the encoding would not be shorter.
+    // Compresses a bitmap of 8 bits per pixel, if that makes it shorter.
     ErrorNumber compressRle8();
     ErrorNumber loadPictureFile(TextView path, JpegSourcePtr* jpeg = nullptr);
 
@@ -41,7 +40,7 @@ private:
     GlobalBlockPtr block_;
 };
 
-// Smooth stretching for as long as it lives.
+// A scope in which bitmaps are stretched smoothly.
 class StretchModeGuard {
 public:
     StretchModeGuard(DeviceContext& context, POINT origin)

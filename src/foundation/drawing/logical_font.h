@@ -10,9 +10,9 @@ struct FontDescription;
 class CZDrawContext;
 class TypeFace;
 
-// The values that tell the fonts of a face apart, as they are stored.
+// The stored values in which the fonts of one face differ.
 struct FontStyle {
-    // Some files give sizes in whole points.
+    // For files that store sizes in whole points.
     static constexpr LONG twipsPerPoint = 20;
 
     LONG size = 0;  // em size in twips
@@ -24,8 +24,8 @@ struct FontStyle {
     friend bool operator==(const FontStyle&, const FontStyle&) = default;
 };
 
-// Made by the font manager and by the oldest report files only, so equal fonts are the same object. Whoever
-// points to one for longer than a call holds it by CountedPtr<LogicalFont>.
+// Only the font manager and readers of the oldest report files create fonts, so equal fonts are the same
+// object. To keep a pointer for longer than a call, use CountedPtr<LogicalFont>.
 class LogicalFont : public CZObject {
     VARNOCK_RUNTIME_CLASS(LogicalFont)
 
@@ -52,7 +52,7 @@ class LogicalFont : public CZObject {
     LONG averageWidth() const noexcept { return averageWidth_; }
     LONG maximumWidth() const noexcept { return maximumWidth_; }
 
-    // The name that was asked for, and the one that the printer really uses.
+    // The requested name, and the name of the font that the printer really uses.
     const CString& getFaceName() const noexcept { return faceName_; }
     const CString& getDeviceFaceName() const noexcept {
         return deviceFaceName_.empty() ? faceName_ : deviceFaceName_;
@@ -60,13 +60,14 @@ class LogicalFont : public CZObject {
     LONG getFamily() const noexcept { return family_; }
     LONG getPitch() const noexcept { return pitch_; }
     BYTE charSet() const noexcept { return charSet_; }
-    // What contexts of the same printer select; none until the font was realised.
+    // Returns the font that contexts of the same printer select. None until the font was realised.
     const DeviceFontPtr& getDeviceFont() const noexcept { return deviceFont_; }
 
     // Measures the font on the context. False when the device has no such font.
     bool realize(CZDrawContext& context);
 
-    // Heights are the cell height in twips; the drawing context scales them.
+    // Describes the font for the system. The height is that of a cell in twips, which the drawing context
+    // scales.
     void toLogFont(LOGFONTW& out, bool deviceName) const;
     bool toFontDescription(FontDescription& out) const;
 

@@ -1,11 +1,11 @@
-// Points, in which hosts give sizes as currency values, and twips, in which the engine holds them.
+// Conversion between points, in which hosts give sizes as currency values, and the engine's twips.
 #pragma once
 
 #include "platform/com/variant.h"
 
 namespace varnock {
 
-// Rounded to whole twips, halves to even; the nearest possible number for what is too large.
+// Rounds to whole twips, and halves to even ones. Clamps values that are out of range.
 LONG pointsToTwips(CY points) noexcept;
 CY twipsToPoints(LONG twips) noexcept;
 

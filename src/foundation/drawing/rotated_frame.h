@@ -5,14 +5,14 @@
 
 namespace varnock {
 
-// Other angles leave points alone and make rectangles empty.
+// With any other angle, points stay unchanged and rectangles become empty.
 struct RotatedFrame {
     RECT frame;
     WORD angle = 0;
 
     POINT rotatePoint(POINT point) const;
     RECT rotateRect(const RECT& rectangle) const;
-    // The exact inverse.
+    // The exact inverses of `rotatePoint` and `rotateRect`.
     POINT unrotatePoint(POINT point) const;
     RECT unrotateRect(const RECT& rectangle) const;
 };

@@ -25,7 +25,7 @@ POINT screenPixelsToTwips(POINT pixels) {
 }
 
 LONG pixelsToTwipsHeight(WORD pixels) {
-    // Drawing asks for the height of one thin line again and again.
+    // Caches the heights of thin lines, which drawing requests again and again.
     static const std::array<LONG, 6> steps = [] {
         std::array<LONG, 6> heights{};
         for (LONG i = 1; i < 6; ++i)

@@ -1,17 +1,17 @@
-// Twips on the screen.
+// Conversion between screen pixels and twips, and the font of dialogs.
 #pragma once
 
 #include "platform/drawing/device_context.h"
 
 namespace varnock {
 
-// The context then takes twips, and draws them at `percent` of their size.
+// Sets the context's units to twips, drawn at `percent` of their size.
 void setTwipsMapMode(DeviceContext& context, LONG percent);
-// Measures on the screen in twips.
+// Creates a context that measures on the screen in twips.
 DeviceContextPtr createDisplayInfoContext();
-// Never below 0.
+// Returns 0 for negative coordinates.
 POINT screenPixelsToTwips(POINT pixels);
-// The height in twips of a number of screen pixels: thin lines and hairline offsets use it.
+// Returns the height of a number of screen pixels in twips, for thin lines and hairline offsets.
 LONG pixelsToTwipsHeight(WORD pixels);
 
 struct ScreenFont {

@@ -4,7 +4,7 @@ namespace varnock {
 
 namespace {
 
-// Differences of converted running totals, so that a line's rounding errors cancel out.
+// Converts running totals and returns their differences, so that a line's rounding errors cancel out.
 template <class Convert>
 void convertAdvances(std::span<const LONG> from, std::span<LONG> to, const LONG* start, Convert convert) {
     if (!start) {

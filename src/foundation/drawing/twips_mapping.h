@@ -9,7 +9,7 @@
 namespace varnock {
 
 inline constexpr LONG twipsPerInch = 1440;
-// Stands for "no limit" and is never scaled.
+// Means "no limit" and is never scaled.
 inline constexpr LONG unboundedTwips = std::numeric_limits<LONG>::max();
 
 // A device value is a twips value × numerator ÷ denominator, plus the offset of the origin.
@@ -38,8 +38,8 @@ public:
     LONG toLogicalX(LONG device) const { return mulDiv(device, xDenominator_, xNumerator_); }
     LONG toLogicalY(LONG device) const { return mulDiv(device, yDenominator_, yNumerator_); }
 
-    // Character advances. From a start position the running totals are converted, so that rounding does not
-    // add up along a line; without one each advance is converted alone.
+    // Convert character advances. With `start`, convert the running totals from there, so that rounding
+    // errors don't add up along a line; without it, convert each advance alone.
     void toDeviceWidthsX(std::span<const LONG> twips, std::span<LONG> device,
                          const LONG* start = nullptr) const;
     void toDeviceWidthsY(std::span<const LONG> twips, std::span<LONG> device,
@@ -58,7 +58,7 @@ private:
     POINT offset_;
 };
 
-// Hundredths of a millimetre, in which pictures of other programs are measured.
+// Conversion between twips and hundredths of a millimetre, the unit of pictures from other programs.
 constexpr LONG hiMetricToTwips(LONG value) {
     return mulDiv(value, 567, 1000);
 }

@@ -33,7 +33,7 @@ ErrorNumber TypeFace::loadArchive(CArchive& archive) {
     fields.skip16();
     fields.skip16();
     fields.objects(fonts_);
-    // A damaged file may list nothing in place of a font.
+    // Removes null pointers, which a damaged file may list as fonts.
     std::erase(fonts_, LogicalFontPtr());
     return fields.error();
 }

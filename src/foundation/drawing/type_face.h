@@ -1,4 +1,4 @@
-// The fonts of one face name, as the font manager keeps them.
+// The fonts that share a face name, as the font manager stores them.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Descriptions of fonts hold both in one byte.
+// Font descriptions store family and pitch in one byte.
 constexpr LONG familyOf(DWORD pitchAndFamily) {
     return static_cast<LONG>(pitchAndFamily & 0xF0);
 }
@@ -23,16 +23,16 @@ class TypeFace : public CZObject {
         : name_(std::move(name)), family_(family), pitch_(pitch) {}
 
     const CString& getName() const noexcept { return name_; }
-    // Case counts.
+    // Matches case.
     bool hasName(TextView name) const noexcept { return name_.view() == name; }
-    // As the first request for this name gave them.
+    // As given by the first request for this name.
     LONG family() const noexcept { return family_; }
     LONG pitch() const noexcept { return pitch_; }
 
-    // A new font is measured on the context; without one, or without a device, it has no metrics yet. None
-    // when the device can't realise it.
+    // Returns the font with this style, and creates it if necessary. A new font is measured on the context;
+    // without a context or device, it has no metrics yet. None if the device can't realise it.
     LogicalFont* findOrCreateFont(const FontStyle& style, CZDrawContext* context);
-    // Stops at the first font that fails.
+    // Measures the fonts again. Stops at the first one that fails.
     bool realizeFonts(CZDrawContext& context);
 
     ErrorNumber loadArchive(CArchive& archive) override;

@@ -1,4 +1,5 @@
-// The last error of the calling thread. Threads without a context share one, or have none.
+// The last error of the calling thread. Threads without a context share one or, in the per-thread mode, have
+// none.
 #include <mutex>
 
 #include "foundation/errors/error_chain.h"
@@ -31,7 +32,7 @@ CZErrorInfoPtr getCurrentError() {
 
 ErrorNumber setCurrentError(const CZErrorInfoPtr& error) {
     const ErrorNumber code = error ? error->code() : errors::none;
-    // The old chain goes last, when nothing refers to it and no lock is held.
+    // Releases the previous chain at the end, when nothing refers to it and no lock is held.
     CZErrorInfoPtr old = error;
     if (CZThreadContext* context = getAppThreadContext()) {
         context->exchangeLastError(old);

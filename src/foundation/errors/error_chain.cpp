@@ -15,7 +15,7 @@ VARNOCK_CLASS_RECORD(CZOleErrorInfo, CZErrorInfo)
 
 namespace {
 
-// Exists before memory runs short, and is never freed.
+// An error record that is created before memory runs short, and is never freed.
 class SharedRecord {
 public:
     explicit SharedRecord(ErrorNumber code) : record_(new (storage_) CZErrorInfo(code, {}, {})) {
@@ -29,7 +29,8 @@ private:
     CZErrorInfo* record_;
 };
 
-// Ends of files and of searches are no events, and neither is a file that is for another reader.
+// Errors that aren't logged: they only tell that a file or a search has ended, or that another reader must
+// read the file.
 constexpr ErrorNumber unlogged[] = {errors::endOfFile, errors::noMoreFiles, errors::invalidRecord,
                                     errors::recordNotFound, errors::notOldestReport};
 
@@ -58,7 +59,7 @@ CZErrorInfo::CZErrorInfo(ErrorNumber code, CZErrorInfoPtr cause, CString detail)
     : code_(code), cause_(std::move(cause)), detail_(std::move(detail)) {}
 
 CZErrorInfo::~CZErrorInfo() {
-    // A chain that nobody else holds is freed record by record, since recursion could exhaust the stack.
+    // Frees a chain that nobody else uses record by record, because recursion could exhaust the stack.
     CZErrorInfoPtr next = std::move(cause_);
     while (next && next->count_ == 1) next = std::move(next->cause_);
 }

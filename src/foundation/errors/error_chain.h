@@ -19,7 +19,7 @@ public:
     CZErrorInfoPtr() = default;
     CZErrorInfoPtr(const CountedPtr<CZErrorInfo>& other) : CountedPtr(other) {}
 
-    // The error that a caught exception stands for.
+    // Returns the error for a caught exception.
     static CZErrorInfoPtr fromException(const CException& exception);
 };
 
@@ -36,12 +36,12 @@ class CZErrorInfo : public CZObject {
     bool hasCode(ErrorNumber code) const noexcept;
     bool chainContains(const CZErrorInfo* other) const noexcept;
     ErrorNumber rootCode() const noexcept;
-    // `isFailureOfMachine` holds for a record of the chain. What a cancelled job fails with says nothing of
-    // the report or its data either.
+    // Whether the cause is a failure of the machine (`isFailureOfMachine`) or a cancelled job, so that the
+    // error says nothing about the report or its data.
     bool isOfMachine() const noexcept;
 
-    // The message of the innermost record, of this record alone, and of the innermost record that has one.
-    // Kinds of errors with texts of their own override formatMessage.
+    // Return the message of the innermost record, of this record alone, and of the innermost record that has
+    // one. Derived classes with their own texts override `formatMessage`.
     CString getMessage() const;
     virtual CString formatMessage() const;
     ErrorNumber formatChainMessage(CString& text) const;
@@ -79,18 +79,18 @@ CZErrorInfoPtr getCurrentError();
 ErrorNumber setCurrentError(const CZErrorInfoPtr& error);
 void clearCurrentError();
 CZErrorInfoPtr ensureCurrentError(ErrorNumber code);
-// The current error's code if it is a failure of the machine (`isFailureOfMachine`), else none.
+// Returns the current error's code if it is a failure of the machine (`isFailureOfMachine`), else none.
 ErrorNumber currentFailureOfMachine();
-// Records the error on top of its cause (0: none) and answers its code.
+// Records the error with its cause (0: none) as the current error, and returns its code.
 ErrorNumber setError(ErrorNumber code, ErrorNumber cause = 0, const CString& detail = {});
 ErrorNumber setErrorWithCause(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail = {});
 CZErrorInfoPtr createErrorInfo(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail);
-// One of the records of 14593, 14594 and 14595 that exist once in the process and need no memory.
+// Returns the shared record of error 14593, 14594 or 14595, which needs no memory. None for other codes.
 CZErrorInfoPtr sharedErrorInfo(ErrorNumber code);
-// Message and code of a chain; empty and 0 for none.
+// Returns the message of the chain, and the code that it belongs to. Empty and 0 if `error` is null.
 ErrorNumber getErrorMessageText(const CZErrorInfoPtr& error, CString& text);
 
-// Records the error that a caught exception stands for and answers its code; never 0.
+// Records the error for a caught exception and returns its code, which is never 0.
 ErrorNumber errorCodeFromException(const CException& exception);
 void throwError(const CZErrorInfoPtr& error);
 void throwCurrentError();
@@ -99,11 +99,11 @@ inline void orThrow(ErrorNumber error) {
     if (error) throwErrorCode(error);
 }
 ErrorNumber hresultToErrorCode(HRESULT result);
-// The error that the exception now being handled stands for; call it in a catch clause only.
+// Records the error for the exception that is being handled, and returns its code. Only for catch clauses.
 ErrorNumber errorCodeFromCurrentException();
 
-// The guarded boundary: runs the operation and turns whatever it throws into an error number.
-// The operation answers an ErrorNumber or nothing.
+// Runs the operation and turns any exception into an error number, as no exception may leave the engine. The
+// operation returns an ErrorNumber or nothing.
 template <class Operation>
 ErrorNumber guarded(Operation&& operation) {
     try {

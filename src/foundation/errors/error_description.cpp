@@ -14,8 +14,8 @@ struct KindOfFailure {
     TextView words;
 };
 
-// These texts stay out of the message table: hosts get the number of the innermost error with a message in
-// that table, and test for numbers of outer ones. The first row that fits counts.
+// These texts aren't in the message table: hosts test for the numbers of outer errors, but would get the
+// number of the innermost error that has a message there. The first matching row applies.
 constexpr KindOfFailure kindsOfFailure[] = {
     {14528, 14591, u"A file could not be read or written."},
     {14598, 14598, u"The report holds data of a version that can't be read."},

@@ -1,12 +1,13 @@
-// What a host reads of a failure.
+// Descriptions of errors for hosts.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
 
 namespace varnock {
 
-// The message of the chain. Most numbers only name the step that failed and have none: for a chain of such
-// alone, the kind of failure in words, with the details or, where there are none, the numbers. Never empty.
+// Returns the message of the chain. Most error numbers only name the step that failed and have no message: if
+// no error of the chain has one, describes the kind of failure, followed by the details or else the numbers.
+// Never empty.
 CString describeError(const CZErrorInfo& error);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Engine operations answer an error number: 0, or the id of the message that tells what failed.
+// The error numbers that engine operations return: 0, or the id of the message that says what failed.
 #pragma once
 
 #include "platform/base/types.h"
@@ -13,7 +13,7 @@ public:
     // True when the operation failed: `if (ErrorNumber error = save(stream)) return error;`
     constexpr explicit operator bool() const noexcept { return number_ != 0; }
     constexpr LONG value() const noexcept { return number_; }
-    // For the rare caller that has nothing to do about a failure, and says so.
+    // For the rare caller that can do nothing about a failure, and says so.
     constexpr void ignore() const noexcept {}
 
     friend constexpr bool operator==(ErrorNumber a, ErrorNumber b) noexcept = default;

@@ -1,4 +1,4 @@
-// Between the class library's exceptions and error numbers, in both directions.
+// Conversion between the class library's exceptions and error numbers.
 #include <new>
 #include <stdexcept>
 
@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// A group of errors that stand for the causes of one exception class: the first number is cause 0.
+// A range of error numbers for the causes of one exception class. The first number is cause 0.
 struct CauseGroup {
     LONG first;
     LONG end;
@@ -53,7 +53,7 @@ CZErrorInfoPtr CZErrorInfoPtr::fromException(const CException& exception) {
     if (const auto* carried = dynamic_cast<const CZReturnException*>(&exception); carried && carried->error) {
         return carried->error;
     }
-    // Whatever else was thrown, the operation failed.
+    // Any other exception still means that the operation failed.
     return newChain(errors::notSupported);
 }
 
@@ -90,7 +90,7 @@ void throwError(const CZErrorInfoPtr& error) {
     if (error->hasCode(errors::memoryFull)) throw CMemoryException();
     if (error->hasCode(errors::resourcesExhausted)) throw CResourceException();
     if (error->hasCode(errors::notImplemented)) throw CNotSupportedException();
-    // The class library's exceptions would lose a detail text.
+    // Avoids the class library's exceptions, which would lose the detail text.
     if (!error->detail().empty() && !objectCast<CZOleErrorInfo>(error.get())) throw CZReturnException(error);
     const ErrorNumber code = error->code();
     if (archiveCauses.holds(code)) {

@@ -1,4 +1,4 @@
-// Errors that say nothing of a file, as the machine failed to read it.
+// Errors that say nothing about a file, because the machine failed to read it.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -9,7 +9,7 @@ namespace errors {
 inline constexpr ErrorNumber hardwareError{14539};
 }  // namespace errors
 
-// The next attempt may succeed.
+// Whether the machine failed, so that another attempt may succeed.
 constexpr bool isFailureOfMachine(ErrorNumber error) noexcept {
     return error == errors::hardwareError || error == errors::tooManyOpenFiles || error == errors::memoryFull;
 }

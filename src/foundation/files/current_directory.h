@@ -1,4 +1,4 @@
-// Another current folder for a while.
+// A scope with another current folder.
 #pragma once
 
 #include <optional>
@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// While it lives, relative paths begin in the given folder. Only the calling thread's do: the folder of the
-// process belongs to the host and its other threads.
+// During its lifetime, relative paths of the calling thread begin in the given folder. The current folder of
+// the process doesn't change, because it belongs to the host and its other threads.
 class CZCurrentDirectory {
 public:
     explicit CZCurrentDirectory(TextView folder);
@@ -17,7 +17,7 @@ public:
     CZCurrentDirectory(const CZCurrentDirectory&) = delete;
     CZCurrentDirectory& operator=(const CZCurrentDirectory&) = delete;
 
-    // False when there is no such folder; the former one then stays.
+    // False if the folder doesn't exist: then nothing changes.
     bool isSet() const noexcept { return former_.has_value(); }
 
 private:

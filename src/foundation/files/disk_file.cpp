@@ -30,7 +30,7 @@ ErrorNumber CZFileImpl::write(const void* buffer, std::uint32_t count) {
         } catch (const CFileException& failure) {
             const CString& path = failure.fileName;
             if (failure.cause != CFileException::Cause::diskFull || path.empty()) throw;
-            // The error number doesn't tell which disk is full.
+            // Adds the file's name, because the error number doesn't tell which disk is full.
             return setError(errors::diskFull, errors::none,
                             path.view().starts_with(unnamedFileStart)
                                 ? CString(u"The temporary folder has no more room.")

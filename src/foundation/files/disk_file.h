@@ -1,15 +1,15 @@
-// Files over a file object of the class library, and the disk file among them.
+// Files that wrap a file object of the class library, such as files on disk.
 #pragma once
 
 #include "foundation/files/file_base.h"
 
 namespace varnock {
 
-// The names of open files that stand in no folder begin so.
+// The names of open files that are in no folder begin with this.
 inline constexpr TextView unnamedFileStart = u"/proc/self/fd/";
 
-// Every operation answers invalidFileHandle when the file is not open, records its error and lets no
-// exception pass.
+// All operations record their errors and throw no exceptions. If the file isn't open, they return
+// invalidFileHandle.
 class CZFileImpl : public CZFileBase {
     VARNOCK_RUNTIME_CLASS(CZFileImpl)
 
@@ -23,7 +23,7 @@ class CZFileImpl : public CZFileBase {
     std::uint32_t getPosition() const override;
     std::uint32_t getLength() const override;
     ErrorNumber setLength(std::uint32_t length) override;
-    // For threads that share one file object: around each use.
+    // For threads that share one file object: lock it for each use.
     bool lock() override;
     bool unlock() override;
     CFile* getMfcFile() override { return &getFile(); }
@@ -42,15 +42,16 @@ class CZFile : public CZFileImpl {
     VARNOCK_RUNTIME_CLASS(CZFile)
 
     ErrorNumber open(TextView name, DWORD mode);
-    // Creates a new, empty file that only its owner may read, in the folder of the hint or else in the
-    // temporary folder, and opens it. The prefix has at most three characters; none stands for the default.
+    // Creates and opens an empty file that only its owner may read, in the folder of `folderHint` or, if that
+    // fails, in the temporary folder. Only three characters of the prefix are used; if it is empty, a
+    // default.
     ErrorNumber createTempFile(TextView folderHint, DWORD mode, TextView prefix = {});
-    // A new, empty file without a place in any folder, for reading and writing: it goes with the last that
-    // has it open, however the process ends. Its name serves this process to open it again.
+    // Creates and opens an empty file that is in no folder. The system deletes it when nobody has it open any
+    // more, however the process ends. Only this process can open it again by its name.
     ErrorNumber createUnnamedFile();
     const CString& name() const noexcept { return name_; }
 
-    // With mode 0 the new file reads and writes and denies others nothing.
+    // With mode 0, the new file can be read and written, and others may do the same.
     ErrorNumber duplicate(std::unique_ptr<CZFileBase>& out, DWORD mode) override;
     CFile& getFile() const override { return file_; }
     bool isOpen() const override { return file_.isOpen(); }
@@ -60,7 +61,7 @@ private:
     CString name_;
 };
 
-// 14529 plus the cause.
+// Returns 14529 plus the cause.
 constexpr ErrorNumber fileExceptionCauseToCode(CFileException::Cause cause) {
     return errors::fileGroup.value() + 1 + static_cast<LONG>(cause);
 }

@@ -1,4 +1,4 @@
-// Carries the access rights that belong to a file's name over a save that puts a new file in its place.
+// Copies a file's access rights to the new file that replaces it in a save.
 #pragma once
 
 #include <optional>
@@ -11,10 +11,10 @@ namespace varnock {
 
 class CZFileAccessCheck {
 public:
-    // Call it for the file that will be replaced. When that fails, nothing is known.
+    // Reads the rights of the file that will be replaced.
     ErrorNumber checkInputFile(TextView path);
-    // Call it for the new file, which then may be used by the same people as the old one. Without a file that
-    // was checked before, it changes nothing.
+    // Gives the new file the rights that were read, so that the same people may use it. Does nothing if none
+    // were read.
     ErrorNumber checkOutputFile(TextView path);
 
     bool isKnown() const noexcept { return rights_.has_value(); }

@@ -1,4 +1,4 @@
-// The one abstract file: every subsystem reads and writes through it and gets error numbers.
+// The abstract file through which every subsystem reads and writes. It returns error numbers.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ class CZFileBase : public CZObject {
 public:
     using Origin = CFile::Origin;
 
-    // At the end of the data `read` answers endOfFile with a count of 0, unless nothing was asked for.
+    // At the end of the data, returns endOfFile and sets `done` to 0, unless `count` is 0.
     virtual ErrorNumber read(void* buffer, std::uint32_t count, std::uint32_t& done) = 0;
     virtual ErrorNumber write(const void* buffer, std::uint32_t count) = 0;
     virtual ErrorNumber close() = 0;
@@ -23,17 +23,17 @@ public:
     virtual ErrorNumber seek(std::int64_t offset, Origin origin, std::uint32_t& position) = 0;
     virtual ErrorNumber seekToBegin() = 0;
     virtual ErrorNumber seekToEnd(std::uint32_t& position) = 0;
-    // unknownPosition when they can't be told.
+    // Return unknownPosition if they fail.
     virtual std::uint32_t getPosition() const = 0;
     virtual std::uint32_t getLength() const = 0;
     virtual ErrorNumber setLength(std::uint32_t length) = 0;
-    // A second, independent file on the same data.
+    // Opens a second, independent file with the same data.
     virtual ErrorNumber duplicate(std::unique_ptr<CZFileBase>& out, DWORD mode);
     virtual bool lock() = 0;
     virtual bool unlock() = 0;
     virtual CFile* getMfcFile();
 
-    // Seeking where the new position is of no interest.
+    // Moves to an offset from the beginning. Unlike `seek`, doesn't return the new position.
     ErrorNumber seekTo(std::uint32_t offset) {
         std::uint32_t position;
         return seek(offset, Origin::begin, position);

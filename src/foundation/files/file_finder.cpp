@@ -20,7 +20,8 @@ namespace {
 
 constexpr TextView systemFolders = u"/usr/local/lib/varnock;/usr/lib/varnock";
 
-// What can't be looked at for a moment would seem to be missing. Other errors say that it is.
+// Returns the error if the machine failed, because a file would otherwise seem to be missing. Other errors
+// mean that it really is.
 ErrorNumber failureOfMachine(const std::error_code& error) {
     if (error == std::errc::not_enough_memory) return errors::memoryFull;
     const ErrorNumber code = fileExceptionCauseToCode(CFileException::causeFromErrno(error.value()));

@@ -1,4 +1,4 @@
-// The search for files along a list of folders, which is how the system finds its modules.
+// The search for files in a list of folders, by which the system finds its modules.
 #pragma once
 
 #include <vector>
@@ -10,24 +10,26 @@ namespace varnock {
 
 class CZFileFinder {
 public:
-    // Where the search goes beyond the folders that `init` is given.
+    // Further places to search, after the folders that `init` gets.
     struct Places {
-        // A text under the machine's settings that names further folders.
+        // The registry value, among the machine's settings, that lists further folders.
         TextView registryKey = {};
         TextView registryValue = {};
-        // The folders where an administrator puts modules for everybody.
+        // The folders in which an administrator installs modules for all users.
         bool systemFolders = false;
         bool environmentPath = false;
     };
 
-    // The pattern may hold "*" and "?", and ignores case; "name.dll" stands for the file that holds such a
-    // module here. Folders are separated by ";".
+    // Starts a search. The pattern may contain "*" and "?", and ignores case; "name.dll" finds the file of
+    // that module on this system. Folders are separated by ";".
     ErrorNumber init(TextView pattern, TextView folders, const Places& places);
-    // The search for a module: beside the library, in the product's common folder, in the system folders.
+    // Starts a search for modules in the library's folder, the product's common folder and the system
+    // folders.
     ErrorNumber initForModules(TextView pattern);
 
-    // Every match in every folder, folder by folder and by name within one; then noMoreFiles. Folders that
-    // can't be read are passed over, unless too many files are open: then nobody knows what is there.
+    // Returns the next match, folder by folder and sorted by name within a folder, and finally noMoreFiles.
+    // Skips folders that can't be read, but fails if the machine is the cause, for instance with too many
+    // open files: the folder may then contain a match.
     ErrorNumber findNext(CString& path, bool withFolder = true);
     // `findNext` for loops: false at the end. Throws other errors.
     bool next(CString& path);
@@ -37,7 +39,7 @@ private:
     ErrorNumber listFolder(const CString& folder);
 
     CString pattern_;
-    // What is still to come, the next one last.
+    // The folders and names that are still to come, the next one last.
     std::vector<CString> folders_;
     std::vector<CString> names_;
     CString folder_;

@@ -9,10 +9,10 @@ namespace varnock {
 
 class CZMemoryFile : public CZFileImpl {
 public:
-    // With a growth step of 0 the file keeps its size.
+    // If `growBy` is 0, the file keeps its size.
     explicit CZMemoryFile(std::uint32_t growBy = 1024) : file_(growBy) {}
 
-    // Lays the content under the file, and takes it out again.
+    // Replaces the file's content; `detach` takes it out again.
     void attach(std::vector<BYTE> content, std::uint32_t growBy) { file_.attach(std::move(content), growBy); }
     std::vector<BYTE> detach() { return file_.detach(); }
 
@@ -23,11 +23,11 @@ private:
     mutable CMemFile file_;
 };
 
-// Over a movable memory block, the form in which pictures travel.
+// A file in a movable memory block, the form in which pictures are passed through the system.
 class CZGlobalMemoryFile : public CZFileImpl {
 public:
     void attach(GlobalBlockPtr block, bool canGrow) { file_.attach(std::move(block), canGrow); }
-    // None when nothing was written or attached.
+    // Returns none if nothing was written or attached.
     GlobalBlockPtr detach() { return file_.detach(); }
 
     CFile& getFile() const override { return file_; }

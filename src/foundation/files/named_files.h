@@ -1,4 +1,4 @@
-// Files on disk by their names.
+// Operations on files by name.
 #pragma once
 
 #include <ctime>
@@ -15,7 +15,7 @@ struct FileTimes {
     std::time_t accessed = 0;
     std::time_t written = 0;
 };
-// Where the file system doesn't keep one of the times, it is the time of the last change.
+// Returns the time of the last change in place of times that the file system doesn't store.
 bool getFileTimes(TextView path, FileTimes& times);
 
 ErrorNumber safeRemoveFile(TextView path);

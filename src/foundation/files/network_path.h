@@ -5,9 +5,9 @@
 
 namespace varnock {
 
-// "\\server\share\file" for a file in a folder that is mounted from another computer or that this one shares;
-// any other path stays as it is. Such a name opens the file on every computer where the share is mounted, in
-// whatever place.
+// Returns "\\server\share\file" for a file in a folder that is mounted from another computer or shared by
+// this one, and any other path unchanged. Such a name opens the file on every computer that has mounted the
+// share, wherever it is mounted.
 CString makeNetworkPath(const CString& path);
 inline bool isUncPath(TextView path) {
     return path.starts_with(u"\\\\");

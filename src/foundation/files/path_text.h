@@ -1,5 +1,4 @@
-// The parts of file paths, and whether two paths mean one file. "/" and "\" both part folders; "/" is what is
-// put between parts here.
+// Splits, joins and compares file paths. Both "/" and "\" separate folders; joined parts get "/".
 #pragma once
 
 #include "platform/text/string.h"
@@ -22,23 +21,23 @@ struct PathParts {
     TextView name;       // up to the last "."
     TextView extension;  // with its "."
 };
-// The parts point into the path.
+// Returns parts that point into the path.
 PathParts splitPath(TextView path) noexcept;
-// The part of the path before the file's name, with the separator at its end.
+// Returns the path up to the file's name, with the separator at the end.
 TextView folderOfPath(TextView path) noexcept;
 WORD splitPathToStrings(TextView path, CString& drive, CString& folder, CString& name, CString& extension);
 
 void appendPathComponent(CString& path, TextView name);
-// Missing parts are left out; the extension may have its "." or not.
+// Leaves out empty parts. The extension may begin with "." or not.
 CString makePath(TextView folder, TextView name, TextView extension = {});
-// The whole path of a relative name in a folder; false when there is no such folder.
+// Returns the absolute path of a relative name in a folder. False if there is no such folder.
 bool getFullPathIn(TextView folder, TextView name, CString& path);
 
-// The whole path without steps such as "..", in one form for each file. Case is kept, since it tells files
-// apart.
+// Returns the absolute path without steps such as "..", so that paths can be compared. Keeps the case,
+// because file names may differ only in it.
 CString normalizeFileName(TextView path);
 
-// True when both paths lead to one name, where a file may stand or not. Two hard links are two names.
+// Whether both paths lead to the same file name, even if there is no such file. Two hard links are two names.
 bool compareFileNames(TextView a, TextView b);
 
 }  // namespace varnock

@@ -16,7 +16,7 @@ std::string fromEnvironment(const char* name) {
     return value && *value == '/' ? value : "";
 }
 
-// The desktop's list of the user's folders has lines such as XDG_DESKTOP_DIR="$HOME/Desktop".
+// Reads the user's folder from the desktop's list, which has lines such as XDG_DESKTOP_DIR="$HOME/Desktop".
 std::string userFolder(const std::filesystem::path& home, const std::string& name, const char* usual) {
     std::filesystem::path settings = fromEnvironment("XDG_CONFIG_HOME");
     if (settings.empty()) settings = home / ".config";

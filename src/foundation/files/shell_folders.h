@@ -1,11 +1,11 @@
-// Folders with a meaning to the system.
+// The library's own folder, and folders of the user.
 #pragma once
 
 #include "platform/text/string.h"
 
 namespace varnock {
 
-// The library's own folder, with a closing "/".
+// Returns the library's own folder, with "/" at the end.
 CString getModuleDirectoryW();
 
 namespace shellFolder {
@@ -15,14 +15,14 @@ inline constexpr int desktopDirectory = 0x10;
 inline constexpr int profile = 0x28;
 }  // namespace shellFolder
 
-// False for a number that stands for no folder here.
+// Returns the path of a `shellFolder`. False for other numbers, and if HOME is not set.
 bool getSpecialFolderPath(int folder, CString& path);
 bool specialFolderExists(int folder);
-// Whether web servers can be browsed like folders, which no desktop here offers by itself.
+// Whether web servers can be browsed like folders. No desktop here offers that by itself.
 constexpr bool findWebFoldersNamespace() {
     return false;
 }
-// Only "http://" in small letters counts.
+// Whether the path begins with "http://" in lower case.
 inline bool isHttpPath(TextView path) {
     return path.starts_with(u"http://");
 }

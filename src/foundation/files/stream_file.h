@@ -1,4 +1,4 @@
-// Files over a stream of a compound file.
+// Files that wrap a stream of a compound file.
 #pragma once
 
 #include "foundation/files/disk_file.h"
@@ -15,12 +15,12 @@ class CZOleStreamFile : public CZFileImpl {
     ErrorNumber createStream(IStorage& storage, TextView name, DWORD mode);
     IStream* getStream() const noexcept { return file_.stream(); }
 
-    // From this stream's position to the target's.
+    // Copies bytes from this stream's position to the target's.
     ErrorNumber copyTo(CZOleStreamFile& target, std::uint64_t count, std::uint64_t& read,
                        std::uint64_t& written);
     ErrorNumber copyAllTo(CZOleStreamFile& target);
 
-    // Another position on the same data; the mode is not used.
+    // Opens a second file on the same stream, with its own position. Ignores the mode.
     ErrorNumber duplicate(std::unique_ptr<CZFileBase>& out, DWORD mode) override;
     CFile& getFile() const override { return file_; }
     bool isOpen() const override { return file_.stream() != nullptr; }
@@ -29,7 +29,7 @@ private:
     mutable COleStreamFile file_;
 };
 
-// The error number that a storage's result stands for.
+// Returns the error number for a storage's result.
 ErrorNumber storageErrorToCode(HRESULT result);
 // False when the stream can't tell its name.
 bool getStreamName(IStream* stream, CString& name);

@@ -11,7 +11,7 @@ CZTempFile::~CZTempFile() {
 
 ErrorNumber CZTempFile::createTemporary() {
     if (ErrorNumber error = createUnnamedFile()) return error;
-    // Where /proc is missing, no name leads to it.
+    // Without /proc, the file can't be opened by its name, so it is replaced by one in the temporary folder.
     return fileExists(name()) ? errors::none
                               : createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone);
 }

@@ -1,5 +1,5 @@
-// A file for what is handed on and then no longer needed. It goes with the object, and what
-// createTemporary() has made with the process, too.
+// A temporary file, which is deleted with the object. A file from `createTemporary` is also deleted if the
+// process crashes.
 #pragma once
 
 #include "foundation/files/disk_file.h"
@@ -10,7 +10,8 @@ class CZTempFile : public CZFile {
 public:
     ~CZTempFile() override;
 
-    // A new, empty file for reading and writing. Its name leads to it while it is open, for this process.
+    // Creates an empty file for reading and writing. While it is open, this process can open it again by its
+    // name.
     ErrorNumber createTemporary();
 };
 

@@ -40,7 +40,8 @@ CString localTime() {
     return fromUtf8({text, length});
 }
 
-// The folder is everybody's: a link or a file that another user has put under the log's name is left alone.
+// Whether the log is a plain file of this user. All users share the folder, so another user may have put a
+// link or a file there under the log's name.
 bool isOwnPlainFile(int descriptor) {
     struct stat status;
     return ::fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink == 1 &&
@@ -52,7 +53,7 @@ bool belongsToAnotherUser(const std::string& path) {
     return ::lstat(path.c_str(), &status) == 0 && status.st_uid != ::geteuid();
 }
 
-// -1 when there can be none.
+// Returns -1 if the log can't be opened.
 int openLog(const std::string& path) {
     const int descriptor = openLeased(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK, 0600);
     if (descriptor < 0) return -1;
@@ -104,7 +105,7 @@ void CZLogFile::appendToFile(TextView line) {
     if (!opened_) openFile();
     if (descriptor_ < 0) return;
     const std::string bytes = toUtf8(line);
-    // A line that can't be written is lost; logging never disturbs the work that it reports.
+    // Ignores failures, because logging must never disturb the work that it reports.
     [[maybe_unused]] const ssize_t written = ::write(descriptor_, bytes.data(), bytes.size());
 }
 
@@ -120,7 +121,7 @@ void CZLogFile::openFile() {
 DiagnosticsLog::DiagnosticsLog() : CZLogFile(u"qelvrun", u"Diagnostics") {}
 
 DiagnosticsLog& DiagnosticsLog::instance() {
-    // Other objects still log while the process ends, so the log itself never does.
+    // Never deletes the log, because other objects still use it while the process ends.
     static auto* log = new DiagnosticsLog;
     return *log;
 }
@@ -162,7 +163,7 @@ DiagnosticsEvent::~DiagnosticsEvent() {
     try {
         logString(u"Elapsed Time", fromUtf8(std::to_string(stopwatch_.elapsedMilliseconds())));
     } catch (const std::bad_alloc&) {
-        // The line is lost, as one that can't be written.
+        // Ignores the lack of memory, like any failure to log.
     }
 }
 

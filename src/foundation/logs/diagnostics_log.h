@@ -1,4 +1,4 @@
-// The trace that an administrator switches on in the registry: named events with name and value pairs.
+// The log that administrators switch on in the registry. It contains named events, with names and values.
 #pragma once
 
 #include "foundation/dates/stopwatch.h"
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// A trace file in the temporary folder with its settings. Kinds of logs give the form of its lines.
+// A log file in the temporary folder, and its settings. Derived classes define the form of its lines.
 class CZLogFile {
 public:
     // Bits of the registry values "Destinations" and "Position".
@@ -16,7 +16,7 @@ public:
     static constexpr DWORD writeStartTime = 1;
     static constexpr DWORD writeElapsedTime = 2;
 
-    // One field of an event. An empty line is not written.
+    // One field of an event. Entries for which a derived class returns an empty line aren't written.
     struct Entry {
         DWORD thread;
         TextView event;
@@ -29,7 +29,7 @@ public:
     CZLogFile(const CZLogFile&) = delete;
     CZLogFile& operator=(const CZLogFile&) = delete;
 
-    // Missing values and values of another type leave the present setting.
+    // Reads the settings. Missing values, and values of another type, don't change the current setting.
     void readSettings(TextView keyPath);
     void writeEntry(const Entry& entry);
     void appendToFile(TextView line);
@@ -60,7 +60,7 @@ private:
 class DiagnosticsLog : public CZLogFile {
 public:
     DiagnosticsLog();
-    // The process's log; every event writes to it.
+    // Returns the log of the process, to which every event writes.
     static DiagnosticsLog& instance();
     void loadSettings();
 
@@ -73,7 +73,8 @@ protected:
 // Reads the settings of the process's log; the application does so once at its start.
 void loadDiagnosticsSettings();
 
-// Stands on the stack for the span of an operation. It costs next to nothing while logging is off.
+// Logs an operation and the time it takes: create this object on the stack for as long as the operation runs.
+// It costs next to nothing while logging is off.
 class DiagnosticsEvent {
 public:
     explicit DiagnosticsEvent(TextView name, bool isError = false);
@@ -81,7 +82,7 @@ public:
     DiagnosticsEvent(const DiagnosticsEvent&) = delete;
     DiagnosticsEvent& operator=(const DiagnosticsEvent&) = delete;
 
-    // For callers that would have to prepare a value.
+    // Whether values are logged, for callers that would have to prepare one.
     bool isWritten() const noexcept;
     void logString(TextView field, TextView text) {
         if (isWritten()) write(field, text);
@@ -89,7 +90,7 @@ public:
     void logInt(TextView field, LONG value);
     void logUShort(TextView field, WORD value) { logInt(field, value); }
     void logBool(TextView field, bool value) { logString(field, value ? u"TRUE" : u"FALSE"); }
-    // Why the operation ended early; its time is then not written.
+    // Logs why the operation ended early, and no elapsed time.
     void logStop(TextView text);
 
 private:

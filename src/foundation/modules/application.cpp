@@ -15,7 +15,8 @@ namespace {
 
 std::atomic<CZWinApp*> currentApplication{nullptr};
 
-// Older reports don't tell the code page of their texts: it is that of the machines that they come from.
+// Sets the code page of older reports, which don't store it: it is that of the machines on which they were
+// made.
 void loadCodePage() {
     const std::optional<DWORD> chosen = registry::number(registry::productKey, u"CodePage");
     if (!chosen || (std::in_range<CodePage>(*chosen) && setAnsiCodePage(static_cast<CodePage>(*chosen))))

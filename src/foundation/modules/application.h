@@ -1,4 +1,4 @@
-// The application object: what the whole library shares, from its loading to its end.
+// The application object, with what the whole library shares while it is loaded.
 #pragma once
 
 #include <memory>
@@ -35,32 +35,34 @@ public:
     // Hosts call the objects of the library, never the application object: it has no type library of its own.
     virtual HRESULT getTypeLib() const { return TYPE_E_CANTLOADLIBRARY; }
 
-    // Where the application's settings stand: "SOFTWARE\registry key\profile name".
+    // The application's settings are in the registry under "SOFTWARE\registry key\profile name".
     const CString& registryKey() const noexcept { return registryKey_; }
     const CString& profileName() const noexcept { return profileName_; }
     void setRegistryKey(CString key) { registryKey_ = std::move(key); }
     void setProfileName(CString name) { profileName_ = std::move(name); }
 
-    // Modules enter and leave the list themselves; it doesn't own them.
+    // Modules add and remove themselves; the list doesn't own them.
     void addLoadedModule(CZDLL& module);
     void removeLoadedModule(CZDLL& module);
 
-    // Takes texts and dialogs from the resource module of the language (0: the host's or the user's).
+    // Loads texts and dialogs from the resource module of the language (0: the host's or the user's).
     ErrorNumber loadResourceModule(TextView baseName, DWORD expectedVersion, LANGID language);
     LANGID resourceLanguage() const noexcept { return resourceLanguage_; }
 
-    // Services for long work on a host's thread, which must go on serving the thread's messages.
-    // One message is waited for and handled; false when the thread shall quit.
+    // For long work on a host's thread, which must continue to handle the thread's messages.
+    // Waits for one message and handles it. False if the thread should quit.
     bool pumpPendingMessage();
     void runIdleThenPump();
-    // Handles one message or, when none waits, does the idle work; answers whether a message waits now.
+    // Handles one message or, if there is none, does the idle work. Returns whether a message is waiting
+    // afterwards.
     bool idleOrPump();
     void runIdleUntilDone();
 
 protected:
-    // True keeps the message from its receiver.
+    // Returns true to keep the message from its receiver.
     virtual bool PreTranslateMessage(const Message&) { return false; }
-    // True when there is more to do; `count` is the number of calls since the last message.
+    // Does idle work. Returns true if there is more to do; `count` is the number of calls since the last
+    // message.
     virtual bool OnIdle([[maybe_unused]] LONG count) { return false; }
 
 private:
@@ -72,11 +74,11 @@ private:
     CCriticalSection modulesLock_;
     std::vector<CZDLL*> modules_;
     std::unique_ptr<CZResourceDLL> resources_;
-    LANGID resourceLanguage_ = 4105;  // of the built-in texts: English as in Canada
+    LANGID resourceLanguage_ = 4105;  // the language of the built-in texts: Canadian English
 };
 
-// Readies the calling thread for objects of other modules, which reach it by messages. Nothing is left behind
-// after a failure.
+// Prepares the calling thread for objects of other modules, which call it by messages. A failure leaves
+// nothing behind.
 HRESULT oleInitializeChecked() noexcept;
 
 }  // namespace varnock

@@ -6,7 +6,7 @@ namespace varnock {
 
 namespace {
 
-// What every desktop offers in place of fonts that lack the characters of a large script.
+// The font that every desktop has, for dialogs whose own font lacks the characters of a large script.
 constexpr const char16_t* systemFace = u"Sans";
 constexpr DWORD systemSize = 9;
 

@@ -8,8 +8,8 @@
 namespace varnock {
 
 const DialogTemplate* loadDialogTemplate(DWORD id);
-// The template with the system's dialog font where its own can't show double-byte text; none when it can be
-// used unchanged.
+// Returns the template with the system's dialog font, if its own font can't show double-byte text. None if it
+// can be used unchanged.
 std::optional<DialogTemplate> adjustDialogTemplateFont(const DialogTemplate& dialog);
 
 }  // namespace varnock

@@ -9,7 +9,8 @@ namespace varnock {
 VARNOCK_CLASS_RECORD(CZDLL, CZObject)
 
 CZDLL::~CZDLL() {
-    // By now a derived class's hooks are gone; kinds that need them unload in their own destructors.
+    // Doesn't call `beforeUnload` of derived classes, which no longer exist: those that need the call unload
+    // in their own destructors.
     if (loaded_) CZDLL::unload().ignore();
 }
 

@@ -11,14 +11,14 @@ namespace varnock {
 class CZDLL : public CZObject {
     VARNOCK_RUNTIME_CLASS(CZDLL)
 
-    // A full path; "name.dll" stands for the file that holds such a module here.
+    // Takes an absolute path; "name.dll" means the file of that module on this system.
     explicit CZDLL(CString path) : path_(std::move(path)) {}
     ~CZDLL() override;
     CZDLL(const CZDLL&) = delete;
     CZDLL& operator=(const CZDLL&) = delete;
 
-    // Does nothing when the module is loaded. A file that isn't found is looked for again the next time; a
-    // module that was loaded but refused by bindEntryPoints is not tried again.
+    // Loads the module, unless it is loaded. If its file isn't found, the next call searches again; if
+    // `bindEntryPoints` refused it, the next call fails at once.
     virtual ErrorNumber load();
     virtual ErrorNumber unload();
 
@@ -29,8 +29,8 @@ class CZDLL : public CZObject {
     bool hasFailed() const noexcept { return failed_; }
 
 protected:
-    // Looks up the module's entry points right after loading. moduleUnusable means that the error is
-    // recorded.
+    // Looks up the module's entry points right after loading. Returns moduleUnusable if it has recorded the
+    // error itself.
     virtual ErrorNumber bindEntryPoints() { return errors::none; }
     virtual void beforeUnload() {}
 
@@ -39,7 +39,7 @@ protected:
 private:
     CString path_;
     LoadedModule module_;
-    // Other threads than the one that loads the module ask for these.
+    // Atomic, because other threads read them than the one that loads the module.
     std::atomic<bool> loaded_{false};
     std::atomic<bool> failed_{false};
 };

@@ -34,7 +34,8 @@ ErrorNumber loadResourceDLLFile(std::unique_ptr<CZResourceDLL>& module, const CS
     return errors::none;
 }
 
-// A tag of three letters also finds the module that serves the whole language, named by its first two.
+// Loads the module for the tag. If there is none for its three letters, tries the first two, which name a
+// whole language.
 ErrorNumber tryResourceLanguage(std::unique_ptr<CZResourceDLL>& module, TextView prefix, TextView tag,
                                 DWORD expectedVersion) {
     const CString start = getModuleDirectoryW() + prefix;

@@ -16,7 +16,7 @@ class CZResourceDLL : public CZDLL {
 
     ~CZResourceDLL() override;
 
-    // Takes the program's texts and dialogs from here until the module is unloaded.
+    // Takes the program's texts and dialogs from this module until it is unloaded.
     void makeCurrent();
 
 protected:
@@ -28,8 +28,8 @@ private:
     const ResourceTable* table_ = nullptr;
 };
 
-// Searches for a language-neutral module, then the language's (0: the one that the host announces), then the
-// user's; the language comes back as it was found.
+// Loads the module for all languages or else that of the given language (0: the one that the host announces)
+// or else that of the user's. Returns the language that was found.
 ErrorNumber loadSatelliteResources(std::unique_ptr<CZResourceDLL>& module, TextView prefix,
                                    DWORD expectedVersion, LANGID& language);
 

@@ -20,7 +20,8 @@ constexpr DWORD quitMessage = 1336;
 thread_local bool isServerThread = false;
 
 void executeRequest(DllRequest& request) {
-    // A module may wait for messages itself, so another request can be under way here.
+    // Saves the thread's context, because a module may handle messages itself, and so run this request inside
+    // another.
     const CountedPtr<CZThreadContext> interrupted(getAppThreadContext());
     setAppThreadContext(request.context);
     {
@@ -28,7 +29,7 @@ void executeRequest(DllRequest& request) {
         request.perform();
     }
     setAppThreadContext(interrupted.get());
-    // The caller goes on at once, and the request on its stack ends: only a copy of `done` is safe.
+    // Copies `done`: as soon as it is set, the caller continues, and the request on its stack is gone.
     const std::shared_ptr<CEvent> done = request.done;
     done->set();
 }
@@ -44,7 +45,7 @@ public:
 
 class CZDLLServerThread {
 public:
-    // Throws when the thread can't be started; answers null when it can't work.
+    // Throws if the thread can't be started; returns null if it can't receive requests.
     static std::shared_ptr<CZDLLServerThread> start() {
         auto server = makeForThisProcess<CZDLLServerThread>();
         std::promise<bool> ready;
@@ -60,14 +61,14 @@ public:
         return receiver_ && receiver_->post(requestMessage, reinterpret_cast<WordParam>(&request));
     }
 
-    // Requests that were taken are still carried out, so that no caller waits for nothing.
+    // Runs the requests that are already posted before the thread ends, so that no caller waits forever.
     void stop() {
         {
             const std::lock_guard hold(lock_);
             if (receiver_) receiver_->post(quitMessage);
             receiver_ = nullptr;
         }
-        // The library's last use may end in a module's call, on this very thread.
+        // Doesn't wait for itself: the library's last use may end in a module's call, on this very thread.
         if (isServerThread) {
             thread_.detach();
         } else {
@@ -103,13 +104,13 @@ struct Server {
     std::shared_ptr<CZDLLServerThread> thread;
     std::atomic<bool> isInMode{false};
 
-    // A forked child has the modules, and gets a thread of its own for them.
+    // Returns the thread. A forked child process still has the modules, but needs a new thread for them.
     std::shared_ptr<CZDLLServerThread> current() {
         const std::lock_guard hold(lock);
         if (thread && thread->isInherited()) start();
         return thread;
     }
-    // With the lock held.
+    // Call it with the lock held.
     void start() {
         try {
             thread = CZDLLServerThread::start();
@@ -148,8 +149,8 @@ void disableDllServerMode() {
     }
     if (!thread) return;
     if (!thread->isInherited()) thread->stop();
-    // Only once the thread has ended: a module that is still busy there must not be called from other
-    // threads.
+    // Leaves the mode only after the thread has ended, because a module that is still busy there must not be
+    // called from other threads.
     server().isInMode = false;
 }
 
@@ -165,14 +166,15 @@ bool runOnDllServerThread(DllRequest& request) {
     const std::shared_ptr<CZDLLServerThread> thread = server().current();
     const CountedPtr<CZThreadContext> context(getAppThreadContext());
     if (!thread || !context) return false;
-    // An event of its own, since a message that is handled meanwhile may lead to another request.
+    // Creates an event for each request, because a message that is handled meanwhile may lead to another one.
     std::shared_ptr<CEvent> done;
     if (guarded([&] { done = std::make_shared<CEvent>(CEvent::Reset::manual); })) return false;
     request.context = context.get();
     request.job = jobStopToken();
     request.done = done;
     if (!thread->post(request)) return false;
-    // The request must stay until it is done, whatever the messages throw.
+    // Waits until the request is done, even if a message throws, because the server thread still uses the
+    // request.
     std::exception_ptr thrown;
     while (!done->take()) {
         try {

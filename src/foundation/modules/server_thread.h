@@ -1,4 +1,4 @@
-// The one thread on which modules run that can't be called from several threads.
+// The server thread, which runs all modules that can't be called from several threads.
 #pragma once
 
 #include <memory>
@@ -13,37 +13,38 @@ namespace varnock {
 class CZThreadAwareDLL;
 class CZThreadContext;
 
-// A call into a module, made on the caller's stack.
+// A call of a module, on the caller's stack.
 struct DllRequest {
     static constexpr DWORD load = 0;
     static constexpr DWORD unload = 1;
-    // Each kind of module numbers its entry points from here.
+    // The first number for the entry points that a kind of module adds.
     static constexpr DWORD firstOwn = 2;
 
     CZThreadAwareDLL* module = nullptr;
     DWORD operation = load;
     // Written by the module's `execute`.
     LONG result = 0;
-    // Filled in on the way to the server thread.
+    // Set by `runOnDllServerThread`.
     std::shared_ptr<CEvent> done;
     CZThreadContext* context = nullptr;
     std::stop_token job;
     // The operation's own arguments.
     void* arguments = nullptr;
-    // Set when the operation was not carried out.
+    // Set if the operation was not run.
     ErrorNumber failure;
 
-    // Carries the operation out on the present thread.
+    // Runs the operation on the calling thread.
     void perform();
 };
 
-// From here on, modules of the thread-aware kind run on the server thread; false when it can't be started.
+// Starts the server thread, on which thread-aware modules run from now on, unless they are thread-safe. False
+// if it can't be started.
 bool enableDllServerMode();
 void disableDllServerMode();
 bool isInDllServerMode() noexcept;
 bool isOnDllServerThread() noexcept;
-// Runs the request there while the caller's messages are served; false when it did not run, as for a caller
-// without a thread context, which has no place for the errors.
+// Runs the request on the server thread, and handles the caller's messages meanwhile. False if it did not
+// run, for instance because the caller has no thread context in which errors could be recorded.
 bool runOnDllServerThread(DllRequest& request);
 
 // Handles the calling thread's messages until the event is signalled.

@@ -9,7 +9,7 @@ VARNOCK_CLASS_RECORD(CZThreadAwareDLL, CZDLL)
 
 namespace {
 
-// The loaded modules that each thread has to begin and end its use of.
+// The loaded modules that must be initialised and uninitialised on each thread that uses them.
 CZLockedSet<CZThreadAwareDLL*>& perThreadModules() {
     static auto* modules = new CZLockedSet<CZThreadAwareDLL*>;
     return *modules;
@@ -22,7 +22,7 @@ bool mustChangeThread() {
 }  // namespace
 
 CZThreadAwareDLL::~CZThreadAwareDLL() {
-    // Without the server thread it is still better unloaded here than never.
+    // Unloads the module on this thread if the server thread can't, which is better than never.
     if (CZThreadAwareDLL::unload()) unloadHere().ignore();
 }
 
@@ -69,7 +69,7 @@ ErrorNumber CZThreadAwareDLL::call(DllRequest& request) {
     if (!mustChangeThread()) {
         request.perform();
     } else if (isPerThread_) {
-        // A module that fails to prepare is called all the same and answers for itself.
+        // Calls the module even if its initialisation fails, so that it can report the error itself.
         ensureThreadInitialised();
         request.perform();
     } else if (!runOnDllServerThread(request)) {
@@ -100,7 +100,8 @@ bool CZThreadAwareDLL::ensureThreadInitialised() {
     if (initPerThread_() == 0) return false;
     bool found;
     threads_.add(thread, found);
-    // Threads of hosts end without a word, and their numbers are given to others.
+    // Uninitialises the module when the thread ends, because hosts don't announce that, and new threads get
+    // the old numbers.
     atThreadExit([](void* self) { static_cast<CZThreadAwareDLL*>(self)->uninitCurrentThread(); }, this);
     return true;
 }

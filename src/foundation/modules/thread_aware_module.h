@@ -15,17 +15,17 @@ class CZThreadAwareDLL : public CZDLL {
 
     ErrorNumber load() override;
     ErrorNumber unload() override;
-    // Runs an operation on the present thread; false when the module has no such operation. Kinds of modules
-    // add their entry points here and call them through `call`.
+    // Runs an operation on the calling thread. False if the module has no such operation. Derived classes add
+    // their entry points here and call them through `call`.
     virtual bool execute(DllRequest& request);
 
-    // True when the module's "InitPerThread" has succeeded on the calling thread.
+    // Calls the module's "InitPerThread", unless it has succeeded on this thread before. False if it fails.
     bool ensureThreadInitialised();
     void uninitCurrentThread();
 
 protected:
-    // Loads the module and runs the operation where the module can stand it: on the calling thread, or on the
-    // server thread.
+    // Loads the module and runs the operation on the calling thread or, if the module doesn't allow that, on
+    // the server thread.
     ErrorNumber call(DllRequest& request);
 
 private:
@@ -37,14 +37,15 @@ private:
     void bindPerThreadEntryPoints();
     void endPerThreadUse();
 
-    // The module can be called on any thread that it has prepared; these are in `threads_`.
+    // Whether the module can be called on any thread after "InitPerThread". `threads_` lists those on which
+    // it has run.
     std::atomic<bool> isPerThread_{false};
     CZLockedSet<DWORD> threads_;
     InitPerThread* initPerThread_ = nullptr;
     UninitPerThread* uninitPerThread_ = nullptr;
 };
 
-// Ends the calling thread's use of every module; called when its last application object goes.
+// Ends the calling thread's use of every module. Called when its last application object is deleted.
 void uninitModulesForCurrentThread();
 
 }  // namespace varnock

@@ -14,7 +14,7 @@ public:
     DependantLink* nextOfDependant = nullptr;
 };
 
-// A notification under way. Registrations that end and senders that die correct it.
+// A notification in progress. It is corrected when a registration ends or the sender is deleted.
 struct CZObjectWithDependencies::Walk {
     explicit Walk(CZObjectWithDependencies& sender)
         : sender(&sender), next(sender.last_), outer(sender.walks_) {
@@ -78,8 +78,8 @@ void CZObjectWithDependencies::endRegistration(DependantLink* link) noexcept {
 
 bool CZObjectWithDependencies::removeDependant(CZObject* dependant) {
     if (!dependant || !dependant->dependencies_) return false;
-    // Both lists hold the registration in the same order; looking through them in step takes no longer
-    // than the shorter one.
+    // Searches both lists at once, which takes no longer than searching the shorter one. Their order is the
+    // same, so the first match in either is the object's first registration.
     DependantLink* ofSender = first_;
     DependantLink* ofDependant = dependant->dependencies_;
     while (ofSender && ofSender->dependant != dependant) {
@@ -97,7 +97,7 @@ bool CZObjectWithDependencies::removeDependant(CZObject* dependant) {
 }
 
 #pragma GCC diagnostic push
-// `walk` takes its address out of this object again when it ends.
+// No danger, because `walk` removes its address from this object when it ends.
 #pragma GCC diagnostic ignored "-Wdangling-pointer"
 void CZObjectWithDependencies::notifyDependants(DWORD hint1, WordParam hint2) {
     Walk walk(*this);

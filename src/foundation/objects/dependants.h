@@ -5,9 +5,9 @@
 
 namespace varnock {
 
-// What a notification's first hint announces. Numbers are shared by all senders.
+// Values for the first hint of a notification, shared by all senders. The second hint has the detail.
 namespace hint {
-inline constexpr DWORD deleted = 2;              // the sender is going away
+inline constexpr DWORD deleted = 2;              // the sender is being deleted
 inline constexpr DWORD valueTypeChanged = 4;     // detail: the old value
 inline constexpr DWORD stateChanged = 5;         // detail: the old value
 inline constexpr DWORD textChanged = 10;         // detail: the old text, where given
@@ -22,15 +22,15 @@ class CZObjectWithDependencies : public CZObject {
     CZObjectWithDependencies() = default;
     CZObjectWithDependencies(const CZObjectWithDependencies& other) : CZObject(other) {}
     CZObjectWithDependencies& operator=(const CZObjectWithDependencies&) { return *this; }
-    // Notifies nobody: senders that announce their end do so before.
+    // Notifies nobody: senders that announce their deletion do so before.
     ~CZObjectWithDependencies() override;
 
-    // An object may depend more than once and is then told more than once.
+    // Registers the object for notifications. An object that is registered twice is notified twice.
     void addDependant(CZObject* dependant);
     // Ends the first registration of the object; false when there was none.
     bool removeDependant(CZObject* dependant);
-    // From the last to the first. Anyone may leave, join or die during the walk, the sender too; those who
-    // join are told next time.
+    // Notifies the dependants, the last one first. Meanwhile, dependants may be added, removed or deleted,
+    // and even the sender may be deleted. Added ones are notified from the next time on.
     void notifyDependants(DWORD hint1, WordParam hint2 = 0);
     std::size_t dependantCount() const noexcept { return count_; }
 
@@ -40,7 +40,7 @@ private:
 
     static void endRegistration(DependantLink* link) noexcept;
 
-    // Registrations in the order in which they came, and the notifications that are under way.
+    // The registrations in the order in which they were added, and the notifications in progress.
     DependantLink* first_ = nullptr;
     DependantLink* last_ = nullptr;
     Walk* walks_ = nullptr;

@@ -10,7 +10,7 @@ VARNOCK_CLASS_RECORD(CZSortableObject, CZObject)
 void CZObject::Serialize(CArchive& archive) {
     const ErrorNumber error = loadArchive(archive);
     if (!error) return;
-    // An operation may fail without recording its error; an older one must not be raised in its place.
+    // Records the error if the operation hasn't, because an older one would be thrown in its place.
     const CZErrorInfoPtr current = getCurrentError();
     if (!current || current->code() != error) setError(error).ignore();
     throwCurrentError();

@@ -18,13 +18,14 @@ class CZObject : public CObject {
     // Dependencies belong to an object, not to its value: a copy starts with none.
     CZObject(const CZObject& other) : CObject(other) {}
     CZObject& operator=(const CZObject&) { return *this; }
-    // Ends every registration as somebody's dependant.
+    // Ends all registrations of this object as a dependant.
     ~CZObject() override;
 
     // For the class library: runs loadArchive and throws its error.
     void Serialize(CArchive& archive) override;
 
-    // Something changed in an object that this one depends on; hint1 says what, hint2 is 0 or a detail.
+    // Called after a change in an object that this one depends on. `hint1` says what changed, `hint2` is 0 or
+    // a detail.
     virtual void update(CZObject* sender, DWORD hint1, WordParam hint2);
     virtual bool isSortable() const;
     virtual bool isEqual(const CZObject& other) const;
@@ -33,7 +34,7 @@ class CZObject : public CObject {
 
 private:
     friend class CZObjectWithDependencies;
-    // The registrations as somebody's dependant: a ring that begins with the oldest.
+    // The registrations of this object as a dependant: a ring that begins with the oldest.
     DependantLink* dependencies_ = nullptr;
 };
 

@@ -1,4 +1,4 @@
-// A pointer to an object that somebody else owns. Once that object has announced its end, it points to none.
+// A pointer to an object with another owner. It becomes null when the object announces its deletion.
 #pragma once
 
 #include "foundation/objects/dependants.h"

@@ -1,4 +1,4 @@
-// A counted use of an object that somebody else owns, and may end while it is in use.
+// A counted use of an object with another owner, who may delete it while it is in use.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// `T` has `addUse` and `releaseUse`. Once it has announced its end, the use is forgotten, not given back.
+// `T` has `addUse` and `releaseUse`. After an object has announced its deletion, its use isn't released.
 template <class T>
 class ObservedUse final : private CZObject {
 public:
@@ -21,7 +21,7 @@ public:
     }
     ~ObservedUse() override { set(nullptr); }
 
-    // The new object gains its use before the old one loses its own.
+    // Adds the use of the new object before it releases that of the old one.
     void set(T* object) {
         if (object == object_) return;
         if (object) {
@@ -33,7 +33,8 @@ public:
             old->releaseUse();
         }
     }
-    // Called with the object that is ending, when this points to none already. It may destroy this use.
+    // Sets a function that is called when the object announces its deletion. By then this pointer is null,
+    // and the function may delete it.
     void whenEnded(std::function<void(T&)> handler) { ended_ = std::move(handler); }
 
     T* get() const noexcept { return object_; }

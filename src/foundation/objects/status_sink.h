@@ -1,11 +1,11 @@
-// Who listens to the progress of long operations.
+// The receiver of progress reports from long operations.
 #pragma once
 
 #include "foundation/objects/object_root.h"
 
 namespace varnock {
 
-// Counted: holders keep it in a CountedPtr.
+// Reference-counted: keep it in a CountedPtr.
 class CZStatusSink : public CZObject {
     VARNOCK_RUNTIME_CLASS(CZStatusSink)
 
@@ -14,7 +14,8 @@ class CZStatusSink : public CZObject {
         if (--count_ == 0) delete this;
     }
 
-    // `scale` comes from whoever started the operation; `message` is the number of a text, or 0.
+    // Receives the progress. `scale` comes from the caller of the operation; `message` is the number of a
+    // text, or 0.
     virtual void reportScaledProgress(DWORD /*done*/, DWORD /*expected*/, DWORD /*scale*/, WORD /*message*/) {
     }
 

@@ -1,11 +1,12 @@
-// How a number from a file becomes a member of a class.
+// Conversion of numbers in files to members of classes.
 #pragma once
 
 #include <type_traits>
 
 namespace varnock {
 
-// A narrow stored number keeps its sign in a wider signed member; any number but 0 makes a boolean true.
+// Converts a stored number. It keeps its sign in a wider signed type, and any number but 0 makes a boolean
+// true.
 template <class T, class Stored>
 constexpr T fromStored(Stored stored) noexcept {
     if constexpr (std::is_same_v<T, bool>) {

@@ -45,7 +45,7 @@ constexpr DriverSetting driverSettings[] = {
     {pageField::ditherType, &DEVMODEW::dmDitherType},
 };
 
-// Settings of the driver that newer writers store behind the others; they have no meaning here.
+// Driver settings that newer programs store after the others. They are skipped.
 constexpr DWORD driverFields[] = {0x08000000,
                                   0x10000000,
                                   pageField::colourMethod,
@@ -87,7 +87,7 @@ void moveSettings(RecordFields& record, DEVMODEW& settings) {
 
 DEVMODEW presentSettings(const DEVMODEW& settings) {
     DEVMODEW result;
-    // Older programs have shorter settings.
+    // Checks the size, because older programs have shorter settings.
     const auto holds = [&](DWORD field, const auto& value) {
         const auto end = reinterpret_cast<const BYTE*>(&value + 1) - reinterpret_cast<const BYTE*>(&settings);
         return settings.dmFields & field && end <= settings.dmSize;

@@ -6,13 +6,13 @@
 
 namespace varnock {
 
-// A copy of the settings that are there and marked as present; the others get their defaults.
+// Returns a copy with the settings that are marked as present. The others get their defaults.
 DEVMODEW presentSettings(const DEVMODEW& settings);
 
 ErrorNumber savePageSettings(TslvStream& stream, const DEVMODEW& settings);
 ErrorNumber loadPageSettings(TslvStream& stream, DEVMODEW& settings);
 
-// Twips. A margin that is not set is left to the printer.
+// The margins in twips. The printer decides those that aren't set.
 struct PageMargins {
     static constexpr LONG notSet = std::numeric_limits<LONG>::min();
 
@@ -21,7 +21,7 @@ struct PageMargins {
     LONG right = notSet;
     LONG bottom = notSet;
 
-    // Takes over those that are set.
+    // Copies the margins that are set in `other`.
     void merge(const PageMargins& other);
     void fields(RecordFields& record);
 

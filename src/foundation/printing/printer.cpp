@@ -19,7 +19,7 @@ VARNOCK_STORED_CLASS_RECORD(UnPrinter, Printer)
 
 namespace {
 
-// A printer is its own record, its page settings, and a mark behind them.
+// A stored printer consists of its own record, its page settings, and an end mark.
 constexpr RecordKind defaultRecord{.tag = 1, .version = 0x0700, .width = LengthWidth::one};
 constexpr RecordKind namedRecord{.tag = 3, .version = 0x0700, .width = LengthWidth::two};
 constexpr RecordKind standInRecord{.tag = 5, .version = 0x0700, .width = LengthWidth::one};
@@ -33,7 +33,8 @@ struct PrinterNames {
     CString port;
 };
 
-// The user's setting has the device, driver and port, separated by commas.
+// Returns the names of the user's default printer. The setting has the device, driver and port, separated by
+// commas.
 std::optional<PrinterNames> defaultNames() {
     const CString setting = getProfileStringLocked(u"windows", u"device");
     if (setting.empty()) {
@@ -78,7 +79,7 @@ ErrorNumber savePrinter(TslvStream& stream, const RecordKind& kind, const Printe
 }
 
 std::unique_ptr<Printer> namedPrinter(PrinterNames names) {
-    // The printer may have got another driver or port since the report was saved.
+    // Uses the printer's current driver and port, which may have changed since the report was saved.
     if (const std::optional<PrintDevice> installed = findPrintDevice(names.device, names.port)) {
         names.driver = installed->driver;
         names.port = installed->port;
@@ -131,7 +132,7 @@ bool Printer::getMargins(RECT& margins) {
 void Printer::setSettings(const DEVMODEW& settings) {
     constexpr std::int16_t highQuality = -4;
     settings_ = settings;
-    // What a driver had put behind the settings isn't copied.
+    // Leaves out the data that a driver has put after the settings.
     settings_->dmSize = std::min<WORD>(settings_->dmSize, sizeof(DEVMODEW));
     settings_->dmDriverExtra = 0;
     if (!(settings_->dmFields & pageField::scale)) settings_->dmScale = 100;
@@ -140,7 +141,7 @@ void Printer::setSettings(const DEVMODEW& settings) {
         settings_->dmFields &= ~pageField::printQuality;
     }
     if (settings_->dmFields & pageField::copies && settings_->dmCopies == 0) settings_->dmCopies = 1;
-    // The paper may be another one now.
+    // Creates the context again, because the paper may have changed.
     if (context_.device()) context_.attach(createContext(PrinterUse::measure));
 }
 
@@ -200,7 +201,8 @@ DeviceContextPtr Printer::createPrintContext(WORD copies, bool collate) const {
 }
 
 ErrorNumber Printer::loadArchive(CArchive& archive) {
-    // The length of the printer's data isn't stored, but the report's fonts always follow it.
+    // Skips to the report's fonts, which always follow the printer, because the length of its data isn't
+    // stored.
     return guarded([&] { archive.skipToFirstOf(FontManager::runtimeClass); });
 }
 

@@ -11,7 +11,7 @@ namespace varnock {
 
 class TslvStream;
 
-// Measures on the printer and makes contexts to print on.
+// Measures on the printer, and creates contexts to print on.
 class Printer : public CZObject {
     VARNOCK_RUNTIME_CLASS(Printer)
 
@@ -21,43 +21,46 @@ class Printer : public CZObject {
     Printer& operator=(const Printer&) = delete;
 
     virtual bool isRealPrinter() const = 0;
-    // The user's choice may have changed since a report was saved: make such a printer anew after loading.
+    // Whether this is the user's default printer. The user may have changed it since a report was saved, so
+    // create the object again after loading.
     virtual bool isDefaultPrinter() const { return false; }
 
-    // Made at the first call; without a device when the printer is not there.
+    // Returns the context for measuring, which is created at the first call. It has no device if the printer
+    // isn't available.
     CZDrawContext& getDrawContext();
     bool hasDC();
 
     // In twips.
     virtual SIZE getPaperSize();
-    // False when the printable area does not lie on the paper.
+    // False if the printable area is larger than the paper.
     virtual bool getMargins(RECT& margins);
 
     virtual void getNames(CString& device, CString& driver, CString& port) const = 0;
-    // An UnPrinter has upright letter paper until it is given settings.
+    // Returns upright letter paper for an UnPrinter without settings.
     void getNamesAndSettings(CString& device, CString& driver, CString& port,
                              std::optional<DEVMODEW>& settings) const;
     bool isBlackIceDriver() const;
-    // Such a printer takes only jobs that name their file.
+    // Whether the printer only writes files, so that a job must name its file.
     bool writesOnlyFiles() const;
-    // Takes the other jobs when it is also the default printer: the print system's own default, with the same
-    // paper. None when there is no such queue or no need of it.
+    // If this is the default printer and only writes files, returns the print system's default queue with the
+    // same paper, for jobs without a file name. Otherwise, or if there is no such queue, none.
     std::unique_ptr<Printer> queueInPlaceOfFiles() const;
     const std::optional<DEVMODEW>& settings() const noexcept { return settings_; }
     void setSettings(const DEVMODEW& settings);
 
-    // None when the printer is not there or can't print.
+    // Returns none if the printer isn't available or can't print.
     virtual DeviceContextPtr createContext(PrinterUse use) const = 0;
 
-    // A printer that makes copies itself also collates them.
+    // Returns the number of copies that the printer can make itself. If it can make several, it also collates
+    // them.
     WORD getMaxCopies() const;
     bool canCollate() const { return getMaxCopies() > 1; }
-    // A context for jobs of which the printer itself makes so many copies; none when it can't make them.
+    // Returns a context for jobs of which the printer itself makes the copies. None if it can't make so many.
     DeviceContextPtr createPrintContext(WORD copies, bool collate) const;
 
-    // Any kind of printer, as `save` wrote it.
+    // Reads any kind of printer that `save` has written.
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<Printer>& printer);
-    // The oldest report files hold the printer of the computer that they were made on; nothing of it is read.
+    // Skips the printer in the oldest report files, which is that of the computer on which they were made.
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
@@ -67,7 +70,8 @@ private:
     CZDrawContext context_;
 };
 
-// The report keeps the names also when the printer is no longer there; it then has no context.
+// A printer that is chosen by name. If it no longer exists, the report keeps its names, but it has no
+// context.
 class SpecificPrinter : public Printer {
     VARNOCK_RUNTIME_CLASS(SpecificPrinter)
 
@@ -86,7 +90,7 @@ private:
     CString port_;
 };
 
-// Whatever printer is the user's default when it is asked.
+// The printer that is the user's default at the time of each call.
 class DefaultPrinter : public SpecificPrinter {
     VARNOCK_RUNTIME_CLASS(DefaultPrinter)
 
@@ -95,7 +99,7 @@ class DefaultPrinter : public SpecificPrinter {
     ErrorNumber save(TslvStream& stream) const override;
 };
 
-// Stands in when there is no printer: measures on the screen, keeps the page settings, and prints nothing.
+// Replaces a missing printer: measures on the screen, stores the page settings, and prints nothing.
 class UnPrinter : public Printer {
     VARNOCK_RUNTIME_CLASS(UnPrinter)
 
@@ -107,11 +111,12 @@ class UnPrinter : public Printer {
     ErrorNumber save(TslvStream& stream) const override;
 };
 
-// Never none: without a printer they answer an UnPrinter.
+// Return an UnPrinter if there is no printer, and never none.
 std::unique_ptr<Printer> createDefaultPrinter();
 std::unique_ptr<Printer> createPrinterFromSettings(const DEVMODEW* settings);
 std::unique_ptr<Printer> createUnPrinter(const DEVMODEW* settings);
-// For a printer that can't be used the default one with the settings or, when `strict`, none.
+// Returns the named printer. If it can't be used, returns the default printer with these settings or, if
+// `strict`, none.
 std::unique_ptr<Printer> createPrinter(TextView device, TextView driver, TextView port,
                                        const DEVMODEW* settings, bool strict);
 

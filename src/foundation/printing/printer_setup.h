@@ -8,7 +8,7 @@
 namespace varnock {
 
 Hook<std::unique_ptr<Printer>(Handle owner, const Printer* present)>& printerSetupHook();
-// None when the user cancels, or nobody can be asked.
+// Returns none if the user cancels, or if no dialog is installed.
 std::unique_ptr<Printer> runPrinterSetupDialog(Handle owner, const Printer* present);
 
 }  // namespace varnock

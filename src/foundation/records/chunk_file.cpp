@@ -63,7 +63,7 @@ ErrorNumber CZChunkFile::readChunkToBuffer(WORD& tag, WORD& length, CountedBuffe
 }
 
 ErrorNumber CZChunkFile::writeChunk(WORD tag, WORD length, const void* data) {
-    // No reader takes such a chunk.
+    // Refuses chunks that no reader accepts.
     if (tag == 0 || length > largestChunk) return setError(errors::invalidRecord);
     BYTE header[headerSize];
     storeLittle(header, tag);
@@ -97,7 +97,7 @@ ErrorNumber CZChunkFile::skipChunk() {
 
 namespace {
 
-// Chunks in any kind of file; the kinds differ only in how they are opened.
+// Chunks in any kind of file. Derived classes only open it.
 template <class File>
 class FileChunks : public CZChunkFile {
 public:
@@ -107,7 +107,7 @@ public:
         return error || done == count ? error : setError(errors::endOfFile);
     }
     ErrorNumber seek(Origin origin, LONG offset, DWORD& position) override {
-        // Positions have 32 bits.
+        // Makes offsets from the beginning unsigned, because positions have 32 bits.
         const std::int64_t wide = origin == Origin::begin ? static_cast<DWORD>(offset) : offset;
         return file_.seek(wide, origin, position);
     }
@@ -171,7 +171,8 @@ ErrorNumber openFile(ChunkFilePtr& out, Place&&... place) {
     return error;
 }
 
-// Copies what fits; invalidRecord when the next chunk has another tag, or a length outside the bounds.
+// Copies as much of the next chunk as fits. Returns invalidRecord if it has another tag, or a length outside
+// the bounds.
 ErrorNumber readNextInto(CZChunkFile& file, WORD tag, void* destination, WORD shortest, WORD longest,
                          WORD capacity, WORD& length) {
     WORD found;

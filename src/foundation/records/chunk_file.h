@@ -8,8 +8,8 @@ namespace varnock {
 
 class IStorage;
 
-// What fails leaves the file before the chunk, so that it can be read again. The end of the chunks is
-// endOfFile, anything that is no chunk invalidRecord.
+// After a failure, the file is before the chunk again, so that another attempt is possible. At the end of the
+// chunks, reading fails with endOfFile, and at anything that isn't a chunk with invalidRecord.
 class CZChunkFile : public CObject {
 public:
     using Origin = CZFileBase::Origin;
@@ -21,11 +21,11 @@ public:
     // `data` is empty for a chunk without data.
     virtual ErrorNumber readChunkToBuffer(WORD& tag, WORD& length, CountedBuffer& data);
     virtual ErrorNumber readChunk(WORD& tag, WORD& length, Data& data);
-    // Fewer bytes than asked are endOfFile.
+    // Returns endOfFile if there are fewer bytes than requested.
     virtual ErrorNumber readBytes(DWORD count, DWORD& done, void* buffer) = 0;
     virtual ErrorNumber writeChunk(WORD tag, WORD length, const void* data);
     virtual ErrorNumber writeChunkFromBuffer(WORD tag, WORD length, const CountedBuffer& data);
-    // Passes chunks until the next one has the tag.
+    // Skips chunks until the next one has the tag.
     virtual ErrorNumber findChunk(WORD tag);
     virtual ErrorNumber seek(Origin origin, LONG offset, DWORD& position) = 0;
     virtual ErrorNumber peekChunkHeader(WORD& tag, WORD& length);
@@ -34,7 +34,7 @@ public:
 
 protected:
     static constexpr DWORD headerSize = 4;
-    // False for what can't begin a chunk.
+    // Returns false if a chunk can't begin like this.
     static bool readHeader(const BYTE* header, WORD& tag, WORD& length) noexcept;
 
 private:
@@ -44,18 +44,18 @@ private:
 
 using ChunkFilePtr = std::unique_ptr<CZChunkFile>;
 
-// A stream of a compound file, for reading.
+// Opens a stream of a compound file for reading.
 ErrorNumber openChunkFile(IStorage& storage, TextView streamName, ChunkFilePtr& out);
-// A file by itself.
+// Opens a separate file.
 ErrorNumber createChunkFile(TextView fileName, DWORD openMode, ChunkFilePtr& out);
 // Reads chunks that were the data of another chunk; writing fails.
 ErrorNumber makeMemoryChunkReader(CountedBuffer buffer, ChunkFilePtr& out);
 
-// The next chunk into fixed memory. It must have the tag and at least `size` bytes, which are copied.
+// Copies `size` bytes of the next chunk, which must have the tag and at least this length.
 ErrorNumber readChunkInto(CZChunkFile& file, WORD tag, void* destination, WORD size);
-// Copies at most `size` bytes; `size` becomes the chunk's length.
+// Copies at most `size` bytes of the next chunk, and sets `size` to its length.
 ErrorNumber readChunkIntoSized(CZChunkFile& file, WORD tag, void* destination, WORD& size);
-// False, without an error, when the next chunk is another one or too long.
+// Copies the next chunk. False, without an error, if it has another tag or is too long.
 bool readChunkIfFits(CZChunkFile& file, WORD tag, void* destination, WORD capacity, WORD& length);
 
 }  // namespace varnock

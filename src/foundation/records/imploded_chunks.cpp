@@ -18,7 +18,8 @@ constexpr DWORD reportInterval = 500;
 
 std::atomic<DWORD> bytesRead;
 
-// Feeds the module with one chunk; `Output` has `bool write(const char* bytes, std::size_t count)`.
+// Decompresses one chunk at a time with the compression module. `Output` has `bool write(const char* bytes,
+// std::size_t count)`.
 template <class Output>
 class Exploder {
 public:
@@ -62,7 +63,7 @@ public:
     bool flush() { return writeThrough(buffer_.get(), std::exchange(used_, 0)); }
 
 private:
-    // No exception may cross the module.
+    // Catches exceptions, which must not pass through the compression module.
     bool writeThrough(const char* bytes, std::size_t count) {
         return count == 0 || !guarded([&] { return file_.write(bytes, static_cast<std::uint32_t>(count)); });
     }

@@ -1,4 +1,5 @@
-// Data that older report files, queries and dictionaries keep as imploded chunks, one after another.
+// Reads data that older report files, queries and dictionaries store in compressed ("imploded") chunks, one
+// after another.
 #pragma once
 
 #include <span>
@@ -9,15 +10,16 @@
 
 namespace varnock {
 
-// True when the next chunk has the tag and fits.
+// Reads the next chunk without decompressing it. False if it has another tag or doesn't fit.
 bool readImplodedChunk(CZChunkFile& file, WORD tag, std::span<BYTE> buffer, WORD& length);
 
-// All chunks of the tag from here on; an empty chunk ends them. False when there is none, or what is there is
-// damaged: what came before stays written. The sink is told how many bytes were read since the last reset.
+// Decompresses all following chunks with the tag, up to an empty one. False if there is none or one is
+// damaged: the data before it remains in `output`. Reports to the sink how many bytes were read since the
+// last reset.
 bool decompressImplodedData(CZChunkFile& file, WORD tag, CZFileBase& output, CZStatusSink* sink = nullptr,
                             DWORD progressScale = 0, bool resetTotal = false);
 
-// The next chunk alone. False when the output has no room for all of it.
+// Decompresses only the next chunk. False if `output` has no room for all of it.
 bool decompressImplodedChunk(CZChunkFile& file, WORD tag, std::span<BYTE> output, WORD& length);
 
 }  // namespace varnock

@@ -1,41 +1,41 @@
-// One description of a record's fields serves saving and loading. A class names its records and moves its
-// members in the order in which they are stored; a reader of the code sees the layout at a glance:
+// Descriptions of records, each for both saving and loading. A class declares the kinds of its records, and
+// lists its members in the order in which they are stored:
 //
 //     constexpr RecordKind sortRecord{.tag = 41, .version = 0x0701, .width = LengthWidth::two};
 //     constexpr RecordKind colourRecord{.tag = 42, .width = LengthWidth::one};
 //
 //     void SortField::fields(RecordFields& record) {
 //         record.int16(direction_);                        // a bool, an enumeration or a number
-//         record.check(direction_ <= Direction::largest);  // refuses what no sound file holds
+//         record.check(direction_ <= Direction::largest);  // loading fails if this is false
 //         record.packed15(priority_);
 //         record.string(name_);
-//         record.spare16();                                // kept for older readers
+//         record.spare16();                                // unused, written for older readers
 //         record.record(colourRecord, colour_);            // a record inside this one
 //         record.list16(limits_, [&](LONG& limit) { record.int32(limit); });
 //         record.list16(groups_, groupRecord);             // each element a record
 //         if (record.version() >= 0x0701) record.int32(depth_);
-//         record.whileBytesRemain();                       // older files may end anywhere from here on,
-//         record.float64(factor_);                         // and leave the members as they are
+//         record.whileBytesRemain();                       // older records may end from here on:
+//         record.float64(factor_);                         // then the member keeps its value
 //     }
 //     ErrorNumber SortField::save(TslvStream& stream) const { return saveRecord(stream, sortRecord, *this); }
 //     ErrorNumber SortField::load(TslvStream& stream) { return loadRecord(stream, sortRecord, *this); }
 //
-// What takes several records in a row is described the same way, and moved by saveFields and loadFields:
+// Several records in a row are described in the same way, but saved and loaded by saveFields and loadFields:
 //
 //     void Ruler::fields(RecordFields& record) {
 //         WORD count = static_cast<WORD>(lines_.size());
 //         record.record(countRecord, [&](RecordFields& inner) { inner.int16(count); });
 //         record.elements(lines_, count, lineRecord);
-//         record.object(printer_);  // moves itself, by its own load and save
+//         record.object(printer_);  // calls the object's own load and save
 //         record.mark(265);         // an empty record at the end
 //     }
 //
-// Objects may stand behind unique_ptr or CountedPtr: loading makes those that are missing. A base class's
-// fields are moved by calling its `fields` first; where they have a record of their own, by a function:
+// Objects may be given as unique_ptr or CountedPtr: if it is null, loading creates the object. For the fields
+// of a base class, call its `fields` first or, if they have a record of their own, use a function:
 //
 //     record.record(baseRecord, [&](RecordFields& inner) { Base::fields(inner); });
 //
-// The first error sticks: later fields do nothing, and saving or loading the record answers it.
+// After the first error, later fields do nothing, and saving or loading the record returns that error.
 #pragma once
 
 #include "foundation/records/record_stream.h"
@@ -44,10 +44,10 @@ namespace varnock {
 
 struct RecordKind {
     WORD tag;
-    // Written into the record; the newest that is read.
+    // The version to write into the record, and the newest that can be read.
     WORD version = TslvStream::reportVersion;
     LengthWidth width = LengthWidth::two;
-    // Looking for the record ends before one with this tag.
+    // The search for the record stops at a record with this tag.
     WORD stopTag = TslvStream::defaultStopTag;
 };
 
@@ -67,17 +67,18 @@ public:
     void fail(ErrorNumber error) noexcept {
         if (!error_) error_ = error;
     }
-    // What was loaded must make sense: a wrong value fails with invalidRecord.
+    // Fails with invalidRecord if a loaded value isn't valid.
     void check(bool sound) noexcept {
         if (loading_ && !sound) fail(errors::invalidRecord);
     }
 
-    // From here on, a field that the record no longer holds keeps its value.
+    // Makes all following fields optional: if the record ends before a field, the member keeps its value.
     void whileBytesRemain() noexcept { optional_ = loading_; }
-    // True when the next field will be moved: for fields that are there together or not at all.
+    // Whether the next field will be loaded or saved, for fields that a record has together or not at all.
     bool more() const noexcept { return !error_ && (!optional_ || stream_.remainingInRecord() > 0); }
 
-    // Integers, enumerations and booleans of any size, moved in the width that the method names.
+    // Load or save integers, enumerations and booleans of any size. The record has the number of bits in the
+    // name.
     template <FieldValue T>
     void int8(T& value) {
         if (more()) error_ = loading_ ? stream_.readInt8(value) : stream_.writeInt8(value);
@@ -94,7 +95,7 @@ public:
     void int64(T& value) {
         if (more()) error_ = loading_ ? stream_.readInt64(value) : stream_.writeInt64(value);
     }
-    // Numbers that are mostly small; negative ones come back as 0.
+    // For numbers that are mostly small: these take less room. Negative ones are saved as 0.
     template <FieldValue T>
     void packed15(T& value) {
         if (more()) error_ = loading_ ? stream_.readPackedInt15(value) : stream_.writePackedInt15(value);
@@ -112,7 +113,7 @@ public:
     void raw(void* bytes, DWORD count) {
         if (more()) error_ = loading_ ? stream_.readRaw(bytes, count) : stream_.writeRaw(bytes, count);
     }
-    // Corners and sizes, each number packed into 31 bits.
+    // For rectangles and pairs of numbers, each stored like `packed31`.
     void packedRect(RECT& value) {
         if (more()) error_ = loading_ ? stream_.readPackedRect(value) : stream_.writePackedRect(value);
     }
@@ -123,7 +124,7 @@ public:
         }
     }
 
-    // Fields that are written for older readers and have no meaning when read.
+    // For fields that are written for older readers, and ignored when loading.
     void spare16(WORD written = 0) { int16(written); }
     void spare32(DWORD written = 0) { int32(written); }
     void spareString() {
@@ -131,7 +132,8 @@ public:
         string(unused);
     }
 
-    // A count, then the elements: each through a function that takes it, or as a record of the given kind.
+    // Load or save the number of elements, then the elements. `element` is a function to call with each, or
+    // the kind of record that each has.
     template <class T, class Element>
     void list16(std::vector<T>& elements, Element&& element) {
         list<WORD>(elements, element);
@@ -140,25 +142,25 @@ public:
     void list32(std::vector<T>& elements, Element&& element) {
         list<DWORD>(elements, element);
     }
-    // For a count that stands elsewhere; only loading needs `count`.
+    // Loads or saves elements whose number is stored elsewhere. Only loading needs `count`.
     template <class T, class Element>
     void elements(std::vector<T>& elements, DWORD count, Element&& element);
 
-    // A record inside this one or next in the stream, described by the object's own `fields` or by a
-    // function.
+    // Loads or saves a record, inside this one or next in the stream. `fields` is a function that describes
+    // it, or an object with a member function `fields`.
     template <class Fields>
     void record(const RecordKind& kind, Fields&& fields);
-    // Like `record`, for a record that may be missing: `present` tells whether to save it, and whether it was
-    // there.
+    // Like `record`, for a record that may be missing: `present` tells whether to save it and, after loading,
+    // whether it was there.
     template <class Fields>
     void optionalRecord(const RecordKind& kind, bool& present, Fields&& fields);
-    // A record that holds nothing, and only marks a place.
+    // Loads or saves an empty record, which only marks a place.
     void mark(const RecordKind& kind) {
         record(kind, [](RecordFields&) {});
     }
     void mark(WORD tag) { mark({.tag = tag, .width = LengthWidth::none}); }
 
-    // What moves itself: by its own `load` and `save`, or by two functions that take the stream.
+    // Load or save an object by its own `load` and `save`, or by two functions that take the stream.
     template <class Object>
     void object(Object& object);
     template <class Load, class Save>
@@ -186,7 +188,7 @@ concept ObjectPointer = requires(T& pointer) {
     *pointer;
 };
 
-// The object behind a pointer, which loading makes when it is missing.
+// Returns the object that the pointer refers to. If it is null, loading creates the object.
 template <class T>
 auto* pointedObject(T& pointer, RecordFields& record) {
     if constexpr (std::is_default_constructible_v<typename std::pointer_traits<T>::element_type>) {
@@ -209,7 +211,7 @@ void moveFields(Fields& fields, RecordFields& record) {
 
 }  // namespace detail
 
-// `object.fields(RecordFields&)` only reads the object when saving.
+// Saves an object in a record. `object.fields(RecordFields&)` doesn't change the object when saving.
 template <class Fields>
 ErrorNumber saveRecord(TslvStream& stream, const RecordKind& kind, const Fields& object) {
     if (ErrorNumber error = stream.beginRecord(kind.tag, kind.version, kind.width)) return error;
@@ -219,7 +221,8 @@ ErrorNumber saveRecord(TslvStream& stream, const RecordKind& kind, const Fields&
     return record.error() ? record.error() : closed;
 }
 
-// recordNotFound when the stop tag comes first; the stream then stands before it.
+// Loads an object from its record. If the stop tag comes first, returns recordNotFound, with the stream
+// before that tag.
 template <class Fields>
 ErrorNumber loadRecord(TslvStream& stream, const RecordKind& kind, Fields&& object) {
     WORD version = kind.version;
@@ -233,7 +236,7 @@ ErrorNumber loadRecord(TslvStream& stream, const RecordKind& kind, Fields&& obje
     return record.error() ? record.error() : closed;
 }
 
-// Fields and records in a row, without a record around them.
+// Save and load fields and records in a row, without a record around them.
 template <class Fields>
 ErrorNumber saveFields(TslvStream& stream, const Fields& object) {
     RecordFields record(stream, RecordFields::Direction::save);
@@ -247,7 +250,7 @@ ErrorNumber loadFields(TslvStream& stream, Fields&& object) {
     return record.error();
 }
 
-// `mark` is a tag or a whole kind.
+// Save and load an empty record. `mark` is its tag or its whole kind.
 template <class Mark>
 ErrorNumber saveMark(TslvStream& stream, const Mark& mark) {
     return saveFields(stream, [&](RecordFields& record) { record.mark(mark); });
@@ -304,14 +307,14 @@ void RecordFields::elements(std::vector<T>& elements, DWORD count, Element&& ele
             element(value);
         }
     };
-    // A list that has begun is there as a whole.
+    // Elements aren't optional: a record has a list as a whole or not at all.
     const bool optional = std::exchange(optional_, false);
     if (!loading_) {
         for (T& value : elements) move(value);
     } else {
         elements.clear();
         while (elements.size() < count && !error_) {
-            // The count of a damaged file is only believed while its elements are there.
+            // Fails if an element has no bytes: a damaged file may have a large count, and nothing after it.
             const DWORD start = stream_.getPosition();
             move(elements.emplace_back());
             check(stream_.getPosition() != start);

@@ -42,7 +42,7 @@ ErrorNumber TslvStream::readHeaderWords(WORD& tag, WORD& version, Record& record
 }
 
 ErrorNumber TslvStream::readHeader(WORD& tag, WORD& version) {
-    // With the whole header in the buffer, going back before it costs nothing.
+    // Reads the whole header into the buffer, so that going back before it costs nothing.
     constexpr DWORD longestHeader = 10;
     if (reading_.size() == deepestRecord) return setError(errors::invalidRecord);
     if (!hasStackRoom()) return setError(errors::resourcesExhausted);
@@ -52,7 +52,7 @@ ErrorNumber TslvStream::readHeader(WORD& tag, WORD& version) {
     Record record{};
     record.header = getPosition();
     record.outerCounted = countedStrings_;
-    // Headers may stand anywhere, whatever the record around them says of its length.
+    // Ignores the end of the outer record, because a header may come behind it.
     const std::uint64_t outerEnd = std::exchange(recordEnd_, unbounded);
     if (ErrorNumber error = readHeaderWords(tag, version, record)) {
         recordEnd_ = outerEnd;
@@ -81,12 +81,12 @@ ErrorNumber TslvStream::leaveHeader() {
 
 bool TslvStream::atRecordEnd() const noexcept {
     if (reading_.empty()) return false;
-    // A record may go on behind the end that a short length field tells, since the field may have wrapped.
+    // A record may continue behind the end that a short length field gives, because that may have wrapped.
     return reading_.back().width == LengthWidth::four ? getPosition() >= recordEnd_
                                                       : getPosition() == recordEnd_;
 }
 
-// Opens the first record that has one of the two tags.
+// Skips records until one has either tag, and opens it.
 ErrorNumber TslvStream::passRecords(WORD tag, WORD stopTag, WORD& found, WORD& version) {
     for (;;) {
         if (atRecordEnd()) return errors::recordNotFound;
@@ -120,7 +120,7 @@ ErrorNumber TslvStream::findRecord(WORD tag, bool& found, WORD stopTag) {
     const ErrorNumber error = passRecords(tag, stopTag, foundTag, version);
     found = !error && foundTag == tag;
     if (!error) leaveRecord();
-    // At the end of the data, the record just isn't found.
+    // Ignores the end of the data, which only means that the record isn't found.
     if (error == errors::endOfFile) {
         setCurrentError(before).ignore();
     } else if (error && error != errors::recordNotFound) {
@@ -161,7 +161,7 @@ ErrorNumber TslvStream::closeRecord() {
 ErrorNumber TslvStream::holdInRecord(DWORD count) {
     const std::uint64_t end = std::uint64_t{getPosition()} + count;
     if (end <= recordEnd_) return errors::none;
-    // Old writers let the short length fields wrap.
+    // Extends the record, because old programs let short length fields wrap.
     Record& record = reading_.back();
     if (record.width != LengthWidth::one && record.width != LengthWidth::two) {
         return setError(errors::pastEndOfRecord);
@@ -184,7 +184,8 @@ ErrorNumber TslvStream::readRaw(void* buffer, DWORD count) {
 
 ErrorNumber TslvStream::skipBytes(DWORD count) {
     if (!count || output_->take(count)) return errors::none;
-    // Files can be sought past their end: reading the last byte shows whether all are there.
+    // Reads the last byte to find out whether all are there, because a position past the end of a file is no
+    // error.
     DWORD position;
     if (ErrorNumber error = seek(count - 1, CZFileBase::Origin::current, position)) return error;
     BYTE last;
@@ -203,7 +204,7 @@ ErrorNumber TslvStream::readPackedRect(RECT& rectangle) {
     return error ? error : readPackedInt31Pair(rectangle.right, rectangle.bottom);
 }
 
-// The string's bytes without the closing zero, into the narrow buffer.
+// Reads the string's bytes without the zero at the end into `narrow_`.
 ErrorNumber TslvStream::readEncodedString(bool& missing) {
     narrow_.clear();
     missing = false;
@@ -234,7 +235,7 @@ ErrorNumber TslvStream::readString(CString& text, bool* missing) {
     bool none;
     if (ErrorNumber error = readEncodedString(none)) return error;
     if (missing) *missing = none;
-    if (narrow_.empty()) {  // most strings are: the names of conditions that aren't set
+    if (narrow_.empty()) {  // most strings are empty, such as the names of conditions that aren't set
         text.clear();
         return errors::none;
     }

@@ -33,7 +33,7 @@ ErrorNumber TslvStream::writeFileHeader() {
         document_->setFileFormat(header.format);
         header.format.headerVersion = document_->writtenHeaderVersion();
     }
-    // Two sections under one key must never share their vector.
+    // Creates a new initial vector, which two sections with the same key must never share.
     header.initialVector = headerBytes_ = randomBlock();
     enciphered_ = header.format.headerVersion != 0;
     const RecordKind kind{.tag = headerTag, .version = formatVersion_, .width = LengthWidth::one};

@@ -1,5 +1,5 @@
-// The tagged-record stream in which every engine object saves itself. Records nest; readers skip what
-// they don't know, and what a closed record holds beyond the fields they read.
+// The stream of tagged records in which every engine object saves itself. Records can be nested. Readers skip
+// unknown records, and unread fields at the end of a record.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@
 
 namespace varnock {
 
-// What a record stream exchanges with the document that it belongs to.
+// The document that a record stream belongs to, with its file format and its key.
 class RecordDocument {
 public:
     struct FileFormat {
@@ -26,7 +26,7 @@ public:
     // The key of compressed sections; none when no key is set.
     virtual const CipherBlock* sectionKey() const = 0;
 
-    // What streams that are written now get as their header version: without a key, sections stay plain.
+    // Returns the header version for new streams: without a key, their sections aren't enciphered.
     WORD writtenHeaderVersion() const { return sectionKey() ? 1 : 0; }
 
 protected:
@@ -36,40 +36,40 @@ protected:
 // Width in bytes of a record's length field. A record without one has no body.
 enum class LengthWidth : BYTE { none = 0, one = 1, two = 2, four = 4 };
 
-// What a number in a record may stand for in memory.
+// The types in memory that a number in a record can have.
 template <class T>
 concept FieldValue = std::is_integral_v<T> || std::is_enum_v<T>;
 
 class TslvStream : public CZObject {
 public:
-    // The version that most records carry, and the tag at which their readers stop looking.
+    // The version of most records, and the tag at which the search for them stops.
     static constexpr WORD reportVersion = 0x0700;
     static constexpr WORD defaultStopTag = 101;
     static constexpr WORD headerTag = 0xFFFF;
 
-    // Every byte of a stream is combined with a mask: this one outside masked records. It is not 0, so that
-    // a zeroed part of a damaged file doesn't read as many empty records.
+    // Every byte of a stream is combined with a mask, outside masked records with this one. It is not 0, so
+    // that the zeros in a damaged file aren't read as many empty records.
     static constexpr BYTE initialMask = 0x5C;
-    // The initial vector of compressed sections until a header record gives another.
+    // The initial vector of compressed sections, unless a header record has another.
     static constexpr CipherBlock defaultHeaderBytes{0x3A, 0x91, 0x5E, 0xC7, 0x08, 0xF4, 0x6B, 0xD2,
                                                     0x1D, 0xA6, 0x79, 0x40, 0xE3, 0x2C, 0xB5, 0x8F};
 
-    // What the creator of a stream settles before its first record.
+    // Settings that the creator of a stream makes before its first record.
     struct Modes {
         bool countedStrings = false;  // strings carry their lengths
-        bool alwaysVersion = false;   // write a version word even when it is the stream's own
+        bool alwaysVersion = false;   // store a record's version even if it is that of the stream
         bool masked = false;
-        bool shortLengths = true;  // off: length fields of 1 and 2 bytes become 4
+        bool shortLengths = true;  // if false, length fields of 1 and 2 bytes become 4
     };
 
-    // Takes over the file, which `attachFile` may also bring later.
+    // Takes ownership of the file. It may be null until `attachFile`.
     TslvStream(std::unique_ptr<CZFileBase> file, WORD formatVersion, WORD creatorFlags = 0);
     ~TslvStream() override;
     TslvStream(const TslvStream&) = delete;
     TslvStream& operator=(const TslvStream&) = delete;
 
     ErrorNumber attachFile(std::unique_ptr<CZFileBase> file);
-    // Writes what is buffered and hands the file back.
+    // Writes the buffered data and returns the file.
     ErrorNumber detachFile(std::unique_ptr<CZFileBase>& file);
     void setModes(const Modes& modes) noexcept { modes_ = modes; }
     const Modes& modes() const noexcept { return modes_; }
@@ -84,17 +84,18 @@ public:
     DWORD getPosition() const noexcept { return output_->getPosition(); }
     ErrorNumber seek(std::int64_t offset, CZFileBase::Origin origin, DWORD& position);
 
-    // The header record of stand-alone streams. What follows it is a compressed section, which
-    // `commitCompressed` or `endCompressedRead` ends.
+    // Write and read the header record of stand-alone streams. A compressed section follows, up to the call
+    // of `commitCompressed` or `endCompressedRead`.
     virtual ErrorNumber writeFileHeader();
     virtual ErrorNumber readFileHeader();
     ErrorNumber commitCompressed();
     ErrorNumber endCompressedRead();
 
-    // Writing. Integers of any size, enumerations and booleans are stored in the width that the name says.
+    // Functions for writing. Integers of any size, enumerations and booleans are stored in the number of bits
+    // in the name.
     ErrorNumber beginRecord(WORD tag, WORD version, LengthWidth width);
     ErrorNumber endRecord();
-    // A record without a body.
+    // Writes a record without a body.
     ErrorNumber writeMark(WORD tag, WORD version) { return writeHeader(tag, version, LengthWidth::none); }
     template <FieldValue T>
     ErrorNumber writeInt8(T value) {
@@ -132,32 +133,33 @@ public:
     ErrorNumber writePackedInt31Pair(LONG first, LONG second);
     ErrorNumber writePackedRect(const RECT& rectangle);
     ErrorNumber writeString(TextView text);
-    // Only a record with counted strings tells a missing string from an empty one.
+    // Writes a null string. Only records with counted strings distinguish it from an empty one.
     ErrorNumber writeMissingString();
     ErrorNumber writeBytesWithLength(const void* bytes, DWORD count);
     ErrorNumber writeRaw(const void* bytes, DWORD count);
 
-    // Reading. `openRecord` looks for a record, skipping others, and answers recordNotFound before one with
-    // the stop tag. `version` is the newest that the caller knows and becomes the record's own; a newer
-    // record is left open with wrongVersion. `consumed` grows by all bytes that the call passes.
+    // Functions for reading. `openRecord` skips records until it finds the tag, and returns recordNotFound if
+    // the stop tag comes first. `version` is the newest that the caller can read, and becomes that of the
+    // record; if the record is newer, returns wrongVersion and leaves it open. `consumed` grows by the number
+    // of bytes that were passed.
     ErrorNumber openRecord(WORD tag, WORD& version, WORD stopTag = defaultStopTag, DWORD* consumed = nullptr);
-    // Whether `openRecord` would find the record; the stream stays where it is.
+    // Finds out whether `openRecord` would find the record. The position of the stream doesn't change.
     ErrorNumber findRecord(WORD tag, bool& found, WORD stopTag = defaultStopTag);
     // Opens the next record, whatever its tag.
     ErrorNumber readRecordHeader(WORD& tag, WORD& version, DWORD* consumed = nullptr);
-    // Skips what was not read.
+    // Leaves the record and skips its unread bytes.
     ErrorNumber closeRecord();
-    // Right after opening a record, its length.
+    // Returns the number of unread bytes: right after opening a record, its length.
     DWORD remainingInRecord() const noexcept {
         const DWORD position = getPosition();
         return !reading_.empty() && position < recordEnd_ ? static_cast<DWORD>(recordEnd_ - position) : 0;
     }
-    // The next record's tag; the stream stays before the record.
+    // Returns the next record's tag, and leaves the stream before the record.
     ErrorNumber peekNextTag(WORD& tag);
     ErrorNumber peekRecordTag(WORD tag, bool& matches);
     ErrorNumber isFileHeaderNext(bool& matches) { return peekRecordTag(headerTag, matches); }
 
-    // A signed value that is wider than the stored number takes its sign over.
+    // Read a number of any type. A signed type that is wider than the stored number keeps the sign.
     template <FieldValue T>
     ErrorNumber readInt8(T& value) {
         return read<BYTE>(value);
@@ -195,7 +197,7 @@ public:
     ErrorNumber skipBytes(DWORD count);
 
 protected:
-    // For records that are copied as they stand, with the mask: see `CZFileBuffer`.
+    // For copying whole records with their mask, as described at `CZFileBuffer`.
     BYTE* roomFor(DWORD count) noexcept { return output_->roomFor(count); }
     void advance(DWORD count) noexcept { output_->advance(count); }
     const BYTE* written(DWORD position, DWORD count) noexcept { return output_->written(position, count); }
@@ -207,9 +209,10 @@ private:
         std::uint64_t end;
         LengthWidth width;
         BYTE mask;
-        bool outerCounted;  // whether strings of the record around carry their lengths
+        bool outerCounted;  // whether the record around this one has counted strings
     };
-    // The header word: the width of the length field, these flags, and a tag that fits into the rest.
+    // Flags in a record's header word. The bits above them are the width of the length field, and those below
+    // the tag, if it fits.
     static constexpr WORD versionFollows = 0x2000;
     static constexpr WORD stringsAreCounted = 0x1000;
     static constexpr WORD bodyIsMasked = 0x0800;
@@ -247,7 +250,7 @@ private:
         value = fromStored<T>(stored);
         return errors::none;
     }
-    // A set top bit tells that as many bytes again belong to the number.
+    // Reads a packed number. If the top bit is set, it has twice as many bytes.
     template <class Half, FieldValue T>
     ErrorNumber readPacked(T& value) {
         constexpr int bits = 8 * sizeof(Half);
@@ -263,20 +266,20 @@ private:
         return errors::none;
     }
 
-    // Hostile files may nest records without end; sound ones stay far below.
+    // Limits nested records, because hostile files may nest them without end. Sound ones stay far below.
     static constexpr std::size_t deepestRecord = 200;
-    // True when the innermost record has no room for another one.
+    // Whether the innermost record has no room for another one.
     bool atRecordEnd() const noexcept;
     ErrorNumber passRecords(WORD tag, WORD stopTag, WORD& found, WORD& version);
     ErrorNumber readHeader(WORD& tag, WORD& version);
     ErrorNumber readHeaderWords(WORD& tag, WORD& version, Record& record);
     ErrorNumber writeHeader(WORD tag, WORD version, LengthWidth width);
     Record leaveRecord() noexcept;
-    // A record that came out longer than its length field can say gets the widest one.
+    // Changes the length field of a record to the widest, because its own is too short for the length.
     ErrorNumber widenLength(const Record& record, DWORD length);
-    // Back before the record that was just opened.
+    // Returns to the position before the record that was just opened.
     ErrorNumber leaveHeader();
-    // Makes sure that the innermost record holds the next bytes.
+    // Makes sure that the innermost record contains the next bytes.
     ErrorNumber holdInRecord(DWORD count);
     ErrorNumber readEncodedString(bool& missing);
     ErrorNumber beginCompressedWrite();
@@ -285,8 +288,8 @@ private:
 
     std::unique_ptr<CZFileBase> file_;
     CZFileBuffer fileBuffer_;
-    // `sectionFile_` has the plain bytes of a compressed section: gathered in memory while it is written,
-    // expanded as they are read.
+    // `sectionFile_` has the decompressed bytes of a section: when writing, all of them, in memory; when
+    // reading, they are decompressed as needed.
     Section section_ = Section::none;
     bool enciphered_ = false;
     std::unique_ptr<CZFileBase> sectionFile_;
@@ -299,7 +302,7 @@ private:
     static constexpr std::uint64_t unbounded = ~std::uint64_t{0};
     std::vector<Record> writing_;
     std::vector<Record> reading_;
-    // Grown to the largest string that passed.
+    // Buffers for encoding strings, as large as the longest string so far.
     std::vector<BYTE> narrow_;
     std::vector<char16_t> wide_;
 

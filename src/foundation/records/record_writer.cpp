@@ -25,7 +25,7 @@ ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
     if (!modes_.shortLengths && width != LengthWidth::none) width = LengthWidth::four;
     const DWORD position = getPosition();
     ErrorNumber error = writeHeader(tag, version, width);
-    // Room for the length, which the end of the record fills in.
+    // Reserves room for the length, which `endRecord` fills in.
     constexpr BYTE room[4]{};
     if (!error && !output_->place(static_cast<DWORD>(width)))
         error = writeRaw(room, static_cast<DWORD>(width));
@@ -102,9 +102,9 @@ ErrorNumber TslvStream::writePackedRect(const RECT& rectangle) {
 }
 
 ErrorNumber TslvStream::writeString(TextView text) {
-    // Readers find the end of an uncounted string at its first zero.
+    // Cuts off an uncounted string at its first zero, where its readers stop.
     if (!modes_.countedStrings) text = text.substr(0, text.find(u'\0'));
-    // Page data is full of empty strings and short ones in plain letters.
+    // Writes short strings of ASCII characters directly into the buffer, because page data is full of them.
     if (std::ranges::all_of(text, [](char16_t unit) { return unit < 0x80; })) {
         const auto size = static_cast<DWORD>(text.size() + 1);
         if (BYTE* next = output_->place(size + (modes_.countedStrings ? sizeof size : 0))) {

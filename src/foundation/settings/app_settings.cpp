@@ -37,7 +37,7 @@ CString readAppRegistryValue(TextView subKey, TextView name, const CString& defa
     if (const auto text = appValue<CString>(subKey, name)) return *text;
     const auto number = appValue<DWORD>(subKey, name);
     if (!number) return defaultText;
-    // Types are not checked: the bytes of a number are taken as characters, up to a zero.
+    // Returns the bytes of a number as characters, up to a zero, because types are not checked.
     const char16_t units[]{static_cast<char16_t>(*number), static_cast<char16_t>(*number >> 16), 0};
     return CString(units);
 }
@@ -46,7 +46,7 @@ DWORD readAppRegistryDword(TextView subKey, TextView name, DWORD defaultValue) {
     return appValue<DWORD>(subKey, name).value_or(defaultValue);
 }
 
-// The user's settings of an application stand under the same path as the machine's.
+// Reads a user's setting, which has the same path as that of the machine.
 CString getAppProfileString(TextView section, TextView entry, const CString& defaultText) {
     CString path;
     if (!buildAppRegistryKeyPath(section, path)) return defaultText;

@@ -8,25 +8,25 @@
 
 namespace varnock {
 
-// "SOFTWARE\registry key\profile name\sub-key"; false without an application object that names both.
+// Returns "SOFTWARE\registry key\profile name\sub-key". False without an application object that names both.
 bool buildAppRegistryKeyPath(TextView subKey, CString& path);
 CString readAppRegistryValue(TextView subKey, TextView name, const CString& defaultText);
 DWORD readAppRegistryDword(TextView subKey, TextView name, DWORD defaultValue);
 
 CString getAppProfileString(TextView section, TextView entry, const CString& defaultText);
 LONG getAppProfileInt(TextView section, TextView entry, LONG defaultValue);
-// Without an entry the section is removed, without a text the entry.
+// Without an entry, deletes the section; without a text, deletes the entry.
 bool writeAppProfileString(TextView section, std::optional<TextView> entry, std::optional<TextView> text);
-// Settings that belong to no application, such as the printers ("devices").
+// Reads a setting that belongs to no application, such as the printers ("devices").
 CString getProfileStringLocked(TextView section, TextView key, TextView defaultText = {});
 
-// What the installation keeps for all its programs. notSupported where there is no such value; one that isn't
-// a text leaves the text as it is.
+// Reads a setting that all programs of the installation share. Fails with notSupported if there is none; if
+// it isn't a text, leaves `text` unchanged.
 ErrorNumber readProductRegistryString(TextView name, CString& text);
-// The folder of the modules that the programs share.
+// Returns the folder of the modules that the programs share.
 ErrorNumber readCommonFilesPath(CString& path);
 
-// The language number that a host announces for its user interface; 0 for none.
+// Returns the number of the language that a host announces for its user interface, or 0.
 LANGID getDesignerLanguageAtom();
 
 }  // namespace varnock

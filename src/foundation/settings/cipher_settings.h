@@ -1,4 +1,4 @@
-// Keys that the machine's administrator sets; the library has none of its own.
+// Keys that the machine's administrator sets. The library has no key of its own.
 #pragma once
 
 #include <optional>
@@ -8,10 +8,10 @@
 
 namespace varnock {
 
-// The registry value of that name, 32 hexadecimal digits; none when it isn't set. What was written with a key
-// is read only with the same one.
+// Returns the key in the registry value of that name, which has 32 hexadecimal digits. None if it isn't set
+// or isn't valid. Data can only be read with the key with which it was written.
 std::optional<CipherBlock> configuredCipherBlock(const CString& name);
-// Why there is no key although somebody may believe that files are enciphered; empty when all is well.
+// Returns why a key that seems to be set can't be used. Empty if it can, or if none is set.
 CString faultOfCipherSetting(const CString& name);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// How the texts that say how to reach a database or cube stand in report files.
+// The forms in which report files store connection texts, which say how to reach a database or a cube.
 #pragma once
 
 #include <optional>
@@ -8,16 +8,16 @@
 
 namespace varnock {
 
-// Today's form, which is scrambled only: take passwords out before.
+// The current form, which is only scrambled: remove passwords before.
 CString encryptConnectionText(TextView text);
 CString decryptConnectionText(TextView text);
 
-// The form of some files of version 10, under the key that the machine is set to.
+// The encrypted form in some files of version 10, with the key from the machine's settings.
 struct ConnectionTextKey {
     CipherBlock key;
     CipherBlock initialVector;
 };
-// The registry values "ConnectionTextKey" and "ConnectionTextVector"; none unless both are set.
+// Reads the registry values "ConnectionTextKey" and "ConnectionTextVector". None unless both are set.
 std::optional<ConnectionTextKey> configuredConnectionTextKey();
 CString encryptConnectionText(TextView text, const ConnectionTextKey& key);
 CString decryptConnectionText(TextView text, const ConnectionTextKey& key);

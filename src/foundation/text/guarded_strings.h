@@ -1,4 +1,5 @@
-// Operations on strings that report a lack of memory in place of raising it, and copies into fixed room.
+// String operations that return false or null if memory is short, instead of throwing, and copies into fixed
+// buffers.
 #pragma once
 
 #include "foundation/text/message_texts.h"
@@ -6,19 +7,20 @@
 
 namespace varnock {
 
-// The character at the position; 0 behind the end.
+// Returns the character at the position, or 0 behind the end.
 constexpr char16_t getCharAt(TextView text, LONG index) noexcept {
     return index >= 0 && static_cast<std::size_t>(index) < text.size() ? text[static_cast<std::size_t>(index)]
                                                                        : u'\0';
 }
 
-// Copies what fits into `size` characters with a zero at the end; a character of two units is never parted.
+// Copies as much as fits into `size` UTF-16 units, with a zero at the end. Never splits a character of two
+// units.
 void copyStringN(char16_t* destination, TextView source, std::size_t size) noexcept;
 
-// A writable text of exactly that length, or null.
+// Returns a writable buffer of exactly this length, or null.
 char16_t* getBufferSafe(CString& text, LONG length) noexcept;
 bool safeAssignString(CString& text, TextView source) noexcept;
-// False, and an empty text, when the message table has none of that number.
+// Loads a text from the message table. False, and an empty text, if there is none with this number.
 bool safeLoadString(CString& text, LONG id) noexcept;
 // The caller frees the result.
 bool safeAllocSysString(TextView text, BSTR& result) noexcept;

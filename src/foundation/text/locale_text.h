@@ -1,4 +1,4 @@
-// What locales say, by item number (platform/locale/locale_items.h), and which calendars the user has.
+// The settings of locales, by item number (platform/locale/locale_items.h), and the user's calendars.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@ constexpr LCID getDefaultLcid() noexcept {
     return userDefaultLocale;
 }
 
-// True when the text is not empty.
+// Returns a setting of the locale. False if it is empty.
 inline bool getLocaleString(DWORD item, CString& text, LCID locale) {
     text = localeItem(locale, item);
     return !text.empty();
@@ -20,7 +20,7 @@ inline bool getLocaleString(DWORD item, CString& text, LCID locale) {
 inline bool getDefaultLocaleString(DWORD item, CString& text) {
     return getLocaleString(item, text, userDefaultLocale);
 }
-// The three letters that name the locale's language in the names of satellite modules.
+// Returns the three letters for the locale's language that satellite modules have in their names.
 inline bool getLocaleStringBool(CString& text, LCID locale) {
     return getLocaleString(locale_item::languageAbbreviation, text, locale);
 }
@@ -28,7 +28,7 @@ inline bool getLocaleStringBool(CString& text, LCID locale) {
 inline WORD getCalendarCount() {
     return static_cast<WORD>(localeCalendars(userDefaultLocale).size());
 }
-// The index is below the count.
+// The index must be less than the count.
 inline DWORD getCalendarId(WORD index) {
     return localeCalendars(userDefaultLocale)[index];
 }
@@ -36,7 +36,7 @@ inline bool isCalendarAvailable(DWORD id) {
     return std::ranges::find(localeCalendars(userDefaultLocale), id) !=
            localeCalendars(userDefaultLocale).end();
 }
-// Calendars that count the years of an era.
+// Whether the calendar counts the years of an era.
 constexpr bool isEraCalendar(DWORD id) noexcept {
     return id == calendar::japanese || id == calendar::taiwanese;
 }

@@ -1,4 +1,4 @@
-// Messages to the user by their ids.
+// Message boxes with texts from the message table.
 #pragma once
 
 #include "foundation/text/message_texts.h"
@@ -7,7 +7,7 @@
 namespace varnock {
 
 MessageBoxButton messageBox(Window* owner, TextView text, TextView caption, DWORD style);
-// None when a text is missing or malformed.
+// Shows no box and returns `none` if a text is missing or malformed.
 MessageBoxButton messageBoxFromIds(LONG caption, LONG text, DWORD style, MessageArguments arguments = {});
 // Shows the error's message under the caption of its group.
 MessageBoxButton showErrorMessage(ErrorNumber error, MessageArguments arguments = {});

@@ -32,7 +32,7 @@ std::atomic<std::shared_ptr<const MessageTable>>& satelliteTable() {
     return table;
 }
 
-// Fixed room, since these texts are shown when no more memory can be had.
+// A text in a fixed buffer, because it is shown when no memory is left.
 struct FixedText {
     std::array<char16_t, maxMessageLength> text;
     std::size_t length = 0;
@@ -82,8 +82,8 @@ public:
 private:
     static constexpr std::size_t maxArguments = 10;
 
-    // A text where the message asks for a number, or the reverse, is shown as it is: an error record has only
-    // its detail text to insert.
+    // Inserts a text as it is even if the message asks for a number, and the reverse, because an error record
+    // has only its detail text to insert.
     void insert(const MessageArgument& argument, char16_t letter) {
         if (argument.kind_ == MessageArgument::Kind::text) return appendShortened(argument.text_);
         const bool asCharacter =

@@ -1,5 +1,5 @@
-// The texts that users read, by number: message_table.inc holds the built-in ones, a satellite resource
-// module may bring another language.
+// Texts for users, by number. message_table.inc has the built-in ones; a satellite resource module may have
+// them in another language.
 #pragma once
 
 #include <concepts>
@@ -36,10 +36,10 @@ private:
 
 using MessageArguments = std::initializer_list<MessageArgument>;
 
-// False and an empty text when the number has none.
+// Returns the text with this number. False, and an empty text, if there is none.
 bool loadMessageText(LONG id, CString& text);
 
-// Empty when the number has none.
+// Returns the text with this number, or an empty one.
 inline CString messageText(LONG id) {
     CString text;
     loadMessageText(id, text);
@@ -58,20 +58,20 @@ bool loadFormattedMessage(CString& text, LONG id, const Arguments&... arguments)
            formatMessageArgs(text, CString(text), {MessageArgument(arguments)...});
 }
 
-// The texts that must be at hand when no memory is left; both are empty until preloaded.
+// The texts to show when no memory is left. Both are empty until `preloadOutOfMemoryTexts`.
 bool preloadOutOfMemoryTexts();
 TextView outOfMemoryText() noexcept;
 TextView outOfMemoryCaption() noexcept;
 
-// Where a satellite resource module puts its string table in front of the built-in one.
+// A table that is searched before the built-in one, such as that of a satellite resource module.
 class MessageTable {
 public:
     virtual ~MessageTable() = default;
-    // False when this table has no such text; the built-in one is used then.
+    // Returns false if this table has no such text: then the built-in one is used.
     virtual bool load(LONG id, CString& text) const = 0;
 };
 
-// Answers the former table; null stands for the built-in texts alone.
+// Sets the table and returns the previous one. If null, only the built-in texts are used.
 std::shared_ptr<const MessageTable> replaceMessageTable(std::shared_ptr<const MessageTable> table);
 
 }  // namespace varnock

@@ -21,18 +21,19 @@ constexpr int quickDecimals = 15;
 constexpr double powersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                                   1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
 
-// The digits of a number from 0 on. Zeros follow without end.
+// The digits of a number that isn't negative, followed by endless zeros.
 struct Digits : DigitRun {
     explicit Digits(double value) : DigitRun(fromDouble(value, std::numeric_limits<double>::max_digits10)) {}
 
-    // How many stand before the decimal point.
+    // The number of digits before the decimal point.
     int point() const { return count + exponent; }
     char16_t operator[](int place) const {
         return place >= 0 && place < count ? static_cast<char16_t>(digits[place]) : u'0';
     }
 };
 
-// Most numbers have so few digits that whole numbers hold them; none when the last one is in doubt.
+// Returns the digits as a whole number, which is quick and possible for most values. None if there are too
+// many digits, or if the last one is in doubt.
 std::optional<std::uint64_t> quickDigits(double value, int decimals) {
     if (decimals > quickDecimals) return std::nullopt;
     const double moved = value * powersOfTen[decimals];
@@ -40,7 +41,7 @@ std::optional<std::uint64_t> quickDigits(double value, int decimals) {
     const double whole = std::floor(moved);
     const double rest = moved - whole;
     if (std::fabs(rest - 0.5) <= moved * std::numeric_limits<double>::epsilon()) return std::nullopt;
-    // Too small for the decimals: written without them.
+    // Leaves values that are too small for the decimals to the caller, which writes them without decimals.
     if (whole == 0 && rest < 0.5) return std::nullopt;
     return static_cast<std::uint64_t>(whole) + (rest > 0.5 ? 1 : 0);
 }
@@ -117,7 +118,7 @@ bool doubleToDigits(NumberText& text, double value, bool& negative, int decimals
     digits.round(exactDigits);
     if (digits.point() <= 0) text.append(u'0');
     for (int place = 0; place < digits.point(); ++place) text.append(digits[place]);
-    // A value that its decimals can't show is a plain zero.
+    // Writes a value that is too small for the decimals as a plain zero.
     if (decimals == 0 || (value != 0 && digits.count == 0)) return true;
     text.append(u'.');
     for (int place = digits.point(); place < digits.point() + decimals; ++place) text.append(digits[place]);

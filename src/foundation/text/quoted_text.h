@@ -1,5 +1,4 @@
-// Values in quotes, as they stand in connection texts: name="value";name="value". A quote inside a value is
-// written twice.
+// Quoted values, as in connection texts: name="value";name="value". A quote inside a value is written twice.
 #pragma once
 
 #include <optional>
@@ -14,22 +13,22 @@ public:
 
     std::size_t countQuotes(TextView text) const noexcept;
     CString quote(TextView text) const;
-    // The text that a token stands for.
+    // Returns the text inside a quoted token.
     CString unquote(TextView token) const;
 
-    // The position behind the quoted token that the text begins with.
+    // Returns the position behind the quoted token at the beginning of the text.
     std::optional<std::size_t> findTokenEnd(TextView text) const noexcept;
-    // The token as it stands, with its quotes. Both parts point into the text; false, and both empty, for
-    // none.
+    // Splits the text into the quoted token at its beginning, with its quotes, and the rest. Both parts point
+    // into the text. False, and both empty, if there is no token.
     bool takeToken(TextView text, TextView& token, TextView& rest) const noexcept;
-    // name="value" with the ";" that may follow; the value keeps its quotes.
+    // Splits off name="value" and the ";" that may follow. The value keeps its quotes.
     bool parseAttribute(TextView text, TextView& name, TextView& value, TextView& rest) const noexcept;
 
 private:
     char16_t quote_;
 };
 
-// What stands before and behind the first "="; false, and both empty, without one.
+// Splits the text at the first "=". False, and both parts empty, if there is none.
 bool splitAtEquals(TextView text, TextView& name, TextView& rest) noexcept;
 
 }  // namespace varnock

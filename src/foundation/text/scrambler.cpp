@@ -12,8 +12,8 @@ namespace varnock {
 
 namespace {
 
-// Bytes drawn at random, none twice. These numbers can't be changed: texts in files are read with those that
-// they were written with.
+// Random bytes, none of them twice. They must never change, because a text in a file can only be read with
+// the bytes with which it was written.
 constexpr BYTE maskTable[128] = {
     0x13, 0xB6, 0xBC, 0x79, 0x6F, 0x7E, 0xD0, 0xE0, 0x07, 0x97, 0x24, 0xF7, 0x8A, 0xE6, 0xAF, 0x6A,
     0xC3, 0xBB, 0x55, 0xF5, 0x9D, 0x2D, 0xF3, 0xE8, 0xA8, 0xAC, 0x34, 0x36, 0xD8, 0x03, 0x70, 0x6E,
@@ -38,10 +38,10 @@ std::string scrambleBytes(std::string bytes, Variant variant) {
     }
     return bytes;
 }
-// A mask taken twice leaves a byte as it was.
+// Applying a mask twice restores the byte.
 constexpr auto unscrambleBytes = scrambleBytes;
 
-// --- Six bits a character, from "0" on. Four characters hold three bytes; the first four hold their number.
+// --- Six bits per character, from "0" on: four for three bytes. The first four have the number of bytes.
 
 constexpr char16_t marker = u'z';
 constexpr char16_t firstDigit = u'0';
@@ -54,7 +54,8 @@ constexpr std::size_t groupsFor(std::size_t byteCount) {
     return (byteCount + groupBytes - 1) / groupBytes;
 }
 
-// Two bits of the first byte go with half of the second, and two of the third with its other half.
+// The second character has two bits of the first byte and half of the second byte. The third has two bits of
+// the third byte and the other half.
 void encodeSixBitGroup(BYTE first, BYTE second, BYTE third, CString& text) {
     const int values[groupLength] = {first & 0x3F, first >> 6 << 4 | (second & 0x0F),
                                      third >> 6 << 4 | second >> 4, third & 0x3F};

@@ -1,20 +1,20 @@
-// Stored passwords and connection texts as report files hold them. Every copy of the library can undo this,
-// so it keeps nothing secret: it only spares users the sight of such texts.
+// The form in which report files store passwords and connection texts. It keeps nothing secret, because every
+// copy of the library can undo it: it only spares users the sight of such texts.
 #pragma once
 
 #include "platform/text/string.h"
 
 namespace varnock {
 
-// Printable ASCII, whatever the text; empty for an empty text.
+// Returns only printable ASCII characters. An empty text remains empty.
 CString scrambleText(TextView text);
 // Whether the text has the form that scrambleText writes.
 bool isScrambledText(TextView text);
 
-// These read the forms of older files, too. Nothing tells whether a text was scrambled at all, or by a
-// program with another table: then the answer is no text that anybody can read.
+// Read the current form and that of older files. If a text was not scrambled, or by a program with another
+// table, this can't be detected, and the result is unreadable.
 CString unscrambleTextWide(TextView scrambled);
-// For what was narrow text before it was scrambled, as in the older files.
+// For texts that had the characters of a code page before they were scrambled, as in older files.
 CString unscrambleText(TextView scrambled);
 
 }  // namespace varnock

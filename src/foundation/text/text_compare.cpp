@@ -38,8 +38,7 @@ bool matchWildcard(TextView text, TextView pattern, DWORD flags) {
     const auto same = [=](char16_t a, char16_t b) {
         return a == b || (flags & ignoreCase && capital(a) == capital(b));
     };
-    // Only the last "*" ever needs another try, since the earlier ones have already matched as little as they
-    // can.
+    // Retries only the last "*", because the earlier ones have already matched as little as they can.
     std::size_t at = 0, next = 0;
     std::size_t retryText = 0, retryPattern = TextView::npos;
     while (at < text.size()) {

@@ -9,7 +9,7 @@ namespace varnock {
 int compareStrings(TextView a, TextView b);
 int compareStringsNoCase(TextView a, TextView b);
 
-// The flags for values, which follow the letters of the user's language.
+// Returns the flags for comparing values: if case is ignored, then by the rules of the user's language.
 constexpr DWORD flagsOfValues(bool matchCase) noexcept {
     return matchCase ? 0 : ignoreCase | asInLanguage;
 }
@@ -19,10 +19,11 @@ int compareTextValues(TextView a, TextView b, bool matchCase);
 bool startsWith(TextView text, TextView prefix, DWORD flags = 0);
 bool endsWith(TextView text, TextView suffix, bool matchCase = true);
 
-// "*" stands for any run of characters, "?" for any one; a backslash takes the next character as it is.
+// "*" matches any number of characters, "?" any one; a backslash makes the next character an ordinary one.
 bool matchWildcard(TextView text, TextView pattern, DWORD flags);
 
-// The first position of the word, or -1. A whole word has no letter on either side; digits may stand there.
+// Returns the first position of the word, or -1. A whole word has no letter on either side, but may have
+// digits there.
 LONG findWholeWord(TextView text, TextView word, bool matchCase, bool wholeWordsOnly);
 
 }  // namespace varnock

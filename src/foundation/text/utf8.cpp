@@ -6,12 +6,12 @@ namespace varnock {
 
 namespace {
 
-// Bytes that follow the first one of a sequence. Old writers used up to five.
+// Returns the number of bytes after the first one of a sequence. Old programs wrote up to five.
 constexpr int trailingBytes(BYTE first) {
     return first < 0xC0 ? 0 : first < 0xE0 ? 1 : first < 0xF0 ? 2 : first < 0xF8 ? 3 : first < 0xFC ? 4 : 5;
 }
 
-// What the marker bits of a whole sequence add up to.
+// The sum of the marker bits in a sequence, by its number of trailing bytes.
 constexpr DWORD markerBits[]{0, 0x3080, 0xE2080, 0x3C82080, 0xFA082080, 0x82082080};
 
 }  // namespace

@@ -5,7 +5,8 @@
 
 namespace varnock {
 
-// True in the thread-safe mode, and while there is no application object to tell.
+// Whether locks are taken: in the per-thread mode (`setPerThreadMode`), and if there is no application
+// object.
 bool locksAreOn() noexcept;
 
 class CZConditionalLock {

@@ -29,7 +29,7 @@ bool CZReadWriteLock::lockExclusive(TimeLimit limit) {
     const bool isOurs = wait(hold, limit, &CZReadWriteLock::isFreeForWriter);
     --waitingWriters_;
     if (!isOurs) {
-        // Readers may have waited for this writer alone.
+        // Wakes readers that have waited only for this writer.
         changed_.notify_all();
         return false;
     }

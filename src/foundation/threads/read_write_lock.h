@@ -1,4 +1,4 @@
-// Many readers or one writer.
+// A lock for many readers or one writer.
 #pragma once
 
 #include <algorithm>
@@ -9,18 +9,19 @@
 
 namespace varnock {
 
-// A waiting writer keeps new readers out. Holds belong to threads and don't nest: asking again while holding
-// the lock in any kind is refused at once.
+// A waiting writer blocks new readers. Locks belong to threads and can't be nested: if the thread has the
+// lock already, in whatever way, the second attempt fails at once.
 class CZReadWriteLock {
 public:
     enum class Hold { none = 0, shared = 1, exclusive = 2 };
 
-    // Destructors lock while memory is short, too, so there is room for the usual number of threads.
+    // Reserves room for the usual number of threads, because destructors must be able to lock without free
+    // memory.
     CZReadWriteLock() { holders_.reserve(16); }
 
     bool lockShared(TimeLimit limit = {});
     bool lockExclusive(TimeLimit limit = {});
-    // False when the calling thread holds nothing.
+    // False if the calling thread doesn't have the lock.
     bool release();
     Hold currentHold() const;
 
@@ -42,7 +43,7 @@ private:
     bool written_ = false;
 };
 
-// A hold for a scope that locks only in the thread-safe mode.
+// Locks for a scope, but only in the per-thread mode (`setPerThreadMode`).
 class CZConditionalRWLock {
 public:
     CZConditionalRWLock(CZReadWriteLock& lock, CZReadWriteLock::Hold kind);
@@ -50,7 +51,7 @@ public:
     CZConditionalRWLock(const CZConditionalRWLock&) = delete;
     CZConditionalRWLock& operator=(const CZConditionalRWLock&) = delete;
 
-    // False when the lock was wanted and refused: the guarded data must then be left alone.
+    // False if the lock was refused: the protected data must then not be used.
     explicit operator bool() const noexcept { return held_ || !enabled_; }
 
 private:
@@ -59,11 +60,11 @@ private:
     bool held_ = false;
 };
 
-// A set in the order of adding, locked only in the thread-safe mode.
+// A set that keeps the order of insertion, and is locked only in the per-thread mode (`setPerThreadMode`).
 template <class T>
 class CZLockedSet {
 public:
-    // True when the value is there afterwards; `found` tells whether it was before.
+    // Adds the value. `found` tells whether the set already had it. False if the set can't be locked.
     bool add(T value, bool& found) {
         const CZConditionalRWLock hold(lock_, CZReadWriteLock::Hold::exclusive);
         found = hold && has(value);
@@ -82,7 +83,7 @@ public:
         const CZConditionalRWLock hold(lock_, CZReadWriteLock::Hold::exclusive);
         if (hold) values_.clear();
     }
-    // Calls `action` with each value while the set is held shared.
+    // Calls `action` with each value, while other threads can only read the set.
     template <class Action>
     void forEach(Action&& action) const {
         const CZConditionalRWLock hold(lock_, CZReadWriteLock::Hold::shared);

@@ -48,7 +48,7 @@ bool setAppThreadContext(CZThreadContext* context) {
         threadEnd.watch();
         context->addRef();
     }
-    // Destroying the old context may look for the thread's context.
+    // Replaces the context before releasing the old one, whose destructor may ask for the thread's context.
     if (CZThreadContext* old = std::exchange(threadContext, context)) old->release();
     return true;
 }

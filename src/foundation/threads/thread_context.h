@@ -1,4 +1,4 @@
-// What the engine keeps for each thread, and what the threads without such a context share.
+// The engine's state for each thread.
 #pragma once
 
 #include <memory>
@@ -16,15 +16,16 @@ public:
     CZThreadContext(const CZThreadContext&) = delete;
     CZThreadContext& operator=(const CZThreadContext&) = delete;
 
-    // A copy, since two threads may use this context at once: a module that works for its thread on another
-    // one records its errors here.
+    // Returns a copy, because two threads may use this context at once: a module that works on the server
+    // thread records its errors in the caller's context.
     CZErrorInfoPtr lastError() const;
-    // The former error comes back in `error`.
+    // Replaces the last error, and returns the previous one in `error`.
     void exchangeLastError(CZErrorInfoPtr& error);
-    // 1024 stands for the user's default.
+    // 1024 means the user's default.
     LCID locale = 1024;
 
-    // The thread's one T: made on first use, destroyed with the context, the newest first.
+    // Returns the only `T` of the thread. It is created on first use and deleted with the context, the newest
+    // first.
     template <class T>
     T& owned(bool* created = nullptr);
 
@@ -62,15 +63,16 @@ T& CZThreadContext::owned(bool* created) {
 
 // The calling thread's context, or none.
 CZThreadContext* getAppThreadContext() noexcept;
-// The thread shares the context until another one is set or the thread ends.
+// Makes the calling thread use the context until another one is set or the thread ends.
 bool setAppThreadContext(CZThreadContext* context);
 
-// Gives the calling thread a context, the given one or its own. A thread that has one keeps it and only
-// loses its last error.
+// Gives the calling thread the context or, if null, a new one. A thread that already has a context keeps it,
+// and only its last error is cleared.
 bool initPerThread(CZThreadContext* context = nullptr);
 bool uninitPerThread();
 
-// Off: threads without a context share one last error. On: they have none.
+// Sets the per-thread mode, for hosts that use the library from several threads: shared data is locked, and
+// threads without a context have no last error. Otherwise, such threads share one.
 void setPerThreadMode(bool on) noexcept;
 bool isPerThreadMode() noexcept;
 
