@@ -51,7 +51,8 @@ public:
     }
 };
 
-// Without a view, a procedure is added all the same, and checked with nulls and default values.
+// Without a view, returns true: the procedure is then added anyway, and checked with nulls and default
+// values.
 bool askForProcedureValues(RDReportDocument& document, std::span<DSPromptingVarValue* const> values) {
     return values.empty() || !dialogView() ||
            PromptingDialog::collectValues(hostWindowOf(document), values, nullptr) == PromptAnswer::given;

@@ -1,9 +1,10 @@
-// The floors below ask their user through hooks, which this fills.
+// Installs the dialogs in the hooks through which lower folders ask the user.
 #pragma once
 
 namespace varnock {
 
-// For the rest of the process. Whether there is a view is decided at each question.
+// Installs the dialogs for the rest of the process. Whether there is a view to show them is checked each
+// time.
 void installDialogs();
 
 }  // namespace varnock

@@ -31,14 +31,14 @@ constexpr TextView ownFormatModule = u"x7fqv";
 constexpr TextView databaseFormatModule = u"x7fodbc";
 constexpr TextView diskModule = u"x7ddisk";
 
-// The last choices by their names, which stay when the lists change.
+// The last choices. They are stored by name, because the names remain when the lists change.
 struct RememberedExport {
     std::u16string format;
     std::u16string destination;
     std::u16string mailDestination;
 };
 
-// One for each thread in thread-safe mode.
+// Calls `use` with the last choices of the thread in the per-thread mode, and otherwise of the process.
 void withRememberedExport(const std::function<void(RememberedExport&)>& use) {
     static std::mutex lock;
     static RememberedExport ofProcess;
@@ -47,7 +47,7 @@ void withRememberedExport(const std::function<void(RememberedExport&)>& use) {
     use(isPerThreadMode() ? ofThread : ofProcess);
 }
 
-// One format or one destination; `half` lacks the other.
+// A format or a destination. `half` has only that part of the pair.
 struct ExportChoice {
     CString name;
     CString moduleName;
@@ -56,7 +56,7 @@ struct ExportChoice {
 };
 using ExportChoices = std::vector<ExportChoice>;
 
-// Of choices with the same name the first stays.
+// Sorts the choices and adds them to the box. If several have the same name, only the first remains.
 void fillExportBox(ComboBox& box, ExportChoices& choices) {
     std::erase_if(choices, [](const ExportChoice& one) { return one.name.empty(); });
     std::ranges::stable_sort(choices, {}, &ExportChoice::name);
@@ -133,7 +133,7 @@ private:
                                                 : choices[static_cast<std::size_t>(box.selection())];
     }
 
-    // A format that writes a table of a database takes no destination.
+    // Disables the destination for a format that writes a database table, and selects the disk.
     void followFormat() {
         const bool isForDatabase = selected(formatBox_, formats_).moduleName == databaseFormatModule;
         destinationBox_.enable(!isForDatabase);

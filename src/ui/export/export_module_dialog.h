@@ -1,4 +1,4 @@
-// Asks for the format and the destination of an export.
+// The dialog that asks for the format and the destination of an export.
 #pragma once
 
 #include "export/modules/module_registry.h"
@@ -8,12 +8,12 @@ namespace varnock {
 
 struct ExportDialogOptions {
     bool hidesOwnFormat = false;
-    // The destination is the user's mail system at first, and is remembered apart.
+    // Suggests the user's mail system as the destination, and remembers the chosen one separately.
     bool isForMail = false;
 };
 
-// What `choice` holds is selected at first, and else what the user chose last. False for a cancel; after OK,
-// `choice` lacks a format or destination if there was none to choose.
+// Suggests the content of `choice` or, if it is empty, the user's last choice. Returns false if the user
+// cancels. After OK, `choice` lacks a format or destination if there was none to choose.
 bool runExportModuleDialog(Handle hostWindow, const ExportModuleLists& installed, ExportDialogOptions options,
                            ExportModulePair& choice);
 

@@ -1,5 +1,5 @@
-// Asks for a file that is there. A pane at the side shows the summary or the preview that a report file
-// holds.
+// The dialog that asks for an existing file. A pane at the side shows the summary or the preview of a report
+// file.
 #pragma once
 
 #include "platform/ui/file_chooser.h"
@@ -11,7 +11,7 @@ public:
     static constexpr DWORD propertiesId = 10000;
     static constexpr DWORD previewId = 10001;
 
-    // The desktop and the user's documents are offered at the side, where they exist.
+    // Offers the desktop and the user's documents at the side, if they exist.
     CZFileDialog(TextView start, TextView filter);
 
 private:

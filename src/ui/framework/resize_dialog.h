@@ -1,11 +1,11 @@
-// Dialogs that the user may make larger, and that come back where they were left.
+// Dialogs that the user can enlarge, and that reappear with their last size and position.
 #pragma once
 
 #include "ui/framework/template_dialog.h"
 
 namespace varnock {
 
-// The placement is kept in the user's profile, under the caption.
+// Stores its size and position in the user's profile, under the caption.
 class CZResizeDialog : public CZDialog {
 public:
     using CZDialog::CZDialog;
@@ -20,7 +20,7 @@ protected:
         double verticalMove;
     };
 
-    // Does nothing for a control that the dialog lacks.
+    // Does nothing if the dialog has no such control.
     void addAnchor(const Anchor& anchor);
 
     void onInitDialog() override;
@@ -37,7 +37,7 @@ private:
 
     std::vector<AnchoredControl> anchored_;
     SIZE initialSize_;
-    // Where the user first saw it.
+    // The place where the dialog first appeared.
     std::optional<RECT> firstPlace_;
 };
 

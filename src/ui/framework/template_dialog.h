@@ -1,4 +1,4 @@
-// Dialogs that are laid out by a template. Each keeps its built-in one beside its code.
+// Dialogs that are laid out by a template. Each has a built-in template, next to its code.
 #pragma once
 
 #include "platform/modules/resources.h"
@@ -17,8 +17,8 @@ constexpr DialogTemplate dialogTemplate(DWORD id, const char16_t* caption, LONG 
     return {id, caption, u"MS Shell Dlg", 8, {0, 0, width, height}, count, items};
 }
 
-// The resource module's template of the same id where it has all the controls that the code may ask for, and
-// else the built-in one.
+// Returns the resource module's template with the same id if it has all controls of the built-in one, and
+// otherwise the built-in one.
 const DialogTemplate& localTemplate(const DialogTemplate& builtIn);
 
 class CZDialog : public Dialog {
@@ -27,7 +27,7 @@ public:
         applyTemplate(localTemplate(builtIn));
     }
 
-    // With the exclamation icon.
+    // Shows a message box with the exclamation icon.
     void complain(TextView text, TextView caption);
 };
 

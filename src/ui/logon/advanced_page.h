@@ -1,4 +1,4 @@
-// The last page of the logon sheet: names and values, edited one at a time.
+// The last page of the logon sheet: a list of names and values, which the user edits one at a time.
 #pragma once
 
 #include <map>
@@ -25,7 +25,7 @@ private:
     const QEPropertyPtr property_;
     ListBox* list_ = nullptr;
     std::vector<QEPropertyPtr> rows_;
-    // By row, until the page is left.
+    // The edited values by row, until the user leaves the page.
     std::map<LONG, CString> editedValues_;
 };
 

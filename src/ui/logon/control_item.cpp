@@ -15,7 +15,7 @@ constexpr TextView selectionMessage = u"UI_Message_SeletionChanged";  // as requ
 constexpr TextView doubleClickMessage = u"UI_Message_DoubleClick";
 constexpr TextView dropDownMessage = u"UI_Message_DropDown";
 
-// In dialog units, from the item's top.
+// The control for a kind of item. Its place is in dialog units from the item's top.
 struct LogonItemShape {
     ItemKind kind;
     ControlKind control;
@@ -55,7 +55,7 @@ std::unique_ptr<Control> makeLogonControl(ControlKind kind) {
     return combo;
 }
 
-// Up to its last separator.
+// Returns the path up to its last separator.
 CString folderPartOf(const CString& path) {
     return path.left(path.findLast(u'/') + 1);
 }
@@ -112,9 +112,10 @@ void DbLogonControlItem::removeControls() {
 }
 
 void DbLogonControlItem::sendNotice(TextView message) {
-    // A handler that answers a click by setting the same box would be asked without end.
+    // Sends no notice during another one: a handler that answers a click by setting the same box would be
+    // called endlessly.
     if (isNotifying_ || !findPropertyAttribute(descriptor_.get(), logon_attribute::requestHandler)) return;
-    // The reply may clear the page, and this item with it.
+    // Keeps the item alive, because the reply may clear the page.
     const std::shared_ptr<DbLogonControlItem> self = shared_from_this();
     isNotifying_ = true;
     notice_(*descriptor_, message);
@@ -163,7 +164,7 @@ void DbLogonControlItem::applyUpdate(const LogonUpdate& update) {
     auto* combo = dynamic_cast<ComboBox*>(control_);
     const auto texts = getStringListValue(update.value);
     if (update.kind != LogonUpdate::Kind::list || !combo || !texts) return;
-    // The list comes as the user drops it down, who mustn't lose the present value by that.
+    // Keeps the current value, because the list arrives while the user is opening it.
     const CString present = combo->text();
     combo->fillSorted(*texts);
     combo->select(combo->findStringExact(present));

@@ -24,13 +24,13 @@ public:
         otherButton,
         radio = 12
     };
-    // For what the user does with a control whose property names a request handler.
+    // Called when the user operates a control whose property names a request handler.
     using Notice = std::function<void(const QEProperty& descriptor, TextView message)>;
 
-    // The id of a browse button is so much above that of its edit field.
+    // The difference between the ids of a browse button and of its edit field.
     static constexpr DWORD browseButtonIds = 1000;
 
-    // Where an item goes. The top is in dialog units, and moves below the item.
+    // Where to place an item. `top` is in dialog units, and is moved below the item.
     struct Site {
         DbLogonSheet& sheet;
         Window& page;
@@ -38,7 +38,7 @@ public:
         LONG& top;
     };
 
-    // None for a kind that has no control.
+    // Returns none for a kind that has no control.
     static std::shared_ptr<DbLogonControlItem> create(const Site& site, QEPropertyPtr descriptor,
                                                       const CString& label, Notice notice);
     void removeControls();
@@ -46,8 +46,8 @@ public:
     const QEProperty& descriptor() const noexcept { return *descriptor_; }
     Control& control() const noexcept { return *control_; }
 
-    // From the descriptor into the control, and back. With `notify`, a check box reports its state as a
-    // click.
+    // Copies the descriptor's value to the control; `save` copies it back. With `notify`, a check box reports
+    // its state as a click.
     void load(bool notify);
     void save();
     void applyUpdate(const LogonUpdate& update);
@@ -65,7 +65,7 @@ private:
     const QEPropertyPtr descriptor_;
     const Kind kind_;
     const Notice notice_;
-    // All its controls; none once they are removed.
+    // All controls of the item. Empty after `removeControls`.
     std::vector<Control*> controls_;
     Control* control_ = nullptr;
     bool isNotifying_ = false;

@@ -1,4 +1,4 @@
-// The query engine describes its logon by attributes: children of its properties, with fixed names.
+// The attributes by which the query engine describes its logon: children of its properties, with fixed names.
 #pragma once
 
 #include <optional>
@@ -22,18 +22,19 @@ inline constexpr TextView browseFilter = u"PropInfo_FileBrowseFilter";
 inline constexpr TextView browseFolder = u"PropInfo_FileBrowseInitDir";
 }  // namespace logon_attribute
 
-// Depth first where `recursive`. Here and in the readers below, a null property answers none.
+// Returns the child with this name; with `recursive`, searches depth-first. If the property is null, this
+// function and those below return none.
 QEProperty* findPropertyAttribute(const QEProperty* property, TextView name, bool recursive = false);
-// Puts `attribute` in the place of the one with its name.
+// Replaces the attribute that has the same name.
 void replacePropertyAttribute(QEProperty& property, QEPropertyPtr attribute);
 
-// Each answers none for a value of another type.
+// Return none for a value of another type.
 std::optional<DWORD> getLongValue(const QEProperty* property);
 std::optional<VARIANT_BOOL> getBoolValue(const QEProperty* property);
 std::optional<std::vector<CString>> getStringListValue(const QEProperty* property);
-// Of whatever can be made a text; else empty.
+// Returns the value as a text, or an empty text if it can't be converted.
 CString getStringValue(const QEProperty* property);
-// A text that stays the same leaves `isFromFile` as it is.
+// Does nothing if the text is the same, so that `isFromFile` doesn't change.
 void setStringValue(QEProperty& property, TextView text);
 // Does nothing for a property of another type.
 void setBoolValue(QEProperty* property, VARIANT_BOOL value);
@@ -44,7 +45,7 @@ CString shownNameOf(const QEProperty& property);
 struct LogonUpdate {
     enum class Kind : DWORD { list = 1, show, enable, activate, value, controls, reset };
 
-    // None unless the entry has both a kind and a value.
+    // Returns none unless the entry has both a kind and a value.
     static std::optional<LogonUpdate> of(const QEProperty& entry);
 
     Kind kind;

@@ -1,4 +1,4 @@
-// Asks for what a logon lacks. Nothing on the sheet is fixed: the query engine describes its pages.
+// The dialog that asks for missing logon data. It has no fixed content: the query engine describes its pages.
 #pragma once
 
 #include "database/connections/connection_ref.h"
@@ -9,22 +9,23 @@ namespace varnock {
 class DbLogonAdvancePage;
 class DbLogonTabPage;
 
-// The pages write into the properties of the dialog set when they are left or finished.
+// The pages store their values in the dialog set when the user leaves or finishes them.
 class DbLogonSheet final : public WizardSheet {
 public:
-    // Answers updates, or none.
+    // Returns updates for the sheet, or none.
     using RequestHandler =
         std::function<QEPropertySetPtr(DWORD handler, TextView message, QEPropertySet& dialogSet)>;
 
     DbLogonSheet(QEPropertySetPtr dialogSet, RequestHandler handler);
     ~DbLogonSheet() override;
 
-    // For pages: the reply of the handler that the property names. None when it names none.
+    // For pages: calls the request handler that the property names, and returns its reply. None if the
+    // property names no handler.
     QEPropertySetPtr callRequestHandler(const QEProperty& property, TextView message);
-    // For an entry of a reply that names no control of the active page.
+    // Handles an entry of a reply, if the active page has no control of its name.
     void updateTabPages(const QEProperty& entry);
 
-    // Where the user last found a file or folder.
+    // The folder in which the user last chose a file or a folder.
     CString defaultBrowseFolder;
 
 private:
@@ -37,7 +38,7 @@ private:
     std::unique_ptr<DbLogonAdvancePage> advancedPage_;
 };
 
-// On Finish the dialog set's properties take the place of the connection's.
+// Shows the logon sheet. If the user finishes it, its properties replace those of the connection.
 LogonSheetAnswer logOnWithDialog(QEConnection& connection);
 
 }  // namespace varnock

@@ -15,12 +15,13 @@ void DbLogonTabPage::onSetActive() {
     } else if (items_.empty()) {
         buildControls();
     }
-    // Check boxes tell their handlers only when all have their values; a reply may clear the page.
+    // Loads all values before check boxes notify their handlers. Copies the list, because a reply may clear
+    // the page.
     const auto items = items_;
     for (const bool notify : {false, true}) {
         for (const auto& item : items) item->load(notify);
     }
-    // The password is what a failed logon lacks most often.
+    // Prefers the password field, because a missing password is the most frequent cause of a failed logon.
     const auto password = std::ranges::find_if(
         items_, [](const auto& item) { return item->control().hasStyle(controlStyle::password); });
     const auto usable = std::ranges::find_if(
@@ -96,7 +97,7 @@ void DbLogonTabPage::processReply(const QEPropertySet& reply) {
         if (named == items_.end()) {
             sheet_.updateTabPages(*entry);
         } else if (const std::optional<LogonUpdate> update = LogonUpdate::of(*entry)) {
-            // The update may lead to another, which clears the page.
+            // Keeps the item alive, because the update may lead to another one, which clears the page.
             std::shared_ptr(*named)->applyUpdate(*update);
         }
     }

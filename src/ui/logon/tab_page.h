@@ -10,7 +10,7 @@ namespace varnock {
 
 class DbLogonTabPage final : public WizardPage {
 public:
-    // The others follow in their order.
+    // The id of the first control. The others follow in order.
     static constexpr DWORD firstControlId = 100;
 
     DbLogonTabPage(DbLogonSheet& sheet, QEPropertyPtr property)
@@ -19,7 +19,7 @@ public:
           property_(std::move(property)) {}
 
     QEProperty& property() const noexcept { return *property_; }
-    // The controls are built again when the page next becomes active.
+    // Removes the controls. They are created again when the page next becomes active.
     void clearControls();
 
     bool isInSheet = false;
@@ -31,7 +31,8 @@ private:
     void takeDescriptorsFromHandler();
     void buildControls();
     CString makeLabel(const QEProperty& descriptor);
-    // Where the first letter or digit stands that is no access key yet, and is one now; or -1.
+    // Finds the first letter or digit that isn't an access key yet, and makes it one. Returns its position or
+    // -1.
     LONG assignAccessKey(const CString& text);
     void saveAll();
     void processReply(const QEPropertySet& reply);

@@ -45,7 +45,7 @@ constexpr DialogTemplate mapFieldsTemplate = dialogTemplate(16895, u"Map Fields"
 
 constexpr LONG reportFieldsText = 16840;
 
-// A root, a table below it, and fields below that.
+// A tree with a root, a table below it, and the table's fields.
 class FieldTree {
 public:
     static constexpr LONG firstField = 2;
@@ -161,7 +161,7 @@ private:
         fillPartners();
     }
 
-    // The database's fields that may take the place of the selected one.
+    // Lists the database fields that can replace the selected report field.
     void fillPartners() {
         if (const ColumnRefPtr field = unmappedReport_.selectedField()) selectedType_ = field->valueType();
         std::vector<ColumnRefPtr> fields =

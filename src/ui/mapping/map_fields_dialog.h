@@ -1,11 +1,11 @@
-// Lets the user pair the fields of a report with those of a table that has changed.
+// The dialog in which the user pairs the fields of a report with those of a changed table.
 #pragma once
 
 #include "database/tables/field_mapping.h"
 
 namespace varnock {
 
-// The mapping comes with the pairs that were found by name, and changes only when the user wants that.
+// Shows the mapping with the pairs that were found by name. Changes it only if the user presses OK.
 MapFieldsAnswer runMapFieldsDialog(FieldMapping& mapping);
 
 }  // namespace varnock

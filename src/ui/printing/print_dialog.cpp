@@ -47,7 +47,7 @@ constexpr LONG fromBehindTo = 4380;
 constexpr LONG impossibleCopies = 4381;
 constexpr LONG printToFile = 4392;
 
-// As the last page, it stands for the report's end.
+// The highest number that a user can enter. As the last page, it means the end of the report.
 constexpr DWORD highestNumber = 65535;
 
 class CZPrintDialog final : public CZDialog {

@@ -1,4 +1,4 @@
-// Asks which pages are to be printed, and how often.
+// The dialog that asks which pages to print, and how many copies.
 #pragma once
 
 #include "platform/memory/handle_table.h"
@@ -8,7 +8,7 @@ namespace varnock {
 class Printer;
 struct PrintOptions;
 
-// False, and no change, for a cancel.
+// Returns false, and leaves the options unchanged, if the user cancels.
 bool runPrintDialog(Handle hostWindow, const Printer& printer, PrintOptions& options);
 
 }  // namespace varnock

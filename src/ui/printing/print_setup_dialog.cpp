@@ -66,8 +66,7 @@ constexpr LONG readyText = 4383;
 constexpr LONG noAnswerText = 4384;
 constexpr LONG builtInComment = 4385;
 
-// A paper's or source's name is the message with this number plus its code. The code 0 leaves the report's
-// own.
+// The name of a paper or source is the message with this number plus its code. Code 0 keeps the report's own.
 constexpr LONG paperTexts = 8192;
 constexpr LONG sourceTexts = 8448;
 constexpr WordParam asInReport = 0;
@@ -83,7 +82,7 @@ bool isPaperOfSize(WordParam code, SIZE size) {
     return std::abs(own.cx - size.cx) < rounding && std::abs(own.cy - size.cy) < rounding;
 }
 
-// A file takes any paper, and so may a printer that doesn't tell.
+// Returns the papers that the printer has, or all if it doesn't list any, as when printing to a file.
 std::vector<WordParam> papersOf(const PrinterTraits& printer) {
     std::vector<WordParam> codes;
     for (const WordParam code : printerPapers) {
@@ -111,7 +110,7 @@ public:
         const DEVMODEW settings = chosenSettings();
         if (hasNoPrinter()) return createUnPrinter(&settings);
         const PrintDevice& device = chosenDevice();
-        // A printer that the report names stays its printer, even if it is the default one for now.
+        // Keeps a printer that the report names, even if it is currently the default one.
         const bool wasNamed = isSameName(device.name, presentName_) && !present_->isDefaultPrinter();
         if (isSameName(device.name, defaultName_) && !wasNamed) return createPrinterFromSettings(&settings);
         return createPrinter(device.name, device.driver, device.port, &settings, false);
@@ -124,7 +123,8 @@ private:
         CString driver, port;
         const DefaultPrinter standard;
         standard.getNames(defaultName_, driver, port);
-        // Where a queue gets the default printer's jobs, whoever chooses the built-in one wants a file.
+        // If a queue gets the default printer's jobs, shows the queue as the default: users who choose the
+        // built-in printer then want a file.
         if (const auto queue = standard.queueInPlaceOfFiles()) queue->getNames(defaultName_, driver, port);
         if (present_ && present_->isDefaultPrinter()) {
             presentName_ = defaultName_;
@@ -134,7 +134,7 @@ private:
         if (present_ && present_->settings()) settings_ = *present_->settings();
         fillPrinters(port);
 
-        // Printers have no drivers with dialogs of their own here.
+        // Disables the button, because printers have no drivers with their own dialogs here.
         item(properties).enable(false);
         item<CheckBox>(noPrinter).setChecked(present_ && !present_->isRealPrinter());
         const bool isTurned = has(pageField::orientation) && settings_.dmOrientation == DEVMODEW::landscape;
@@ -167,7 +167,7 @@ private:
     static WordParam codeOf(std::int16_t setting) { return static_cast<WORD>(setting); }
     bool has(DWORD field) const { return (settings_.dmFields & field) != 0; }
 
-    // A report that names no paper has its printer's.
+    // Returns the report's paper or, if it has none, the printer's.
     WordParam presentPaper() const {
         if (has(pageField::paperLength | pageField::paperWidth)) return asInReport;
         if (has(pageField::paperSize)) return codeOf(settings_.dmPaperSize);
@@ -235,7 +235,7 @@ private:
         settings.dmOrientation =
             item<CheckBox>(landscape).isChecked() ? DEVMODEW::landscape : DEVMODEW::portrait;
         if (const WordParam paper = chosenCode(paperList); paper != asInReport) {
-            // A length and a width would count more than the code.
+            // Removes a length and a width, which would override the code.
             settings.dmFields = (settings.dmFields | pageField::paperSize) &
                                 ~(pageField::paperLength | pageField::paperWidth);
             settings.dmPaperSize = static_cast<std::int16_t>(paper);

@@ -1,4 +1,4 @@
-// Asks for a report's printer, or none, and its paper.
+// The dialog that asks for a report's printer, or none, and its paper.
 #pragma once
 
 #include <memory>
@@ -9,7 +9,7 @@ namespace varnock {
 
 class Printer;
 
-// The printer that the report shall have; none for a cancel.
+// Returns the new printer of the report, or none if the user cancels.
 std::unique_ptr<Printer> runPrintSetupDialog(Handle hostWindow, const Printer* present);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// The dialogs that show how far an export or a print-out has come, as the sinks that feed them.
+// The dialogs that show the progress of exporting and printing, as the status sinks that update them.
 #pragma once
 
 #include "platform/memory/handle_table.h"
@@ -6,8 +6,8 @@
 
 namespace varnock {
 
-// The dialog is there for as long as the sink is, also after the user has asked for `cancel`. None without a
-// view.
+// Return the sink that updates the dialog. The dialog remains until the sink is deleted, even after the user
+// has cancelled. None without a view.
 CountedPtr<DSStatusSink> showExportProgressDialog(Handle hostWindow, std::function<void()> cancel);
 CountedPtr<DSStatusSink> showPrintProgressDialog(Handle hostWindow, std::function<void()> cancel);
 

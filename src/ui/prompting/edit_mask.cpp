@@ -14,7 +14,7 @@ constexpr LONG literalExpected = 18062;
 struct MaskCode {
     char16_t code;
     bool isRequired;
-    bool takesSpace;  // typed; a blank stands for "not filled" everywhere
+    bool takesSpace;  // when typed; in a value, a blank means "not filled in"
     bool (*takes)(char16_t);
     LONG message;
 };
@@ -80,7 +80,7 @@ CString EditMask::displayText(TextView value) const {
         while (end < length() && !isLiteral(end)) ++end;
         const auto room = static_cast<std::size_t>(end - start);
         const char16_t literal = end < length() ? blankAt(end) : u'\0';
-        // A literal that stands where the mask has it counts before the same character further in front.
+        // Prefers a literal at its place in the mask to the same character before that.
         const bool isInPlace = room < value.size() && value[room] == literal;
         const std::size_t found = isInPlace ? room : room > 0 ? value.find(literal) : TextView::npos;
         for (const char16_t character : value.substr(0, std::min(found, room)))
@@ -159,7 +159,7 @@ bool MaskedText::press(wire::Key key, bool withShift, TextView characters) {
             return std::ranges::all_of(characters, [this](char16_t one) { return type(one); });
         case left:
             if (!withShift) stepBack();
-            // The selection of one character turns around without becoming empty.
+            // Turns a selection of one character around, so that it doesn't become empty.
             if (withShift && selection_.end == selection_.start + 1)
                 std::swap(selection_.start, selection_.end);
             if (withShift) moveTo(selection_.end - 1, true);
@@ -202,7 +202,7 @@ bool MaskedText::type(char16_t character) {
         text_.setAt(position, *fitted);
         isModified_ = true;
     } else {
-        // Typing the next literal skips to its place.
+        // Skips to the next literal if the user has typed that.
         while (position < mask_.length() && !mask_.isLiteral(position)) ++position;
         if (position == mask_.length() || mask_.blankAt(position) != character) return false;
     }

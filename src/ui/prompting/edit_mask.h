@@ -9,9 +9,10 @@
 
 namespace varnock {
 
-// "0" and "9" stand for a digit, "#" also for a sign, "L" and "?" for a letter, "A" and "a" for either, "&"
-// and "C" for any character; the first of each pair must be filled. ">" and "<" decide the case of what
-// follows, and "\" makes the next character a literal, like all others. Positions count what is displayed.
+// "0" and "9" take a digit, "#" also a sign, "L" and "?" a letter, "A" and "a" either, "&" and "C" any
+// character; the first of each pair must be filled in. ">" and "<" make the letters after them upper or lower
+// case, and "\" makes the next character a literal, as all other characters are. Positions are those in the
+// displayed text.
 class EditMask {
 public:
     static constexpr char16_t placeholder = u'_';
@@ -27,20 +28,23 @@ public:
     LONG length() const noexcept { return static_cast<LONG>(positions_.size()); }
     bool empty() const noexcept { return positions_.empty(); }
     bool isLiteral(LONG position) const { return at(position).isLiteral; }
-    // The literal, or the placeholder.
+    // Returns the literal at the position, or the placeholder.
     char16_t blankAt(LONG position) const { return isLiteral(position) ? at(position).code : placeholder; }
-    // The first position from there on that takes input, or the length.
+    // Returns the first position from the given one on that takes input, or the length.
     LONG nextInput(LONG position) const;
-    // What a typed character becomes there; none when it is refused.
+    // Returns the character that appears if this one is typed at the position. None if it is refused.
     std::optional<char16_t> charFitsMask(LONG position, char16_t character) const;
 
-    // What lies between two literals of the text goes between the same literals of the mask.
+    // Returns the value as shown in the mask. Its parts between two literals are placed between the same
+    // literals of the mask.
     CString displayText(TextView value) const;
-    // A value that fits but for the literals gets them; any other stays as it is.
+    // Adds the mask's literals to a value that lacks only them. Returns any other value unchanged.
     CString withLiterals(TextView value) const;
-    // With blanks for placeholders, but none at its end. Empty when nothing is filled in.
+    // Returns the displayed text with blanks in place of placeholders, but none at the end. Empty if nothing
+    // is filled in.
     CString valueText(TextView display) const;
-    // Of a text that is no longer than the mask; all required positions must be filled.
+    // Returns the first fault of a text that isn't longer than the mask, such as an empty position that must
+    // be filled in.
     std::optional<Fault> checkMaskedText(TextView text) const;
 
 private:
@@ -58,7 +62,8 @@ private:
     std::vector<Position> positions_;
 };
 
-// Characters are overwritten and never shifted. The caret is a selection of one character.
+// The text that a user edits in a field with a mask. Characters are overwritten and never shifted. The caret
+// is a selection of one character.
 class MaskedText {
 public:
     using Range = Control::TextRange;
@@ -69,7 +74,7 @@ public:
     Range selection() const noexcept { return selection_; }
     void select(Range range);
 
-    // False for a character that doesn't fit, and for Escape when there is nothing to take back.
+    // Handles a key. False for a character that doesn't fit, and for Escape if there is nothing to undo.
     bool press(wire::Key key, bool withShift, TextView characters);
     void paste(TextView text);
 

@@ -63,7 +63,7 @@ void PromptSlot::editMasked(const std::function<void()>& change) {
         combo_.select(ItemBox::none);
         value_ = {};
     }
-    // A description stays until the user types.
+    // Shows a description until the user types.
     if (selection() == ItemBox::none || !setup_.showsDescriptionOnly) showMasked();
     if (isChanged) noteChange();
 }
@@ -104,7 +104,7 @@ void PromptSlot::arrange(bool visible, bool enabled) {
         control->enable(enabled);
 }
 
-// At the end of the field, which is shorter then.
+// Places the pickers at the end of the field, and shortens it.
 void PromptSlot::placePickers() {
     RECT field = place_;
     const auto place = [&](DateTimePicker& picker) {
@@ -125,7 +125,7 @@ void PromptSlot::placePickers() {
     combo_.move(field);
 }
 
-// They begin at the moment that the slot shows, if it shows one.
+// Sets the pickers to the moment that the slot shows, or else to the current one.
 void PromptSlot::updatePickers() {
     if (!setup_.hasPickers) return;
     const ValueCopy value = entered().value;
@@ -165,7 +165,7 @@ PromptedValue PromptSlot::entered() const {
 }
 
 LONG PromptSlot::choice() const {
-    // A text with a value of its own wasn't typed.
+    // Only typed texts are looked up: these have no value yet.
     if (selection() != ItemBox::none || value_) return selection();
     const CString typed(trimmed(text()));
     const auto find = [&](auto isTyped) {
@@ -174,7 +174,7 @@ LONG PromptSlot::choice() const {
                                              : static_cast<LONG>(found - setup_.choices.begin());
     };
     LONG index = find([&](const CPromptValueData& one) { return itemTextOf(one) == typed; });
-    // Two descriptions may differ only in case.
+    // Ignores case only if no description matches exactly, because two may differ only in case.
     if (index == ItemBox::none && setup_.showsDescriptionOnly) {
         index = find([&](const CPromptValueData& one) {
             return !one.description.empty() && compareTextValues(one.description, typed, false) == 0;
@@ -213,7 +213,7 @@ void PromptSlot::set(const PromptedValue& shown) {
 }
 
 void PromptSlot::offer(const PromptedValue& shown) {
-    // The list would show a password.
+    // Doesn't add a password, because the list would show it.
     if (usesCombo() && !rules_.isPassword() && findChoice(shown.text) == ItemBox::none)
         combo_.addString(
             itemTextOf(setup_.choices.emplace_back(CPromptValueData{shown.text, {}, shown.value})));

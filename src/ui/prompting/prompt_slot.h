@@ -1,4 +1,4 @@
-// The place for one value in the prompting dialog: an edit field or a combo box, and buttons that pick
+// The input field for one value in the prompting dialog: an edit field or a combo box, with buttons that pick
 // days and times.
 #pragma once
 
@@ -8,25 +8,25 @@
 
 namespace varnock {
 
-// One item of the combo box.
+// An item of the combo box.
 struct CPromptValueData {
-    // The text, and the description if there is one.
+    // Returns the text, followed by the description if there is one.
     CString getDisplayText() const {
         return description.empty() ? valueText : valueText + u" - " + description;
     }
 
     CString valueText;
     CString description{};
-    // Of a default value, which is taken as it is and not read back from its text.
+    // Only for default values: these are used as they are, and not parsed from their text.
     ValueCopy value{};
 };
 
-// What stands in a slot. Users tell values by their texts.
+// The content of a slot. Two values are equal if their texts are, because users see nothing else.
 struct PromptedValue {
     friend bool operator==(const PromptedValue& a, const PromptedValue& b) { return a.text == b.text; }
 
     CString text;
-    ValueCopy value{};  // none when the text makes none
+    ValueCopy value{};  // none if the text isn't a valid value
 };
 
 class PromptSlot {
@@ -38,7 +38,7 @@ public:
         DWORD timePicker;
     };
     struct Setup {
-        // A combo box is used when there are any.
+        // If there are any, the slot uses a combo box.
         std::vector<CPromptValueData> choices{};
         LONG suggestedChoice = 0;
         bool showsDescriptionOnly = false;
@@ -46,38 +46,40 @@ public:
         bool hasPickers = false;
     };
 
-    // The rules are those of whichever parameter is shown.
+    // `rules` always has the rules of the parameter that is shown.
     PromptSlot(Dialog& dialog, const Ids& ids, const PromptValueRules& rules);
     PromptSlot(const PromptSlot&) = delete;
     PromptSlot& operator=(const PromptSlot&) = delete;
 
-    // For another parameter; the slot is empty then.
+    // Prepares the slot for another parameter, and empties it.
     void configure(Setup setup);
     void arrange(bool visible, bool enabled);
-    // The character at the position is selected, or the whole text, so that what is typed next replaces it.
+    // Sets the focus, and selects the character at the position or the whole text, so that typing replaces
+    // it.
     void focus(std::optional<LONG> position = {});
 
-    // The text of the value, also where the user sees a description or a mask.
+    // Returns the text of the value, even if the user sees a description or a mask.
     CString text() const;
-    // Only what the user has typed is read from the text: it may tell less than the value that it shows.
+    // Returns the value. Parses the text only if the user has typed it, because it may be less exact than the
+    // value that it shows.
     PromptedValue entered() const;
-    // False for what the dialog itself suggests.
+    // Whether the user has entered the value, and not the dialog.
     bool isByUser() const noexcept { return isByUser_; }
-    // The text that the user sees in the slot.
+    // Returns the text that the user sees in the slot.
     CString shownText() const;
     LONG selection() const noexcept { return usesCombo() ? combo_.selection() : ItemBox::none; }
-    // The selected choice, or the one that the user has typed as the list shows it.
+    // Returns the selected choice or, if the user has typed the text of one, that choice.
     LONG choice() const;
 
-    // Selects the choice with this text, if there is one.
+    // Shows the value, and selects the choice with its text if there is one.
     void set(const PromptedValue& shown);
-    // Like `set`, but a value that is no choice becomes one.
+    // Like `set`, but adds the value to the choices if it is missing there.
     void offer(const PromptedValue& shown);
     void select(LONG index);
-    // Without choices, pickers offer the present day and time.
+    // Shows the suggested choice. Without choices, a slot with pickers shows the current day and time.
     void suggest();
     void clear();
-    // After its value went into the list: to the next choice, or empty.
+    // Selects the next choice or empties the slot, after its value was added to the value list.
     void moveOn();
 
     // Called when the user has changed the slot.
@@ -106,7 +108,7 @@ private:
     const RECT place_;
     Setup setup_;
     std::optional<MaskedText> masked_;
-    // Of the text in the edit field; none once the user has typed.
+    // The value of the text in the edit field. None after the user has typed.
     ValueCopy value_;
     bool isByUser_ = false;
 };

@@ -140,7 +140,7 @@ ValueCopy PromptedParameter::usualValue(bool hasPickers,
     ValueCopy value;
     if (hasDefault()) {
         value = field().defaultValues().front().value;
-        // The limits may be newer.
+        // Checks the default value, because the limits may be newer.
         refusal = rules.validate(rules.textOf(value.get()), value);
     } else if (type == ValueType::string) {
         value = {type, u""};

@@ -14,11 +14,11 @@ class RDReportDocument;
 // A parameter, or the boolean parameters of one report that form a group.
 class PromptedParameter {
 public:
-    // In the order of their first members. The answers outlive them.
+    // Creates the entries of the list, in the order of their first members. The answers must outlive them.
     static std::vector<PromptedParameter> gather(
         std::span<const std::unique_ptr<DSPromptingVarValue>> answers);
 
-    // That of the first member.
+    // Returns the answer of the first member.
     DSPromptingVarValue& answer() const { return *members_.front(); }
     const RDPromptingVarFieldDefinition& field() const { return *answer().getParameterField(); }
     const ParameterOptions& options() const { return field().options(); }
@@ -34,18 +34,18 @@ public:
     bool allowsNull() const;
     bool isNull() const { return allowsNull() && answer().isEmptyButSet(); }
 
-    // Its default values; of a group the members.
+    // Returns the setup for the slots. Its choices are the default values or, for a group, the members.
     PromptSlot::Setup slotSetup(const PromptValueRules& rules) const;
 
-    // --- Of a group: the members that are true, by their places.
+    // --- Only for groups: the indexes of the members that are true.
     std::vector<LONG> trueMembers() const;
     void setTrueMembers(std::vector<LONG> chosen) const;
 
     void setNull() const;
     bool isAnswered() const;
     bool hasDefault() const { return !isGroup() && !field().defaultValues().empty(); }
-    // What OK takes where the user has left the parameter without an answer: the first default value, or what
-    // its slot suggests. None when there is no such value, or when `refusal` says why it won't do.
+    // Returns the value that OK uses if the user hasn't answered: the first default value, or what the slot
+    // suggests. None if there isn't one, or if it isn't allowed: then `refusal` says why.
     ValueCopy usualValue(bool hasPickers, std::optional<PromptValueRules::Refusal>& refusal) const;
 
 private:

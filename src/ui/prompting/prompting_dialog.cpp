@@ -72,12 +72,12 @@ void PromptingDialog::onInitDialog() {
 
 void PromptingDialog::onOK() {
     if (!commit()) return;
-    // Usual values become answers only when the dialog ends: until then the user may still choose others.
+    // Stores usual values as answers only when the dialog ends, because the user may still choose others.
     std::vector<std::pair<DSPromptingVarValue*, ValueCopy>> usualValues;
     for (std::size_t index = 0; index < parameters_.size(); ++index) {
         const PromptedParameter& parameter = parameters_[index];
         if (parameter.isAnswered()) continue;
-        // Without a default value, only the user can tell that what the slot suggests is right.
+        // Without a default value, takes the slot's suggestion only if the user has seen it.
         const bool mayTakeUsual = wasShown_[index] || parameter.hasDefault();
         std::optional<PromptValueRules::Refusal> refusal;
         if (const ValueCopy value = mayTakeUsual ? parameter.usualValue(hasPickers_, refusal) : ValueCopy()) {
@@ -127,7 +127,7 @@ void PromptingDialog::showTexts() {
                      : messageText(parameter.options().exclusiveGroup ? exclusiveGroupPrompt : groupPrompt));
     item(prompt_item::discreteLabel).setText(messageText(isGroup ? groupLabelText : discreteLabelText));
 
-    // What follows the header's tabs stands above the list's second column.
+    // Places the text after the header's tabs above the list's second column.
     const CString header = messageText(isGroup                           ? groupHeaderText
                                        : !parameter.takesRanges()        ? discreteHeaderText
                                        : parameter.takesDiscreteValues() ? mixedHeaderText
@@ -203,7 +203,7 @@ void PromptingDialog::setRangeFlags(BYTE flags) {
     suggestedFlags_ = rangeFlags();
 }
 
-// Which controls are there, and which can be used, follows from the parameter and the check boxes.
+// Shows and enables controls, depending on the parameter and the check boxes.
 void PromptingDialog::arrange() {
     using namespace prompt_item;
     const PromptedParameter& parameter = shown();
@@ -272,7 +272,8 @@ void PromptingDialog::leaveOpen(DWORD box, bool isOpen) {
     if (!isOpen) suggestedFlags_ |= isLower ? rangeFlag::lowerIncluded : rangeFlag::upperIncluded;
 }
 
-// A range lacks one bound at most.
+// Updates the range after a click on "no bound". Unchecks the other such box, because a range needs at least
+// one bound.
 void PromptingDialog::onBoundClicked(DWORD clicked) {
     using namespace prompt_item;
     const DWORD other = clicked == noLowerBound ? noUpperBound : noLowerBound;

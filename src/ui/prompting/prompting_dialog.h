@@ -1,4 +1,4 @@
-// Asks for the values of parameters, one parameter at a time.
+// The dialog that asks for the values of parameters, one parameter at a time.
 #pragma once
 
 #include "ui/prompting/prompted_parameter.h"
@@ -11,7 +11,7 @@ enum class PromptAnswer;
 
 class PromptingDialog final : public CZDialog {
 public:
-    // The answers of an earlier run are offered again. Only OK changes the values.
+    // Offers the answers of an earlier run, if there are any. Changes the values only if the user presses OK.
     static PromptAnswer collectValues(Handle hostWindow, std::span<DSPromptingVarValue* const> values,
                                       const DSReportParameters* previous);
 
@@ -31,7 +31,7 @@ private:
     void onInitDialog() override;
     void onOK() override;
 
-    // --- Showing (prompting_dialog.cpp).
+    // --- Showing a parameter (defined in prompting_dialog.cpp).
     const PromptedParameter& shown() const { return parameters_[shownIndex_]; }
     bool isChecked(DWORD id) const { return item<CheckBox>(id).isChecked(); }
     void setChecked(DWORD id, bool checked) { item<CheckBox>(id).setChecked(checked); }
@@ -51,20 +51,20 @@ private:
     void leaveOpen(DWORD box, bool isOpen);
     void onBoundClicked(DWORD clicked);
 
-    // --- Taking what was entered (prompting_entries.cpp). What fails has told the user why.
+    // --- Reading the input (defined in prompting_entries.cpp). Functions that fail have told the user why.
     Entry discreteEntry() const;
     Entry rangeEntry() const;
     bool addDiscreteEntry();
     bool addRangeEntry();
-    // What was entered counts, though nobody has pressed its Add button.
+    // Adds what the user has entered without pressing the Add button.
     bool addPendingEntries();
     void onDelete();
-    // Adds what the slots show to the value list; an entry that is there is only selected.
+    // Adds the content of the slots to the value list. If the list already has the entry, only selects it.
     void addToList(const Entry& entry);
     bool makeCanonical(PromptSlot& slot);
     bool readValue(PromptSlot& slot, const PromptedValue& entered, ValueCopy& value);
     bool readRange(const Entry& entry, ValueCopy& lower, ValueCopy& upper);
-    // Without a refusal, what is missing is a value of the right kind.
+    // Tells the user why a value was refused. Without a refusal, tells which type of value is expected.
     void explain(const std::optional<PromptValueRules::Refusal>& refusal);
     bool commit();
 
@@ -72,7 +72,8 @@ private:
     std::size_t shownIndex_ = 0;
     std::vector<bool> wasShown_ = std::vector<bool>(parameters_.size());
     PromptValueRules rules_;
-    // Calendars can't show the years of an era.
+    // Whether slots have buttons that pick days and times. Not if the user has a calendar with the years of
+    // an era, which the buttons can't show.
     const bool hasPickers_;
     PromptSlot discrete_{*this, prompt_item::discreteSlot, rules_};
     PromptSlot start_{*this, prompt_item::startSlot, rules_};
@@ -82,7 +83,7 @@ private:
     Control& endHeader_ = add(ControlKind::label, dialogId::none, {}, {}, controlStyle::noPrefix);
     // In the order of the value list.
     std::vector<Entry> entries_;
-    // As the dialog itself has set the boxes of the range.
+    // The check boxes of the range as the dialog itself has set them: any difference is the user's.
     BYTE suggestedFlags_ = 0;
 };
 

@@ -1,4 +1,5 @@
-// From what stands in the slots to the value list, and from both to the answer.
+// The part of the prompting dialog that adds the content of the slots to the value list, and stores both as
+// the answer.
 #include "fields/values/value_reader.h"
 #include "formula/value.h"
 #include "foundation/text/message_texts.h"
@@ -45,7 +46,7 @@ bool PromptingDialog::addRangeEntry() {
         !readRange(rangeEntry(), lower, upper))
         return false;
     addToList(rangeEntry());
-    // The next range has both bounds again.
+    // Resets the check boxes, so that the next range has both bounds.
     if (!hasStart) leaveOpen(prompt_item::noLowerBound, false);
     if (!hasEnd) leaveOpen(prompt_item::noUpperBound, false);
     start_.moveOn();
@@ -88,7 +89,7 @@ void PromptingDialog::addToList(const Entry& entry) {
     valueList_.select(index);
 }
 
-// So that "1.50" and " 1.5" are one entry.
+// Writes the value in its usual form, so that "1.50" and " 1.5" are the same entry.
 bool PromptingDialog::makeCanonical(PromptSlot& slot) {
     if (slot.selection() != ItemBox::none) return true;
     ValueCopy value;
@@ -119,7 +120,7 @@ void PromptingDialog::explain(const std::optional<PromptValueRules::Refusal>& re
              messageText(refusal ? prompt_message::refusalCaption : prompt_message::hintCaption));
 }
 
-// A bound that is missing takes the value of the other.
+// Reads both bounds. A missing one gets the value of the other.
 bool PromptingDialog::readRange(const Entry& entry, ValueCopy& lower, ValueCopy& upper) {
     const bool hasStart = !(*entry.rangeFlags & rangeFlag::noLower);
     const bool hasEnd = !(*entry.rangeFlags & rangeFlag::noUpper);

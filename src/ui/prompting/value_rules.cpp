@@ -37,7 +37,7 @@ CString promptMessage(LONG id, const Arguments&... arguments) {
 CString promptTextOf(ValueType type, const void* value) {
     CString text;
     formatValueToText(type, value, text, valueTextFlag::allDecimals);
-    // The hours of times are padded, for columns.
+    // Removes the blanks before the hours, which are meant for columns.
     if (type != ValueType::string) text.trim();
     return text;
 }
@@ -68,7 +68,7 @@ PromptValueRules::PromptValueRules(ValueType type, const ParameterOptions& optio
     if (!isMomentType(type)) return;
     const bool hasDay = type != ValueType::time;
     const bool hasTime = type != ValueType::date;
-    // False for a limit that isn't set.
+    // Sets a limit of the parameter, or else the widest. Returns whether the parameter has one.
     const auto take = [&](PromptMoment& limit, PromptMoment widest, DWORD date, DWORD time,
                           ParameterMoment both) {
         const ParameterMoment given = hasDay && hasTime ? both : ParameterMoment{date, time};
@@ -135,7 +135,8 @@ std::optional<PromptValueRules::Refusal> PromptValueRules::validateNumber(TextVi
         normalizeNumberText(text, type_ == ValueType::currency, &badIndex);
         return Refusal{messageText(digitExpected), badIndex < 0 ? std::nullopt : std::optional(badIndex)};
     }
-    // Values are kept times 100, which is seldom exact: 0.07 must pass a limit of 0.07.
+    // Allows for rounding, because values are stored times 100, which is seldom exact: 0.07 must pass a limit
+    // of 0.07.
     const double least = minimum_ * 100;
     const double most = maximum_ * 100;
     const double number = fieldValueToDouble(type_, value.get());

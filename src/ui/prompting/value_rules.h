@@ -1,4 +1,4 @@
-// What a user may enter for a parameter, and how its values are written for that.
+// The rules for what users may enter for a parameter, and for how its values are shown.
 #pragma once
 
 #include "fields/definitions/parameter_settings.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// A date, a time or both; what it lacks is 0.
+// A date, a time or both. Missing parts are 0.
 struct PromptMoment {
     static PromptMoment of(ValueType type, const void* value);
     static PromptMoment now();
@@ -21,7 +21,7 @@ class PromptValueRules {
 public:
     struct Refusal {
         CString message;
-        std::optional<LONG> position{};  // of the first character at fault; none when all of it is
+        std::optional<LONG> position{};  // of the first wrong character; none if the whole text is wrong
     };
 
     PromptValueRules() = default;
@@ -34,14 +34,14 @@ public:
     // The limits of a date or time: the parameter's own, or else the widest that a picker can show.
     PromptMoment earliest() const noexcept { return earliest_; }
     PromptMoment latest() const noexcept { return latest_; }
-    // Or the nearest to it within the limits.
+    // Returns the current moment, or the nearest to it within the limits.
     ValueCopy presentMoment() const;
 
-    // None for a text that is acceptable. A value that is given isn't read back from its text.
+    // Returns why the text is refused, or none if it is valid. If `value` is given, the text isn't parsed.
     std::optional<Refusal> validate(TextView text, ValueCopy value = {}) const;
-    // Tells what kind of value is wanted.
+    // Returns a message that tells which type of value is expected.
     CString typeHint() const;
-    // With all its decimals, and with the mask's literals.
+    // Returns the value's text, with all decimals and with the mask's literals.
     CString textOf(const void* value) const;
 
 private:
