@@ -15,7 +15,7 @@ namespace {
 constexpr RecordKind analysisDefinitionRecord{.tag = 284, .width = LengthWidth::four};
 constexpr WORD endOfAnalysisDefinition = 285;
 
-// For all reports of the process.
+// Shared by all reports of the process.
 std::atomic<WORD> nextAnalysisId{0};
 
 }  // namespace
@@ -33,7 +33,8 @@ void RDAnalysisObjectDefinition::attachToReport(RDReportDefinition& report) {
 
 RDAnalysisObjectDefinition::~RDAnalysisObjectDefinition() = default;
 
-// The numbers of a chart's groups are twice its id in 16 bits, so the top bit tells no two apart.
+// Whether another chart or map has this id. Ignores the top bit, because the numbers of a chart's groups are
+// twice its id in 16 bits.
 bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
     return std::ranges::any_of(report_->grids().analysisObjects(), [&](const RDAnalysisObject* object) {
         const RDAnalysisObjectDefinition* other = object->definition();
@@ -79,7 +80,8 @@ ErrorNumber RDAnalysisObjectDefinition::save(TslvStream& stream) const {
 
 ErrorNumber RDAnalysisObjectDefinition::load(TslvStream& stream) {
     WORD id = id_;
-    // Level and kind aren't kept: the records that follow tell them again.
+    // Ignores the level and the kind: the level follows from the object's section, the kind from the next
+    // record.
     const ErrorNumber error = loadRecord(stream, analysisDefinitionRecord, [&](RecordFields& record) {
         ValueGridKind kind{};
         record.spare16();

@@ -1,4 +1,4 @@
-// What a chart or map shows. The kinds add how they draw it.
+// The definition of a chart or map: what it shows. Subclasses add how it is drawn.
 #pragma once
 
 #include <span>
@@ -19,14 +19,14 @@ class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObj
     ~RDAnalysisObjectDefinition() override;
 
     RDReportDefinition& report() const noexcept { return *report_; }
-    // Unlike that of any other chart or map in the report.
+    // Unique among the charts and maps of the report.
     WORD id() const noexcept { return id_; }
     RDValueGridDefinitionBase* getValueGridDefinition() const noexcept { return values_.get(); }
     virtual void setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase> values);
 
     virtual bool isChartDefinition() const { return false; }
     virtual bool isMapDefinition() const { return false; }
-    // The first one that matches gives a point its colour.
+    // Returns the rules that colour points. The first rule that matches a point determines its colour.
     virtual std::span<const std::unique_ptr<ChartHighlightingItem>> getHighlightingItems() const {
         return {};
     }
@@ -34,13 +34,13 @@ class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObj
     virtual bool isComputableWhileReading() const;
     virtual void collectFields(FieldCollector& collector) const;
 
-    // notSupported without a definition of the values.
+    // Fails with notSupported if there is no definition of the values.
     ErrorNumber save(TslvStream& stream) const override;
     virtual ErrorNumber load(TslvStream& stream);
     virtual ErrorNumber finishReading();
 
 protected:
-    // For the reader of archives, which calls `attachToReport` itself.
+    // Creates an empty definition for loading from an archive, which calls `attachToReport`.
     RDAnalysisObjectDefinition() = default;
     void attachToReport(RDReportDefinition& report);
 

@@ -69,7 +69,7 @@ void RDAnalysisObject::collectFields(FieldCollector& collector) const {
     if (definition_) definition_->collectFields(collector);
 }
 
-// --- Its place
+// --- Its section and area pair
 
 void RDAnalysisObject::joinReport(RDSection* section) {
     RDReportDefinition* report = section ? section->getReportDefinition() : nullptr;
@@ -142,7 +142,7 @@ ErrorNumber RDAnalysisObject::finishReading() {
 }
 
 ErrorNumber RDAnalysisObject::writeGeometry(TslvStream& stream) const {
-    // By ValueGridKind.
+    // Indexed by ValueGridKind.
     static constexpr BYTE dataKinds[] = {4, 1, 2, 8};
     const RDValueGridDefinitionBase* values = getValueGridDefinition();
     const RecordKind pageRecord{.tag = kind().pageRecordTag, .version = formatPageVersion};

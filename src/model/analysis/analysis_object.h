@@ -1,4 +1,4 @@
-// A chart or map: a picture of values that are computed from the records of the group that it stands in.
+// A chart or map: a picture of values that are computed from the records of the group that contains it.
 #pragma once
 
 #include "model/analysis/analysis_definition.h"
@@ -8,33 +8,33 @@ namespace varnock {
 
 class GridRegistry;
 
-// What charts and maps tell those who keep something for each of their groups.
+// Notifications from a chart or map to the managers that store values and pictures for each of its groups.
 namespace hint {
 inline constexpr DWORD instancesRemoved = 2008;
-// The values and pictures kept for the object don't hold any more. Detail: whether groups with a style of
-// their own keep theirs.
+// The stored values and pictures are out of date. Detail: whether groups with their own style keep their
+// pictures.
 inline constexpr DWORD instancesInvalid = 2009;
-// Only the pictures don't hold any more. Detail: as for `instancesInvalid`.
+// Only the stored pictures are out of date. Detail: as for `instancesInvalid`.
 inline constexpr DWORD instancePicturesInvalid = 2010;
 }  // namespace hint
 
 class RDAnalysisObject : public RDGraphicObject {
     VARNOCK_RUNTIME_CLASS(RDAnalysisObject)
 
-    // For reading.
+    // Creates an empty object for loading.
     RDAnalysisObject() = default;
-    // Known to the report from now on.
+    // Registers the object with the report.
     RDAnalysisObject(RDSection& section, CountedPtr<RDAnalysisObjectDefinition> definition);
     ~RDAnalysisObject() override;
 
     bool isAnalysisObject() const override { return true; }
     bool isCompoundObject() const override { return true; }
     bool isDataDependent() const override { return true; }
-    // Otherwise it is a map.
+    // Returns false for a map.
     virtual bool isChart() const = 0;
-    // Its axis is numeric: the groups stand at their values, which saved grids don't have.
+    // Whether the axis is numeric, which places groups by their values. Saved values lack these places.
     virtual bool usesXYData() const { return false; }
-    // Its values are moments; all others show only numbers.
+    // Whether the values are dates or times. All other charts and maps show only numbers.
     virtual bool showsDates() const { return false; }
 
     // --- What it shows.
@@ -45,27 +45,28 @@ class RDAnalysisObject : public RDGraphicObject {
     bool isRecordLevel() const { return hasValueGridKind(ValueGridKind::detail); }
     bool isOlapBased() const { return hasValueGridKind(ValueGridKind::olap); }
     bool isComputableWhileReading() const { return definition_ && definition_->isComputableWhileReading(); }
-    // Its values depend on running totals or variables as they stand when its group begins.
+    // Whether the values depend on running totals or variables as of the beginning of the group.
     bool needsValuesOfPrinting() const;
-    // Leaves out groups that are on no page.
+    // Whether records of groups that are on no page are left out.
     bool showsPrintedRecords() const;
-    // In a header always; in a footer when its values are known by then.
+    // Whether the values are known when the section is formatted: always in a header, but in a footer only
+    // for some values.
     bool isReadyInSection() const;
-    // Groups of the values shown; empty unless the object shows details.
+    // Returns the object's own groups. Empty if it shows groups of the report or of a grid.
     std::vector<RDGroupOptions*> detailGroupOptions();
-    // Empty when the values come from a cross-tab or an OLAP grid.
+    // Returns the summaries shown. Empty if the values come from a cross-tab or an OLAP grid.
     std::vector<RDFieldDefinition*> drawnSummaries() const;
     void collectFields(FieldCollector& collector) const override;
 
-    // --- Whose records it shows: the report's or a group's. Other area pairs change nothing.
+    // --- The area pair whose records it shows: the report's or a group's. Others are ignored.
     RDAreaPair* sourceAreaPair() const noexcept { return sourceAreaPair_; }
     void setSourceAreaPair(RDAreaPair* pair);
-    // After a change of the report's groups, or of their numbers.
+    // Updates the values after the report's groups or their numbers have changed.
     void followGroups();
     void setContainerOwner(RDSection* section) override;
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
-    // --- What is kept for its groups. Its end removes all of that, too.
+    // --- The values and pictures stored for its groups. They are also removed when the object is deleted.
     void removeInstances() { notifyDependants(hint::instancesRemoved); }
     void invalidateInstances(bool keepOwnState) { notifyDependants(hint::instancesInvalid, keepOwnState); }
     void invalidateInstancesOnly(bool keepOwnState) {
@@ -75,11 +76,11 @@ class RDAnalysisObject : public RDGraphicObject {
     ErrorNumber finishReading() override;
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
-    // A map only keeps it.
+    // Maps save this size, but don't use it.
     void setNaturalSize(const SIZE& size) override { naturalSize_ = size; }
 
-    // A chart or map in a report file: a record of its own, the formats, the definition unless there is none,
-    // and a mark.
+    // The records of a chart or map in a report file: its own record, the formats, the definition if there is
+    // one, and an end mark.
     struct StoredForm {
         RecordKind record;
         WORD definitionTag;

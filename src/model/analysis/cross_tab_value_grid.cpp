@@ -41,7 +41,7 @@ ValueGridLayout RDCrossTabValueGridDefinition::layoutInCrossTab(ValueGridLayout 
     if (!crossTab_) return wanted;
     const WORD rowGroups = crossTab_->getRowCount();
     const WORD columnGroups = crossTab_->getColumnCount();
-    // An axis with a single group takes its series from the other one.
+    // If the axis has only one group, the series come from the other axis.
     switch (wanted) {
         case rows:
             if (columnGroups == 0) return rows;

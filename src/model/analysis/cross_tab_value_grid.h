@@ -12,25 +12,26 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
 
     static constexpr WORD firstTag = 290;
 
-    // `subdivide`: the groups have series, from a second group of the cross-tab.
+    // With `subdivide`, a second group of the cross-tab divides the values into series.
     explicit RDCrossTabValueGridDefinition(RDReportDefinition& report, RDCrossTabObject* crossTab = nullptr,
                                            WORD summaryIndex = 0,
                                            ValueGridLayout layout = ValueGridLayout::columns,
                                            bool subdivide = false);
 
     ValueGridKind getKind() const override { return ValueGridKind::crossTab; }
-    // None once it has been deleted.
+    // Null after the cross-tab has been deleted.
     RDCrossTabObject* gridObject() const noexcept { return crossTab_; }
-    // The first one takes the place of a summary that has been deleted.
+    // Returns the chosen summary or, if it has been deleted, the first one.
     RDFieldDefinition* getSummaryField() const;
     WORD getSummaryFieldIndex() const;
 
-    // The layout that was asked for; `getLayout` answers what the cross-tab has groups for.
+    // The requested layout. `getLayout` returns one that the cross-tab has groups for.
     ValueGridLayout storedLayout;
     bool subdivide;
-    // Layout and series, as far as the cross-tab has groups for them.
+    // Returns the requested layout or, if the cross-tab lacks groups for it, the most similar one.
     ValueGridLayout getLayout() const override { return layoutInCrossTab(storedLayout); }
-    // Until somebody chooses groups, the outermost rows show, or columns where there are none.
+    // Returns the layout to draw. If no groups are chosen, it shows the outermost rows, or columns if there
+    // are no rows.
     ValueGridLayout shownLayout() const {
         return layoutInCrossTab(storedLayout == ValueGridLayout::none ? ValueGridLayout::rows : storedLayout);
     }
@@ -51,7 +52,7 @@ private:
 
     RDCrossTabObject* crossTab_ = nullptr;
     FieldReference summary_{FieldClaim::observe};
-    // Of a record that was read, until the report has its cross-tabs.
+    // The cross-tab and summary that a file names, until the report's cross-tabs are loaded.
     struct StoredPlace {
         BYTE gridId;
         WORD summaryIndex;

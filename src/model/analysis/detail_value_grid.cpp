@@ -18,7 +18,7 @@ bool isKnownOnlyWhilePrinting(const RDFieldDefinition* field) {
     return field && field->isEvaluatedWhilePrinting();
 }
 
-// `source` belongs to a group: a plain copy would share that group's name and order formula.
+// Copies the settings of a group. A plain copy would share the group's name field and order formula.
 std::unique_ptr<RDGroupOptions> copyOfGroupSettings(const RDGroupOptions& source) {
     auto copy =
         std::make_unique<RDGroupOptions>(source.conditionField(), source.condition(), source.sortDirection());
@@ -53,7 +53,7 @@ void RDDetailValueGridDefinition::attachCondition(WORD index) {
 void RDDetailValueGridDefinition::removeGroupOptions(WORD index) {
     if (index >= getConditionCount()) return;
     RDStandardValueGridDefinition::removeGroupOptions(index);
-    // Those behind it move up, each with its order.
+    // Moves the sort fields of the later conditions, whose indexes have decreased by one.
     if (index < groupSortFields.size()) {
         std::rotate(groupSortFields.begin() + index, groupSortFields.begin() + index + 1,
                     groupSortFields.end());
@@ -115,10 +115,10 @@ void RDDetailValueGridDefinition::addSummaryField(RDFieldDefinition* field) {
 
 void RDDetailValueGridDefinition::removeSummaryField(WORD index) {
     const FieldReference removed(getSummaryField(index));
-    // The last one's stays for the next.
+    // Keeps the last flag: it also applies to the next summary that is added.
     if (index < asTheyAre_.size() && asTheyAre_.size() > 1) asTheyAre_.erase(asTheyAre_.begin() + index);
     RDStandardValueGridDefinition::removeSummaryField(index);
-    // Sort fields whose summary was removed go, too.
+    // Removes the sort fields of the removed summary.
     for (SortFields& list : groupSortFields) {
         std::erase_if(list, [this](const auto& sort) {
             return !sort->getField() || findSummaryField(*sort->getField()) < 0;
@@ -219,7 +219,8 @@ ErrorNumber RDDetailValueGridDefinition::loadSummary(TslvStream& stream) {
     return addSummary(stored.settings());
 }
 
-// The indexes of the summaries in `list`, then for each a sort field that holds only the direction.
+// Reads or writes sort fields: the indexes of their summaries in a list, then for each a sort field with only
+// the direction.
 void RDDetailValueGridDefinition::sortListFields(RecordFields& record, SortFields& list) {
     constexpr RecordKind indexRecord{.tag = 319, .width = LengthWidth::four, .stopTag = endOfDetailValueGrid};
     constexpr RecordKind endOfList{.tag = 320, .width = LengthWidth::one};
@@ -247,7 +248,7 @@ void RDDetailValueGridDefinition::sortListFields(RecordFields& record, SortField
     record.mark(endOfList);
 }
 
-// --- The oldest form
+// --- Charts of the oldest files
 
 void RDDetailValueGridDefinition::setArchivedFields(const std::vector<RDFieldDefinition*>& values,
                                                     RDFieldDefinition* conditionField) {
@@ -268,7 +269,8 @@ ErrorNumber RDDetailValueGridDefinition::finishReading() {
     return errors::none;
 }
 
-// The oldest charts group and sort as the report does by the same field.
+// Adds the condition of a chart from the oldest files. Such a chart groups and sorts as the report's group by
+// the same field does.
 void RDDetailValueGridDefinition::takeArchivedCondition(RDFieldDefinition& field) {
     const std::vector<RDGroupAreaPair*> groups = report().groups();
     const auto model = std::ranges::find_if(groups, [&](const RDGroupAreaPair* group) {

@@ -1,4 +1,4 @@
-// The values of a chart or map that has groups of its own, or a point for each record.
+// The values of a chart or map that has its own groups, or a point for each record.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@ namespace varnock {
 
 struct SummarySettings;
 
-// Its summaries belong to it alone, and are saved with it.
+// The summaries belong only to this definition, and are saved with it.
 class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDDetailValueGridDefinition)
 
@@ -23,38 +23,37 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     ~RDDetailValueGridDefinition() override;
 
     ValueGridKind getKind() const override { return ValueGridKind::detail; }
-    // The numbers of its groups follow from the id.
+    // Renumbers the groups, because their numbers are derived from the id.
     void setAnalysisId(WORD id) override;
 
     // --- Groups.
     bool isForEachRecord() const noexcept { return forEachRecord_; }
-    // Removes all conditions, even when `each` is no change.
+    // Removes all conditions, even if `each` is no change.
     void setForEachRecord(bool each);
-    // Does nothing for an index beyond the first two.
+    // Replaces the first or second condition. Ignored for any other index.
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;
-    // Does nothing once there are as many as a chart can have.
+    // Ignored if there are already `mostConditions`.
     void addGroupOptions(const RDGroupOptions& options) override;
     void removeGroupOptions(WORD index) override;
     std::vector<RDGroupOptions*> groupOptions();
-    // For the first and the second condition: the summaries of this definition by which its groups are
-    // sorted.
+    // The summaries that sort the groups, for the first and the second condition.
     std::array<SortFields, 2> groupSortFields;
-    // Names the point of each record.
+    // Returns the formula that names the point of each record, or null.
     RDFieldDefinition* getConditionFormula() const noexcept { return conditionFormula_.get(); }
     void setConditionFormula(RDFieldDefinition* formula) { conditionFormula_.set(formula); }
 
     // --- Values.
-    // A summary of this definition, whatever place the settings name.
+    // Creates a summary that belongs to this definition, whatever place the settings name.
     ErrorNumber addSummary(SummarySettings settings);
     void addSummaryField(RDFieldDefinition* field) override;
     void removeSummaryField(WORD index) override;
-    // Otherwise each group shows the value of its first record.
+    // Whether the values of each group are summarized. If not, the group shows the value of its first record.
     bool summarizesValues(WORD index) const noexcept {
         return index >= asTheyAre_.size() || asTheyAre_[index] == 0;
     }
-    // For all, and those that are still to come.
+    // Applies to all values, including those added later.
     void setSummarizesValues(bool summarize);
-    // The record that was read had no word on `summariesAsCategories`.
+    // Whether the file lacks the setting `summariesAsCategories`, because it is too old.
     bool isOptionMissing() const noexcept { return optionMissing_; }
 
     bool isSingleSeries() const override;
@@ -63,10 +62,12 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     bool isComputableWhileReading() const override;
     bool isComputableForFooter() const override { return isComputableWhileReading(); }
     void collectFields(FieldCollector& collector) const override;
-    // Of the conditions that have a special order, or of the others.
+    // Returns the order formulas of the conditions that have a special group order or, if `withSpecialOrder`
+    // is false, of all others.
     std::vector<RDFormulaFieldDefinition*> collectGroupOrderFormulas(bool withSpecialOrder) const;
 
-    // What a chart of the oldest files names; it becomes summaries and a condition once the report is there.
+    // Stores the fields that a chart of the oldest files names. `finishReading` makes the summaries and a
+    // condition of them.
     void setArchivedFields(const std::vector<RDFieldDefinition*>& values, RDFieldDefinition* conditionField);
     ErrorNumber finishReading() override;
 

@@ -32,9 +32,9 @@ void RDGroupValueGridDefinition::setGroupOptions(WORD index, const RDGroupOption
 }
 
 void RDGroupValueGridDefinition::addGroupOptions(const RDGroupOptions& options) {
-    // Those that showed until somebody chose make room.
+    // Removes the group that is shown by default until groups are chosen.
     if (wantedGroups_ == 0) removeAllGroupOptions();
-    // Each condition has its owner, also when memory runs out.
+    // Adds the owner first, so that each condition has one even if memory runs out.
     owners_.emplace_back();
     conditions_.emplace_back();
     setGroupOptions(getConditionCount() - 1, options);
@@ -64,7 +64,8 @@ void RDGroupValueGridDefinition::update(CZObject* sender, DWORD hint1, WordParam
 }
 
 void RDGroupValueGridDefinition::followReport(const CZObject* endingGroup) {
-    // The summaries that this gives back announce their end, which leads here again.
+    // Prevents recursion: summaries released below notify this object of their deletion, which calls this
+    // function again.
     if (std::exchange(isFollowing_, true)) return;
     const RDReportDocument* document = report().document();
     if ((document && document->isClosing()) || (endingGroup && report().isChangingStructure())) {
@@ -79,7 +80,7 @@ void RDGroupValueGridDefinition::followReport(const CZObject* endingGroup) {
 
 void RDGroupValueGridDefinition::takeGroups(const CZObject* endingGroup) {
     const DWORD wanted = wantedGroups_;
-    // Until somebody chooses groups, the outermost shows.
+    // Shows the outermost group until groups are chosen.
     const DWORD shown = std::max<DWORD>(wanted, 1);
     removeAllGroupOptions();
     std::vector<RDGroupAreaPair*> groups = report().groups();
@@ -90,7 +91,7 @@ void RDGroupValueGridDefinition::takeGroups(const CZObject* endingGroup) {
     wantedGroups_ = wanted;
 }
 
-// That of the innermost group that shows, or of the chart's section.
+// Returns the area pair of the innermost group shown or, if none is shown, of the chart's section.
 ReportAreaPair* RDGroupValueGridDefinition::pairOfSummaries(const CZObject* endingGroup) const {
     if (!conditions_.empty()) return conditions_.back()->ownerGroup();
     RDGroupAreaPair* around =
@@ -105,9 +106,10 @@ void RDGroupValueGridDefinition::rebuildSummaryField(WORD index, const CZObject*
     SummarySettings settings = old->settings();
     settings.areaPair = pairOfSummaries(endingGroup);
     if (settings.whole == endingGroup) settings.whole = nullptr;
-    // A summary that still fits stays, since hosts may hold it.
+    // Keeps a summary that still fits, because hosts may refer to it.
     if (settings.areaPair == old->areaPair()) return;
-    // Nobody wants a group's share of itself, but `whole` counts again once the chart shows another group.
+    // Uses the next outer group as 100% if `whole` is the summary's own group, which would always give 100%.
+    // Keeps `whole`, because it applies again once the chart shows another group.
     settings.isOfGroupAround = settings.whole && settings.whole == settings.areaPair;
     RDFieldDefinition* summary = nullptr;
     if (settings.field && !report().getFieldManager()->getOrCreateSummaryField(settings, summary)) {

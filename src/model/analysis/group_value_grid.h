@@ -1,5 +1,4 @@
-// The values of a chart or map that shows summaries of the report's own groups below the one that it stands
-// in.
+// The values of a chart or map that shows summaries of the report's groups inside the group that contains it.
 #pragma once
 
 #include <algorithm>
@@ -9,8 +8,8 @@
 
 namespace varnock {
 
-// It follows the report's groups: when they change, or the chart moves, it takes them and its summary anew.
-// In a time in which there are none for it, the summary is that of the chart's section.
+// Copies the report's groups, and updates them and the summary when the groups change or the chart moves.
+// While there are no groups for it, the summary is that of the chart's section.
 class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDGroupValueGridDefinition)
 
@@ -31,7 +30,7 @@ class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     }
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    // For readers: the chart takes `count` of the report's groups once the report is there.
+    // Makes `finishReading` show `count` of the report's groups. Used when a file is loaded.
     void setPendingGroupCount(DWORD count) noexcept {
         wantedGroups_ = count;
         isPending_ = true;
@@ -46,9 +45,9 @@ private:
     void rebuildSummaryField(WORD index, const CZObject* endingGroup);
     void forgetOwner(WORD index);
 
-    // The report's group that each condition is a copy of; the definition is its dependant.
+    // The report's groups that the conditions are copies of. This definition is a dependant of them.
     std::vector<ObservedPtr<CZObjectWithDependencies>> owners_;
-    // How many somebody has chosen. The report may have fewer for it.
+    // The number of groups chosen. The report may have fewer inside the chart's section.
     DWORD wantedGroups_ = 0;
     bool isPending_ = false;
     bool isFollowing_ = false;

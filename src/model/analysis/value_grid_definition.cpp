@@ -80,7 +80,8 @@ void RDStandardValueGridDefinition::addSummaryField(RDFieldDefinition* field) {
 
 void RDStandardValueGridDefinition::removeSummaryField(WORD index) {
     if (index >= summaries_.size()) return;
-    // The end of its last use may delete the field, whose dependants then find the list in order.
+    // Releases the field only after the list is in order, because that may delete the field and notify its
+    // dependants.
     const std::unique_ptr<FieldReference> removed = std::move(summaries_[index]);
     summaries_.erase(summaries_.begin() + index);
 }

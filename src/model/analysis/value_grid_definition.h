@@ -1,5 +1,5 @@
-// Which values a chart or map shows: what all kinds have, and what those share that are made of groups and
-// summaries.
+// Definitions of the values that a chart or map shows: the base of all kinds, and the base of those made of
+// groups and summaries.
 #pragma once
 
 #include <memory>
@@ -19,18 +19,18 @@ enum class ValueGridKind : LONG { detail = 0, group = 1, crossTab = 2, olap = 3 
 // Where the groups and series of a chart come from in a grid. The numbers are stored.
 enum class ValueGridLayout : LONG { rows = 0, columns = 1, rowsByColumns = 2, columnsByRows = 3, none = 4 };
 
-// Summaries may belong to it, as others do to an area pair; they are told of its end.
+// Summaries may belong to such a definition instead of an area pair. They are notified when it is deleted.
 class RDValueGridDefinitionBase : public ReportValueGrid {
     VARNOCK_RUNTIME_CLASS(RDValueGridDefinitionBase)
 
-    // notSupported for a record of any other thing.
+    // Reads a definition of any kind. Fails with notSupported if the next record is of another type.
     static ErrorNumber createFromStream(TslvStream& stream, RDReportDefinition& report,
                                         std::unique_ptr<RDValueGridDefinitionBase>& definition);
     ~RDValueGridDefinitionBase() override;
 
     RDReportDefinition& report() const noexcept { return *report_; }
     virtual ValueGridKind getKind() const = 0;
-    // That of the area pair that holds the chart.
+    // The level of the area pair whose records are shown.
     WORD groupLevel() const noexcept { return groupLevel_; }
     virtual void attachAreaPair(const RDAreaPair* pair);
     virtual void setAnalysisId(WORD) {}
@@ -38,14 +38,14 @@ class RDValueGridDefinitionBase : public ReportValueGrid {
     virtual bool isSingleSeries() const = 0;
     virtual WORD getConditionCount() const = 0;
     virtual ValueGridLayout getLayout() const { return ValueGridLayout::columns; }
-    // There is something to show, and nothing that it names is missing.
+    // Whether there is something to show and no field is missing.
     virtual bool isComplete() const { return true; }
-    // All that it needs is known while the records are read.
+    // Whether everything that the values need is known while the records are read.
     virtual bool isComputableWhileReading() const { return false; }
     virtual bool isComputableForFooter() const { return true; }
     virtual void collectFields(FieldCollector& collector) const = 0;
 
-    // When the whole report is there: finds what its record names by number.
+    // Called when the whole report is loaded, to find the objects that the file names by number.
     virtual ErrorNumber finishReading() { return errors::none; }
     ErrorNumber save(TslvStream& stream) const final;
 
@@ -66,25 +66,25 @@ private:
 class RDStandardValueGridDefinition : public RDValueGridDefinitionBase {
     VARNOCK_RUNTIME_CLASS(RDStandardValueGridDefinition)
 
-    // --- The values, in their order; none past the end.
+    // --- The values. Getters return null past the end.
     WORD getSummaryFieldCount() const noexcept { return static_cast<WORD>(summaries_.size()); }
     RDFieldDefinition* getSummaryField(WORD index) const noexcept;
-    // -1 when it isn't there.
+    // Returns -1 if the field isn't shown.
     LONG findSummaryField(const RDFieldDefinition& field) const noexcept;
     void setSummaryField(WORD index, RDFieldDefinition& field);
     virtual void addSummaryField(RDFieldDefinition* field);
     virtual void removeSummaryField(WORD index);
     void removeAllSummaryFields();
-    // For pies of several summaries, which have no groups.
+    // Whether a pie shows several summaries as its slices, and has no groups.
     bool summariesAsCategories = false;
 
-    // --- The groups, from the outermost on. The definition keeps copies.
+    // --- Copies of the groups' settings, from the outermost group to the innermost.
     WORD getConditionCount() const override { return static_cast<WORD>(conditions_.size()); }
-    // Without what shows only until somebody chooses groups.
+    // Returns the number of groups chosen, without a group that is shown by default.
     virtual WORD chosenConditionCount() const { return getConditionCount(); }
-    // Only for an index below `getConditionCount()`.
+    // `index` must be below `getConditionCount()`.
     const RDGroupOptions& getGroupOptions(WORD index) const { return *conditions_[index]; }
-    // None past the end.
+    // Returns null past the end.
     RDFieldDefinition* getConditionField(WORD index) const;
     virtual void setGroupOptions(WORD index, const RDGroupOptions& options) = 0;
     virtual void addGroupOptions(const RDGroupOptions& options) = 0;
@@ -103,7 +103,7 @@ protected:
     std::vector<std::unique_ptr<RDGroupOptions>> conditions_;
 
 private:
-    // Each tells the definition of its field's changes.
+    // Each reference notifies the definition when its field changes.
     std::vector<std::unique_ptr<FieldReference>> summaries_;
 };
 

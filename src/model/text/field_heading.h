@@ -1,4 +1,4 @@
-// The text over a column that names its field.
+// A column heading: a text that names the field below it.
 #pragma once
 
 #include "model/text/text_object.h"
@@ -10,7 +10,7 @@ class RDFieldHeadingObject : public RDTextObject {
 
     using RDTextObject::RDTextObject;
 
-    // The name of the field object that it belongs to.
+    // The name of the field object that this heading belongs to.
     const CString& headingText() const noexcept { return headingText_; }
     void setHeadingText(CString text) { headingText_ = std::move(text); }
 
@@ -27,7 +27,8 @@ private:
     CString headingText_;
 };
 
-// The first in report order that belongs to an object of this name; none for an empty name.
+// Returns the first heading, in report order, of the field object with this name. Returns null if there is
+// none or the name is empty.
 RDFieldHeadingObject* findFieldHeadingByText(const RDReportDefinition& report, TextView name);
 
 }  // namespace varnock

@@ -10,7 +10,7 @@ namespace {
 
 struct NamedColour {
     TextView name;
-    DWORD value;  // red, green, blue
+    DWORD value;  // 0xRRGGBB
 };
 
 // clang-format off

@@ -16,7 +16,7 @@ namespace {
 enum class HtmlElement { unknown, block, inlined, skipped };
 
 HtmlElement kindOf(const HtmlNode& node) {
-    // What HTML sets on lines of its own.
+    // Elements that HTML shows on lines of their own.
     static constexpr TextView blocks[] = {
         u"div",        u"tr",      u"li",      u"dt",         u"dd",      u"p",        u"br",     u"hr",
         u"h1",         u"h2",      u"h3",      u"h4",         u"h5",      u"h6",       u"center", u"pre",
@@ -70,8 +70,8 @@ public:
     }
 
 private:
-    // The cells share a line, with a tab before each but the first, even if their texts are blocks. A blank
-    // keeps them apart where a text ends just before a stop.
+    // Puts the cells of a row on one line, separated by tabs, even if they contain blocks. A blank before
+    // each tab keeps cells apart where a text ends just before a tab stop.
     void walkRow(const HtmlNode& row) {
         const std::size_t countBefore = target_.paragraphs().size();
         for (const HtmlNode& cell : row.children) {
@@ -93,7 +93,7 @@ private:
         const FontDescription before = style_.font;
         applyHtmlElement(style_, node, styleAround_.font->size());
         if (before == style_.font) return;
-        // A font that can't be had changes nothing.
+        // Keeps the previous font if the new one isn't available.
         if (LogicalFont* found = report_.getFontCache()->getFontForDescription(style_.font)) font_ = found;
     }
 
@@ -117,7 +117,7 @@ private:
     LogicalFontPtr font_;
     HtmlStyle style_;
     RDParagraph* paragraph_ = nullptr;
-    // The text that comes next goes on behind a cell's tab.
+    // Whether the next text continues the line, because it is the first one in a cell.
     bool beginsCell_ = false;
 };
 

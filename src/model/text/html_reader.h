@@ -1,4 +1,4 @@
-// Texts that values hold as HTML, as the content of text objects.
+// Converts HTML in field values to the content of text objects.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -11,8 +11,8 @@ class RDTextContent;
 struct ParagraphFormat;
 struct TextStyle;
 
-// Adds the text's paragraphs to the content. They look as the text around them, which has a font, except for
-// what the markup says.
+// Adds the paragraphs of an HTML text to `target`. Whatever the markup doesn't say is taken from
+// `paragraphAround` and `styleAround`, which must have a font.
 ErrorNumber interpretHtml(RDTextContent& target, TextView text, const ParagraphFormat& paragraphAround,
                           const TextStyle& styleAround, RDReportDefinition& report);
 

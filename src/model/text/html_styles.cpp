@@ -24,7 +24,7 @@ void setEffect(FontDescription& font, DWORD effect, bool on) {
     font.effects = on ? font.effects | effect : font.effects & ~effect;
 }
 
-// The sizes 1 to 7 of HTML; 3 is that of ordinary text.
+// Converts an HTML font size from 1 to 7 to twips. Size 3 is `base`, the size of ordinary text.
 LONG htmlSize(LONG number, LONG base) {
     switch (number) {
         case 1:
@@ -44,7 +44,7 @@ LONG htmlSize(LONG number, LONG base) {
     }
 }
 
-// The headings 1 to 6.
+// Formats a heading of level 1 to 6.
 void applyHeading(FontDescription& font, LONG level, LONG base) {
     font.weight = bold;
     setSize(font, htmlSize(7 - level, base));
@@ -95,7 +95,7 @@ void applySize(HtmlStyle& style, TextView value, LONG baseSize) {
     }
 }
 
-// Such as "230, 0, 0)".
+// Parses the colour in "rgb(230, 0, 0)" from behind the opening parenthesis.
 COLORREF colourOfParts(TextView parts) {
     COLORREF colour = 0;
     int shift = 0;
@@ -117,7 +117,7 @@ void applyColour(HtmlStyle& style, TextView value) {
         style.colour = findHtmlColour(value).value_or(style.colour);
         return;
     }
-    // Of three digits, each stands for two.
+    // In a colour of three digits, each digit stands for two equal ones.
     const auto end = std::ranges::find_if(value.begin() + 1, value.end(),
                                           [](char16_t digit) { return hexDigitValue(digit) < 0; });
     const TextView digits(value.begin() + 1, end);
@@ -140,7 +140,7 @@ void applyFace(HtmlStyle& style, TextView value) {
     style.font.pitchAndFamily = 0;
 }
 
-// A number without a unit counts points, and so do pixels.
+// Applies a font size. Treats pixels and numbers without a unit as points.
 void applyFontSize(HtmlStyle& style, TextView value, LONG baseSize) {
     std::size_t length = 0;
     while (length < value.size() && (isAsciiDigit(value[length]) || value[length] == u'.')) ++length;
@@ -176,7 +176,7 @@ void applyDecoration(HtmlStyle& style, TextView value) {
     if (isSameHtmlWord(value, u"line-through")) setEffect(style.font, fontGroup::strikeout, true);
 }
 
-// Such as "color: red; font-weight: bold".
+// Applies the value of a `style` attribute, such as "color: red; font-weight: bold".
 void applyDeclarations(HtmlStyle& style, TextView text, LONG baseSize) {
     using Apply = void (*)(HtmlStyle&, TextView);
     constexpr std::pair<TextView, Apply> properties[] = {

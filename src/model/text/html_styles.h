@@ -1,4 +1,4 @@
-// The looks that HTML elements and attributes give a text.
+// The formatting that HTML elements and attributes give to a text.
 #pragma once
 
 #include <optional>
@@ -20,13 +20,13 @@ struct HtmlStyle {
     TextHeight height = TextHeight::line;
 };
 
-// What the element itself says, then its attributes in their order. The base size is that of the text around
-// everything, in twips.
+// Applies the effect of the element's name, and then that of its attributes in their order. `baseSize` is the
+// font size of the text around the HTML, in twips.
 void applyHtmlElement(HtmlStyle& style, const HtmlNode& element, LONG baseSize);
-// By name, without regard to case; none for others.
+// Finds a colour by its HTML name, ignoring case. Returns none for an unknown name.
 std::optional<COLORREF> findHtmlColour(TextView name);
 
-// Case makes no difference for the letters A to Z alone.
+// Compares two words, ignoring the case of the letters A to Z only.
 bool isSameHtmlWord(TextView a, TextView b) noexcept;
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// One paragraph of a text: its elements, and how it is set.
+// One paragraph of a text: its elements and its format.
 #pragma once
 
 #include <optional>
@@ -23,18 +23,19 @@ struct ParagraphFormat {
     bool rightToLeft = false;
 
     QVAlignment alignment() const noexcept { return alignment_; }
-    // Paragraphs have no standard alignment of their own: they stand left.
+    // Stores `standard` as `left`, because paragraphs have no standard alignment.
     void setAlignment(QVAlignment alignment) noexcept {
         alignment_ = alignment == QVAlignment::standard ? QVAlignment::left : alignment;
     }
-    // In the order of their positions; a new one before others at the same place.
+    // Sorted by position. A new tab stop goes before others at the same position.
     const std::vector<RDTabStop>& tabStops() const noexcept { return tabStops_; }
     void insertTabStop(const RDTabStop& stop);
-    // As if they were inserted one after the other.
+    // Replaces all tab stops, as if the new ones were inserted one after the other.
     void setTabStops(std::vector<RDTabStop> stops);
-    // The first one beyond x, or none.
+    // Returns the first tab stop beyond `x`, or null.
     const RDTabStop* findTabStop(LONG x) const;
-    // Behind the last tab stop, further ones stand at regular distances; none beyond the limit.
+    // Returns the next tab stop beyond `x` or, if there is none up to `limit`, the next one at a regular
+    // distance. Returns none if that is beyond `limit` too.
     std::optional<RDTabStop> getNextTab(LONG x, LONG limit) const;
 
 private:
@@ -42,14 +43,14 @@ private:
     std::vector<RDTabStop> tabStops_;
 };
 
-// A change that an element announced, as the dependants of its paragraph and of the text get it.
+// A notification of an element, as the dependants of its paragraph and of the text receive it.
 struct TextChange {
     CZObject* sender;
     DWORD hint;
     WordParam detail;
 };
 namespace hint {
-inline constexpr DWORD textElementChanged = 1081;  // detail: the TextChange
+inline constexpr DWORD textElementChanged = 1081;  // detail: a pointer to the TextChange
 }
 
 class RDParagraph : public CZObjectWithDependencies {
@@ -63,11 +64,12 @@ class RDParagraph : public CZObjectWithDependencies {
     std::unique_ptr<RDParagraph> clone() const;
 
     const std::vector<std::unique_ptr<RDParagraphElement>>& elements() const noexcept { return elements_; }
-    // At the end, joined with the last element where both are one run.
+    // Appends an element, or merges it into the last one if both form one run.
     void addElement(std::unique_ptr<RDParagraphElement> element);
-    // At the character offset; a text there is divided.
+    // Inserts a field at the character offset. Splits a text there.
     void insertElementAt(std::unique_ptr<RDFieldElement> element, LONG offset);
-    // A paragraph keeps an empty text of the same looks when its last element goes.
+    // Removes an element. If it was the only one, puts an empty text with the same font and colour in its
+    // place.
     void removeElementAt(std::size_t index);
 
     LONG getLength() const;
@@ -80,7 +82,7 @@ class RDParagraph : public CZObjectWithDependencies {
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // After an archive, when the whole report is there: only then its fonts are known.
+    // Finishes loading from an archive, once the whole report is loaded: its fonts aren't known earlier.
     void finishArchive(RDReportDefinition& report);
 
 private:

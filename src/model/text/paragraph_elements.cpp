@@ -53,7 +53,8 @@ void RDFieldElement::setFieldDefinition(RDFieldDefinition* field) {
     if (field && field_ && field->valueType() != field_->valueType())
         getDefaultFieldFormats().adaptToType(format_, field_->valueType(), field->valueType());
     field_.set(field);
-    // Formulas that don't fit the new field have no effect; the report's check tells about them.
+    // Ignores errors: formulas that don't fit the new field have no effect, and the check of the report finds
+    // them.
     fontColour().compileConditions(field).ignore();
     format_.compileConditions(field).ignore();
 }

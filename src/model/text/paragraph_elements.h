@@ -1,4 +1,5 @@
-// What stands in a paragraph: runs of text and fields, each with a font and colour of its own, and tab stops.
+// The elements of a paragraph: runs of text and fields, each with its own font and colour. Also its tab
+// stops.
 #pragma once
 
 #include <memory>
@@ -18,12 +19,12 @@ class RDSection;
 class RDParagraphElement : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDParagraphElement)
 
-    // What a host has set for the current record, else the stored ones.
+    // Returns the font and colour that a host has set for the current record, or else the stored ones.
     RDFontColour& fontColour() noexcept { return ofRecord_ ? *ofRecord_ : fontColour_; }
     const RDFontColour& fontColour() const noexcept { return ofRecord_ ? *ofRecord_ : fontColour_; }
     LogicalFont* font() const noexcept { return fontColour().font.get(); }
     COLORREF colour() const noexcept { return fontColour().colour; }
-    // The formulas stay.
+    // Changes the font, but not the formulas for font and colour.
     void setFont(LogicalFont* font) { fontColour().font = font; }
     void setColour(COLORREF colour) { fontColour().colour = colour; }
 
@@ -31,14 +32,14 @@ class RDParagraphElement : public CZObjectWithDependencies {
     virtual bool isField() const { return false; }
     virtual const CString& getText() const = 0;
     LONG getLength() const { return getText().length(); }
-    // Takes over an element that comes right behind this one, where both are one run; false when they aren't.
+    // Merges `next`, the element that follows this one, into it. Returns false if they don't form one run.
     virtual bool merge(const RDParagraphElement& next) = 0;
     virtual std::unique_ptr<RDParagraphElement> clone() const = 0;
-    // The text came to stand in another section.
+    // Called after the text has moved to another section.
     virtual ErrorNumber setSection(const RDSection&) { return errors::none; }
     virtual void collectFields(FieldCollector& collector) const;
 
-    // The next element, whatever its kind; none when its field is gone.
+    // Reads the next element of any kind. Returns null in `element` for a field that doesn't exist any more.
     static ErrorNumber read(TslvStream& stream, RDReportDefinition& report,
                             std::unique_ptr<RDParagraphElement>& element);
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -58,7 +59,7 @@ protected:
     ErrorNumber loadFontColour(TslvStream& stream, RDReportDefinition& report);
     const RDFontColour& storedFontColour() const noexcept { return fontColour_; }
 
-    // What a host changes for the current record; none at other times.
+    // The font and colour that a host has changed for the current record, or null.
     CountedPtr<RDFontColour> ofRecord_;
 
 private:
@@ -96,31 +97,33 @@ private:
     CString text_;
 };
 
-// Stands for two characters, whatever the field's value.
+// A field in a text. It counts as two characters, whatever its value.
 class RDFieldElement : public RDParagraphElement {
     VARNOCK_RUNTIME_CLASS(RDFieldElement)
 
     RDFieldElement() = default;
     RDFieldElement(RDFieldDefinition* field, const RDFontColour& fontColour, const RDFieldFormat& format,
                    LONG characterSpacing = 0);
-    // With the format that values of the field have by themselves.
+    // Uses the default format for values of the field's type.
     RDFieldElement(RDFieldDefinition* field, LogicalFont* font, COLORREF colour);
     RDFieldElement(const RDFieldElement& other);
 
     RDFieldDefinition* getFieldDefinition() const noexcept { return field_.get(); }
     void setFieldDefinition(RDFieldDefinition* field);
-    // For those that may outlive the element.
+    // Returns a weak pointer, for users that may outlive the element.
     std::weak_ptr<RDFieldElement*> weakSelf() {
         if (!self_) self_ = std::make_shared<RDFieldElement*>(this);
         return self_;
     }
-    // What a host has set for the current record, else the stored one.
+    // Returns the format that a host has set for the current record, or else the stored one.
     RDFieldFormat& fieldFormat() noexcept { return formatOfRecord_ ? *formatOfRecord_ : format_; }
     const RDFieldFormat& fieldFormat() const noexcept { return formatOfRecord_ ? *formatOfRecord_ : format_; }
-    // From now on, changes of its looks hold for the current record, until the stored ones are resumed.
+    // Makes later changes of font, colour and format apply only to the current record, until `resumeLooks`
+    // restores the stored ones.
     void shadowLooks();
     void resumeLooks() noexcept;
-    // As `RDReportObject::settle`.
+    // Brings the format into the state in which it would be loaded from a file, as `RDReportObject::settle`
+    // does.
     void settle();
 
     bool isField() const override { return true; }
@@ -129,10 +132,10 @@ class RDFieldElement : public RDParagraphElement {
     std::unique_ptr<RDParagraphElement> clone() const override {
         return std::make_unique<RDFieldElement>(*this);
     }
-    // A summary becomes that of the area pair in which it stands now.
+    // Replaces a summary by that of the area pair that now contains the text.
     ErrorNumber setSection(const RDSection& section) override;
     void collectFields(FieldCollector& collector) const override;
-    // The dependants hear of everything that the field tells.
+    // Passes all notifications of the field on to the dependants.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
     ErrorNumber save(TslvStream& stream) const override;

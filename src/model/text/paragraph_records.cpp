@@ -1,4 +1,5 @@
-// Texts in report files: each paragraph, tab stop and element is a record, and what belongs to it follows.
+// Texts in report files: each paragraph, tab stop and element is a record, followed by the records of its
+// parts.
 #include <algorithm>
 
 #include "fields/formats/default_formats.h"
@@ -17,13 +18,13 @@ constexpr RecordKind paragraphRecord{.tag = 192, .width = LengthWidth::one};
 constexpr WORD paragraphEnd = 193;
 constexpr RecordKind textRecord{.tag = 194, .width = LengthWidth::four};
 constexpr WORD textEnd = 195;
-// Holds the field's name, which may be long.
+// Contains the field's name, which may need a length of two bytes.
 constexpr RecordKind fieldRecord{.tag = 196, .width = LengthWidth::two};
 constexpr WORD fieldEnd = 197;
 constexpr RecordKind tabStopRecord{.tag = 202, .width = LengthWidth::one};
 
-// Elements never contain line breaks. Those of old files become blanks, but a single "\r" or "\n" at the very
-// end just goes.
+// Replaces the line breaks in texts of old files by blanks, because elements never contain line breaks. A
+// single CR or LF at the very end is only removed.
 CString withoutLineBreaks(const CString& text) {
     if (text.findOneOf(u"\r\n") < 0) return text;
     CString clean;
@@ -62,7 +63,7 @@ ErrorNumber RDParagraphElement::read(TslvStream& stream, RDReportDefinition& rep
     return error;
 }
 
-// Texts of the oldest programs were larger than their fonts said.
+// Scales the font of a text from the oldest versions, which drew text larger than the font's size.
 void RDParagraphElement::scaleFont(RDReportDefinition& report) {
     constexpr double largestSize = 32760;
     if (!report.use70TextCompatibility || !font()) return;
@@ -153,14 +154,15 @@ ErrorNumber RDFieldElement::load(TslvStream& stream, RDReportDefinition& report)
     if (ErrorNumber error = loadFontColour(stream, report)) return error;
     if (ErrorNumber error = format_.load(stream, *report.getFieldManager())) return error;
     RDFieldDefinition* field = nullptr;
-    // `read` drops an element without its field.
+    // Ignores a missing field: `read` then drops the element.
     stored.resolve(*report.getFieldManager(), field).ignore();
     setFieldDefinition(field);
     takeUsersFormat();
     return loadMark(stream, fieldEnd);
 }
 
-// Whoever saved the file may have had other settings.
+// Applies the defaults of this system to a format that uses them, because the file may come from another
+// system.
 void RDFieldElement::takeUsersFormat() {
     if (field_ && format_.common().useSystemDefaults)
         getDefaultFieldFormats().applySystemDefaults(format_, field_->valueType());

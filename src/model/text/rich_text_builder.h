@@ -1,4 +1,4 @@
-// Makes the paragraphs of a rich text from its pieces, as a reader finds them.
+// Builds the paragraphs of a rich text from the pieces that a reader finds.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@ namespace varnock {
 struct RichTextStyle {
     RichTextLooks looks;
     TextHeight height = TextHeight::line;
-    bool isDeleted = false;  // by a recorded change
+    bool isDeleted = false;  // by a tracked change
     ParagraphFormat paragraph;
     LONG lineSpacing = 0;
     bool isSpacingMultiple = false;
@@ -24,27 +24,28 @@ public:
     void addText(TextView text, const RichTextStyle& style);
     void endCell(const RichTextStyle& style);
     void endParagraph(const RichTextStyle& style);
-    // At a deleted end. An empty paragraph behind it is the author's own.
+    // Joins the paragraphs around a deleted paragraph end. An empty paragraph after it isn't a deletion, so
+    // it is kept.
     void joinParagraphs() noexcept { line_.hasDeletions = false; }
-    // The last paragraph needs no end of its own.
+    // Ends the last paragraph, which may lack an end of its own, and appends the notes.
     void finish(const RichTextStyle& style);
 
-    // Texts beside the text, which may have paragraphs of their own.
+    // Texts outside the main text, which may have several paragraphs.
     enum class Aside {
-        label,  // of a list; an empty one isn't shown
-        box,    // stands before the paragraph that it hangs on
-        note    // stands behind the whole text
+        label,  // the number or bullet of a list item; left out if blank
+        box,    // a text box, which goes before the paragraph that contains it
+        note    // a footnote, which goes behind the whole text
     };
     void beginAside(Aside kind);
     void endAside(const RichTextStyle& style);
-    // As it stands in the text and in the note.
+    // Adds the number of a footnote: the next number in the main text, and the same one again in the note.
     void addNoteNumber(const RichTextStyle& style);
 
 private:
     struct Line {
         std::vector<RichTextRun> runs;
         bool hasDeletions = false;
-        // A row of a table stands as its first cell does.
+        // The style of the first cell in a table row, which applies to the whole row.
         std::optional<RichTextStyle> firstCell;
     };
 

@@ -36,14 +36,15 @@ public:
             if (!field) return setError(errors::notSupported);
             paragraph.addElement(
                 std::make_unique<RDFieldElement>(field->field.get(), field->fontColour, field->format));
-            // The loop goes on with the run of the closing brace, whose rest is text.
+            // Continues with the run of the closing brace, because the rest of that run is text.
             i = end - 1;
         }
         return errors::none;
     }
 
 private:
-    // Moves `run`, which stands behind the hidden name, on to the closing brace.
+    // Moves `run`, which follows the hidden name, on to the run with the closing brace. Returns false if this
+    // isn't a placeholder.
     bool findPlaceholderEnd(const RichTextParagraph& source, std::size_t& run) {
         if (!hasBraceAhead_ || run >= source.runs.size() || !source.runs[run - 1].looks.isHidden)
             return false;
@@ -71,7 +72,8 @@ private:
     RDReportDefinition& report_;
     const RichTextFields* fields_;
     std::size_t skipped_ = 0;
-    // False once none was found: each paragraph is searched to its end only once.
+    // False after a search for a closing brace has failed, so that each paragraph is searched to its end only
+    // once.
     bool hasBraceAhead_ = true;
     FontDescription description_;
     LogicalFontPtr font_;
@@ -89,7 +91,7 @@ ErrorNumber interpretRichText(RDTextContent& target, TextView text, RDReportDefi
         for (const RichTextParagraph& source : document.paragraphs) {
             auto paragraph = std::make_unique<RDParagraph>(&report);
             if (ErrorNumber error = filler.fill(*paragraph, source)) return error;
-            // What is hidden as a whole takes no line.
+            // Leaves out a paragraph that is completely hidden.
             if (!paragraph->elements().empty()) target.appendParagraph(std::move(paragraph));
         }
         return errors::none;

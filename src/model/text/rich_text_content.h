@@ -1,4 +1,4 @@
-// Texts that values hold as RTF, as the content of text objects.
+// Converts RTF in field values to the content of text objects.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -10,8 +10,8 @@ class RDReportDefinition;
 class RDTextContent;
 class RichTextFields;
 
-// The text's paragraphs take the place of the content's. A placeholder that isn't among the fields is
-// notSupported.
+// Replaces the content by the paragraphs of an RTF text. Fails with notSupported for a placeholder that isn't
+// among the fields.
 ErrorNumber interpretRichText(RDTextContent& target, TextView text, RDReportDefinition& report,
                               const RichTextFields* fields = nullptr);
 

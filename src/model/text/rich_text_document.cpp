@@ -30,9 +30,9 @@ struct State {
     Destination destination = Destination::text;
     RichTextStyle style;
     CodePage fontCodePage = 0;
-    int asides = 0;  // that the text stands in
+    int asides = 0;  // the number of texts outside the main text that are open
     LONG nextTabAlignment = RDTabStop::left;
-    LONG fallbackLength = 1;  // characters to skip behind each \u
+    LONG fallbackLength = 1;  // characters to skip after each \u
 };
 
 class Reader {
@@ -46,7 +46,7 @@ public:
             if (c == u'{') {
                 if (!openGroup()) return setError(errors::wrongVersion);
             } else if (c == u'}') {
-                // What follows the document isn't its text.
+                // Stops at the end of the document, because anything after it isn't text.
                 if (outer_.size() <= 1) break;
                 closeGroup();
             } else if (c == u'\\') {
@@ -65,8 +65,8 @@ private:
     struct ControlWord {
         TextView word;
         Act act;
-        LONG usualValue = 0;       // of a word without a number
-        bool forcesValue = false;  // `usualValue` counts, whatever number the word has
+        LONG usualValue = 0;       // the value if the word has no number
+        bool forcesValue = false;  // uses `usualValue` even if the word has a number
     };
     static const ControlWord* findWord(TextView word);
 
@@ -91,7 +91,7 @@ private:
 
     // --- Characters
 
-    // Line feed, vertical tab, form feed, carriage return.
+    // Whether the character is a line feed, vertical tab, form feed or carriage return.
     static constexpr bool breaksLine(char16_t c) { return c >= u'\n' && c <= u'\r'; }
 
     void addCharacter(char16_t c) {
@@ -127,7 +127,7 @@ private:
         }
     }
 
-    // Characters of several bytes come one byte at a time.
+    // Collects the bytes of a character, which are written one at a time.
     void addByte(BYTE byte) {
         if (skip_ > 0) {
             --skip_;
@@ -139,7 +139,7 @@ private:
         }
     }
 
-    // Names of fonts are written as their fonts' texts are.
+    // Returns the code page of the current text. The name of a font has the same one as text in that font.
     CodePage codePageOfText() const {
         const CodePage own = state_.destination == Destination::fonts ? fontCodePage_ : state_.fontCodePage;
         return own ? own : codePage_;
@@ -157,7 +157,7 @@ private:
         lacksSecondByte_ = false;
     }
 
-    // What was read so far looks as the state says; call it before the looks change.
+    // Adds the text read so far in the current style. Must be called before the style changes.
     void flush() {
         flushBytes();
         builder_.addText(pending_, state_.style);
@@ -241,12 +241,12 @@ private:
         addByte(static_cast<BYTE>(high * 16 + low));
     }
 
-    // --- What they do
+    // --- Effects of the control words
 
     void skipGroup(LONG) { state_.destination = Destination::skipped; }
     void beginFonts(LONG) { state_.destination = Destination::fonts; }
     void beginColours(LONG) { state_.destination = Destination::colours; }
-    // 0 is whatever the writer's system had.
+    // Ignores 0, which means the unknown default of the system that wrote the text.
     void setCodePage(LONG value) {
         if (value > 0) codePage_ = static_cast<CodePage>(value);
     }
@@ -267,7 +267,7 @@ private:
     void addNoteNumber(LONG) {
         if (isInText()) builder_.addNoteNumber(state_.style);
     }
-    // Only what `beginBox` finds in it is text.
+    // Skips a shape, except for the text boxes that `beginBox` finds in it.
     void beginShape(LONG) {
         if (isInText()) state_.destination = Destination::shape;
     }
@@ -296,7 +296,7 @@ private:
         fontName_.clear();
         fontCodePage_ = 0;
     }
-    // Text before the first choice of a font takes the document's own, which is known only now.
+    // Sets the document's default font in the open groups, because they began before the font was defined.
     void setFaceOfOpenGroups() {
         const FontEntry& font = fonts_[defaultFont_];
         for (State& state : outer_) {
@@ -394,7 +394,7 @@ private:
 const Reader::ControlWord* Reader::findWord(TextView word) {
     using R = Reader;
     constexpr auto aside = [](RichTextBuilder::Aside kind) { return static_cast<LONG>(kind); };
-    // In the order of the words.
+    // Sorted, for the binary search below.
     static constexpr ControlWord words[] = {
         {u"ansicpg", &R::setCodePage, 1252},
         {u"b", &R::setBold, 1},

@@ -1,4 +1,4 @@
-// Rich text (RTF) as a document of paragraphs and runs; what isn't text or its looks is left out.
+// A rich text (RTF) as a document of paragraphs and runs. Everything but text and its formatting is left out.
 #pragma once
 
 #include <vector>
@@ -30,8 +30,8 @@ struct RichTextParagraph {
 struct RichTextDocument {
     std::vector<RichTextParagraph> paragraphs;
 
-    // Line breaks within paragraphs begin new ones of the same format. wrongVersion for what isn't RTF, and
-    // for groups that are nested without measure.
+    // Parses an RTF text. A line break within a paragraph begins a new one with the same format. Fails with
+    // wrongVersion if the text isn't RTF, or if its groups are nested too deeply.
     ErrorNumber read(TextView text);
 };
 

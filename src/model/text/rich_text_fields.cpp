@@ -57,7 +57,7 @@ RichTextRange RichTextFields::widenSelection(const RichTextRange& selection) con
 }
 
 void RichTextFields::relocate(const RichTextDocument& document) {
-    // Paragraphs end with one character each.
+    // Joins the paragraphs, each of which ends with one character.
     CString text;
     std::vector<RichTextRange> hidden;
     for (const RichTextParagraph& paragraph : document.paragraphs) {

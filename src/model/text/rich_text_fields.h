@@ -1,6 +1,6 @@
-// Fields that stand in a rich text as placeholders: a brace, the placeholder's name as hidden text, the
-// field's name for people, and the closing brace. Whoever edits the text meets each as one piece that can't
-// be divided. Positions count the characters of the text, hidden ones too.
+// The fields of a rich text that a user edits. Each is a placeholder in the text: an opening brace, the
+// placeholder's name as hidden text, the field's visible name, and a closing brace. The user can't divide a
+// placeholder. Positions count all characters of the text, including the hidden ones.
 #pragma once
 
 #include <map>
@@ -26,26 +26,27 @@ struct RichTextField {
     FieldReference field;
     RDFontColour fontColour;
     RDFieldFormat format;
-    RichTextRange range;  // behind the opening brace
+    RichTextRange range;  // without the opening brace
 };
 
 class RichTextFields {
 public:
-    // By the placeholders' names. One that is there already is replaced.
+    // Adds a field under the name of its placeholder. Replaces an earlier field of that name.
     void add(const CString& name, RDFieldDefinition& field, const RDFontColour& fontColour,
              const RDFieldFormat& format, const RichTextRange& range);
     const RichTextField* lookupField(const CString& name) const;
     const RichTextField* findFieldAt(LONG position) const;
-    // With both braces; none for a placeholder that isn't in the text.
+    // Returns the range of the placeholder with both braces, or none if the text doesn't contain it.
     static std::optional<RichTextRange> getFieldExtent(const RichTextField& field);
 
-    // --- What keys and mouse select. A selection's ends are in order; `anchor` is the end that stays.
-    // What Delete and Backspace take away beside a caret; none where no placeholder is.
+    // --- Editing. A selection's start is never behind its end.
+    // Returns the placeholder that Delete (`forward`) or Backspace removes at the caret, or none.
     std::optional<RichTextRange> getDeletedRange(LONG caret, bool forward) const;
-    // Where a caret, or the moving end of a selection, comes to stand when it was moved into a placeholder.
+    // Moves a position out of a placeholder: behind it if `forward`, otherwise before it. Other positions
+    // don't change. Used when a caret or the end of a selection moves.
     LONG leavePlaceholder(LONG position, bool forward) const;
     RichTextRange widenSelection(const RichTextRange& selection) const;
-    // After text was dragged: placeholders that lost their place are looked for.
+    // Finds the placeholders whose range was lost because text was dragged.
     void relocate(const RichTextDocument& document);
 
 private:

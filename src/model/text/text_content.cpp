@@ -87,7 +87,8 @@ ErrorNumber RDTextContent::appendStyledText(TextView text, const RDFontColour& f
     for (;;) {
         const std::size_t length = std::min(text.find_first_of(u"\r\n"), text.size());
         RDParagraph& paragraph = *paragraphs_.back();
-        // Words that are there may have been arranged for the order that is set.
+        // Sets the reading direction only in an empty paragraph, because existing words may have been
+        // arranged for the current direction.
         if (paragraph.getLength() == 0)
             paragraph.format.rightToLeft = isReadFromRight(text.substr(0, length));
         paragraph.addElement(

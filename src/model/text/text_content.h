@@ -1,5 +1,5 @@
-// A text as report objects show it: paragraphs of runs and fields. Positions count UTF-16 units, fields as
-// two, and nothing between paragraphs.
+// The text of a report object: paragraphs of runs and fields. Positions count UTF-16 units. A field counts as
+// two, the end of a paragraph as none.
 #pragma once
 
 #include "model/text/paragraph.h"
@@ -9,7 +9,7 @@ namespace varnock {
 class RDTextContent : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDTextContent)
 
-    // Shared by CountedPtr.
+    // The reference count that CountedPtr uses.
     void addRef() noexcept { ++references_; }
     void release() noexcept {
         if (--references_ == 0) delete this;
@@ -28,32 +28,32 @@ class RDTextContent : public CZObjectWithDependencies {
             for (const auto& element : paragraph->elements()) visit(*element);
         }
     }
-    // None when there is no text.
+    // Returns null if the first paragraph is empty or missing.
     RDParagraphElement* firstElement() const;
     bool hasFieldElement() const;
 
-    // Fields show as "[]", and hard blanks as blanks.
+    // Returns the text with "[]" for each field, and with ordinary blanks for non-breaking ones.
     CString getText(bool withLineBreaks = false) const;
     LONG getLength() const;
-    // Moves the position on to the next occurrence.
+    // Searches from `position` on, and sets it to the occurrence found. Returns false if there is none.
     bool findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const;
 
-    // False without a paragraph.
+    // Returns false if there is no paragraph.
     bool insertElementAt(std::unique_ptr<RDFieldElement> element, LONG position);
-    // To the end, as the last element looks or as given; line breaks begin paragraphs of the last one's
-    // format. `endsLine`: a break at the end begins none. notSupported without a paragraph.
+    // Appends text in the style of the last element or, in `appendStyledText`, in the given one. Each line
+    // break begins a paragraph with the format of the last one, but with `endsLine` a break at the end of the
+    // text doesn't. Fails with notSupported if there is no paragraph.
     ErrorNumber appendText(TextView text, bool endsLine);
     ErrorNumber appendStyledText(TextView text, const RDFontColour& fontColour, LONG characterSpacing,
                                  bool endsLine);
-    // A part of another text. A field that the range reaches comes as a whole, unless the range begins inside
-    // it.
+    // Appends a part of another text. Copies a field completely if its first character is in the range.
     ErrorNumber copyRange(const RDTextContent& source, LONG from, LONG to);
 
-    // The text stands in another section; the first error ends the walk.
+    // Adapts the fields to the section that now contains the text. Stops at the first error.
     ErrorNumber setSection(const RDSection& section);
     void collectFields(FieldCollector& collector) const;
 
-    // Passes on what its paragraphs announce.
+    // Passes on the notifications of the paragraphs.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream, RDReportDefinition& report, WORD paragraphCount);

@@ -1,4 +1,5 @@
-// Text objects in the form of an outside component. Only runs of text travel: fields stay where they are.
+// Exchanges text objects with an outside component. Only runs of text are exchanged: fields stay in the
+// report's text.
 #include <algorithm>
 #include <cmath>
 
@@ -13,7 +14,7 @@ namespace varnock {
 
 namespace {
 
-// The component knows the alignments 1 to 4; everything else becomes its default.
+// Converts an alignment to one that the component knows: 1 to 4, or 0 for its default.
 LONG outsideAlignment(LONG alignment) {
     constexpr LONG centredVertically = 7;
     if (alignment == centredVertically) return static_cast<LONG>(QVAlignment::centred);
@@ -23,7 +24,7 @@ LONG insideAlignment(LONG alignment) {
     return alignment >= 0 && alignment <= 4 ? alignment : 0;
 }
 
-// Makes the collection with one object for each element.
+// Creates a collection with the objects that `make` creates for the elements.
 template <class Collection, class Element, class Make>
 HRESULT makeCollection(const CLSID& classId, const std::vector<Element>& elements, Make&& make,
                        CountedPtr<Collection>& collection) {
@@ -36,7 +37,7 @@ HRESULT makeCollection(const CLSID& classId, const std::vector<Element>& element
     return result;
 }
 
-// The members of a collection that have the interface.
+// Reads the members of a collection that have the interface `Item`.
 template <class Item, class Collection>
 HRESULT readCollection(Collection& collection, std::vector<CountedPtr<Item>>& items) {
     LONG count = 0;
@@ -86,7 +87,7 @@ HRESULT importElements(RDParagraph& paragraph, IOutsideTextElements& collection)
     if (const HRESULT result = readCollection(collection, sources); failed(result)) return result;
     FontManager& fonts = *paragraph.getReportDefinition()->getFontCache();
     auto source = sources.begin();
-    // The component's texts are matched with the paragraph's by their order.
+    // Assigns the component's texts to the paragraph's texts in their order.
     for (std::size_t i = 0; i < paragraph.elements().size();) {
         RDParagraphElement& element = *paragraph.elements()[i];
         if (element.isText() && source == sources.end()) {
@@ -215,7 +216,7 @@ HRESULT importParagraph(RDParagraph& paragraph, IOutsideParagraph& source) {
     return S_OK;
 }
 
-// The old content with the component's texts in it.
+// Fills `content` with copies of the old paragraphs, updated with the component's texts and formats.
 HRESULT importParagraphs(const RDTextContent& old, IOutsideParagraphs& collection, RDReportDefinition& report,
                          RDTextContent& content) {
     std::vector<CountedPtr<IOutsideParagraph>> sources;

@@ -1,4 +1,4 @@
-// Figures that stand above or below the line, as in 10³ and H₂O.
+// Superscript and subscript digits, as in 10³ and H₂O.
 #pragma once
 
 #include "platform/text/string.h"
@@ -7,7 +7,8 @@ namespace varnock {
 
 enum class TextHeight : BYTE { line, raised, lowered };
 
-// By characters of their own, since lines have letters of one height only. Letters stay as they are.
+// Replaces digits and signs by superscript or subscript characters, because the characters of a line can't be
+// raised or lowered. Letters don't change.
 CString atHeight(TextView text, TextHeight height);
 
 }  // namespace varnock

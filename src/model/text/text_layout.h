@@ -1,5 +1,5 @@
-// Texts broken into lines. The engine that does it stands above the model, with the page formatter, and
-// announces itself:
+// The division of texts into lines. The layout engine belongs to the page formatter, a higher layer, so it
+// registers itself here:
 //   static const RDTextLayouterRegistration registration(layouter);
 #pragma once
 
@@ -16,19 +16,20 @@ class RDTextLayout : public Counted<RDTextLayout> {
 public:
     virtual ~RDTextLayout() = default;
 
-    // From the top to the baseline of the first line, in twips; 0 without lines.
+    // Returns the distance from the top to the baseline of the first line in twips, or 0 if there are no
+    // lines.
     virtual LONG getFirstLineAscent() const = 0;
-    // All lines, for formatted pages.
+    // Writes all lines as records of a formatted page.
     virtual ErrorNumber writePageRecords(TslvStream& stream) const = 0;
 };
 
 class RDTextLayouter {
 public:
-    // On the device that the context measures for; the width is in twips.
+    // Breaks a text into lines of the given width in twips, with the font measures of the context's device.
     virtual ErrorNumber layout(const RDTextContent& content, CZDrawContext& context, LONG width,
                                CountedPtr<const RDTextLayout>& result) const = 0;
 
-    // None in programs without a page formatter.
+    // Returns null in programs without a page formatter.
     static const RDTextLayouter* get() noexcept;
 
 protected:

@@ -17,7 +17,7 @@ VARNOCK_STORED_CLASS_RECORD(RDTextObject, RDReportObject)
 
 namespace {
 
-// The font that new texts get; none in programs that can't measure.
+// Returns the font of new texts, or null if the report has no fonts.
 LogicalFont* defaultFont(const RDReportObject& object) {
     const RDReportDefinition* report = object.getReportDefinition();
     return report && report->getFontCache() ? getDefaultObjectFont(*report->getFontCache(), object_font::text)
@@ -51,7 +51,7 @@ const ReportObjectKind& RDTextObject::kind() const {
 void RDTextObject::setContainerOwner(RDSection* section) {
     if (section == getSection()) return;
     RDReportObject::setContainerOwner(section);
-    // If the new section can't have the same summaries, the text goes on showing the old ones.
+    // Ignores errors: if the new section can't have the same summaries, the text keeps the old ones.
     if (section) content_->setSection(*section).ignore();
 }
 
@@ -86,14 +86,14 @@ void RDTextObject::setText(const CString& text) {
         temporary_.text = text;
         return;
     }
-    // A copy, since `text` may be that of an element, which is emptied or goes now.
+    // Copies `text`, because it may belong to an element that is emptied or deleted below.
     const CString added = text;
     ensureFirstElement();
     content_->truncate(1);
     RDParagraph& paragraph = *content_->paragraphs().front();
     while (paragraph.elements().size() > 1) paragraph.removeElementAt(paragraph.elements().size() - 1);
     RDParagraphElement& first = *paragraph.elements().front();
-    // A field's formulas may ask for its value, so the text doesn't get them.
+    // Doesn't use the formulas of a field for the text, because they may refer to the field's value.
     const RDFontColour fontColour =
         first.isText() ? first.fontColour() : RDFontColour(first.font(), first.colour());
     const LONG spacing = first.characterSpacing;
@@ -304,7 +304,7 @@ bool RDTextObject::getBaseline(LONG& offset) const {
     return true;
 }
 
-// --- Questions
+// --- Fields and names
 
 void RDTextObject::collectFields(FieldCollector& collector) const {
     RDReportObject::collectFields(collector);
@@ -322,7 +322,7 @@ CString RDTextObject::getToolTipText() const {
     return text;
 }
 
-// --- Moments of the report's life
+// --- Changes, loading and release
 
 void RDTextObject::announceChange() {
     contentChanged();
@@ -352,7 +352,8 @@ ErrorNumber RDTextObject::settle() {
     return errors::none;
 }
 
-// A growing text would move what stands below it when the number of pages gets another digit.
+// Turns off `canGrow` for a text with the number of pages. Otherwise the text could grow when the number gets
+// another digit, and move the objects below.
 void RDTextObject::keepHeightOfPageCounts() {
     if (!canChangeHeight()) return;
     content_->forEachElement([this](const RDParagraphElement& element) {

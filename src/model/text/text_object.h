@@ -1,4 +1,4 @@
-// A block of text in a section, with fields in it where the report wants them.
+// A text object of a section. The text may contain fields.
 #pragma once
 
 #include "model/objects/report_object.h"
@@ -12,7 +12,7 @@ enum class TextIndent : LONG { firstLine = 0, left = 1, right = 2 };
 class RDTextObject : public RDReportObject {
     VARNOCK_RUNTIME_CLASS(RDTextObject)
 
-    // For reading.
+    // Creates an empty object for loading.
     RDTextObject() = default;
     RDTextObject(RDSection* section, const CString& text, LogicalFont* font, COLORREF colour);
     ~RDTextObject() override;
@@ -20,16 +20,18 @@ class RDTextObject : public RDReportObject {
     const ReportObjectKind& kind() const override;
     void setContainerOwner(RDSection* section) override;
 
-    // --- The text as a whole. What a host sets while the section is formatted holds for that record; the
-    // content stays. Getters answer for the first paragraph and its first element, setters change all.
+    // --- The text as a whole. Getters return the value of the first paragraph or element, setters change
+    // all. While the section is formatted, most setters apply only to the current record and don't change the
+    // content.
     CString getText(bool withLineBreaks = false) const;
-    // Looks as the first element did. A field that stands first stays in front.
+    // Replaces the text, in the style of the first element. If that is a field, it stays in front of the new
+    // text.
     void setText(const CString& text);
     LogicalFont* getFont() const;
     void setFont(LogicalFont* font);
     COLORREF getTextColour() const;
     void setTextColour(COLORREF colour);
-    // With the formulas.
+    // Sets the font and colour of all elements, with the formulas for them.
     void setFontColourAll(const RDFontColour& fontColour);
     QVAlignment getHorAlignment() const;
     void setHorAlignment(QVAlignment alignment);
@@ -37,14 +39,14 @@ class RDTextObject : public RDReportObject {
         return temporary_.suppressIfDuplicated.value_or(suppressIfDuplicated_);
     }
     void setSuppressIfDuplicated(bool on);
-    // 0: as many as there are.
+    // 0 if there is no limit.
     WORD getMaxNumberOfLines() const { return temporary_.maxNumberOfLines.value_or(maxNumberOfLines_); }
     void setMaxNumberOfLines(WORD count);
-    // Paragraphs of nothing but empty fields aren't printed.
+    // Whether to leave out paragraphs that contain fields and are empty.
     bool getSuppressBlankFieldLines() const noexcept { return suppressBlankFieldLines_; }
     void setSuppressBlankFieldLines(bool on) noexcept { suppressBlankFieldLines_ = on; }
 
-    // --- These always change the content.
+    // --- Setters that always change the content.
     LONG getIndent(TextIndent which) const;
     void setIndent(TextIndent which, LONG twips);
     LONG getLineSpacing(LineSpacingType& type) const;
@@ -52,7 +54,7 @@ class RDTextObject : public RDReportObject {
     LONG getCharacterSpacing() const;
     void setCharacterSpacing(LONG twips);
 
-    // --- The content. Whoever changes it directly calls `contentChanged`.
+    // --- The content. Call `contentChanged` after changing it directly.
     RDTextContent& content() const noexcept { return *content_; }
     void setContent(CountedPtr<RDTextContent> content);
     void contentChanged() noexcept { layout_.reset(); }
@@ -60,29 +62,31 @@ class RDTextObject : public RDReportObject {
 
     // --- Embedded fields, in the order of the text.
     WORD countEmbeddedFieldElements() const;
-    // None past the end.
+    // Returns null past the end.
     RDFieldElement* getEmbeddedFieldElement(WORD index) const;
     bool insertFieldElement(RDFieldDefinition* field, LogicalFont* font, COLORREF colour, LONG position);
-    // Comes before each change of a field's looks. While the section is formatted, they hold for that record.
+    // Must be called before each change of a field's font, colour or format. While the section is formatted,
+    // such changes apply only to the current record.
     void beginElementChange(RDFieldElement& element);
-    // False when it isn't here.
+    // Returns false if the text doesn't contain the element.
     bool removeElement(const RDParagraphElement& element);
     bool getElementPosition(const RDParagraphElement& element, LONG& start, LONG& end) const;
 
-    // --- Size. Lines are broken for the report's printer when somebody asks for them; none without one.
+    // --- Size. The text is laid out on demand, for the report's printer. Without a printer, there is no
+    // layout.
     ErrorNumber getLayout(CountedPtr<const RDTextLayout>& layout) const;
     void setSize(const SIZE& size) override;
-    // The size that the text last gave the object; not stored. A side of the object that differs was set by
-    // somebody.
+    // Returns the size that was last computed from the text. If the object's width or height differs, a host
+    // has set it. Not saved.
     const SIZE& sizeFromWords() const noexcept { return sizeFromWords_; }
     void setSizeFromWords(const SIZE& size) noexcept { sizeFromWords_ = size; }
-    // It has CanGrow only because its lines need more than its height; not stored.
+    // Whether `canGrow` is set only because the lines need more than the object's height. Not saved.
     bool growsForLines() const noexcept { return growsForLines_; }
     void setGrowsForLines(bool grows) noexcept { growsForLines_ = grows; }
     bool getNaturalSize(SIZE& size) const override;
     bool getBaseline(LONG& offset) const override;
 
-    // What a host has set for the current record.
+    // The settings that a host has made for the current record.
     struct Temporary {
         std::optional<CString> text;
         LogicalFontPtr font;
@@ -125,12 +129,12 @@ protected:
 
 private:
     virtual bool isHeading() const { return false; }
-    // `saveRest` writes and `loadRest` reads what stands in the file between the text and the object's end.
+    // `saveRest` and `loadRest` save and load the data of a subclass, which follows the text in the file.
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
     void keepHeightOfPageCounts();
     void announceChange();
-    // Gives a text without elements an empty one, in the font of new texts.
+    // Adds an empty text in the default font if there is no element.
     void ensureFirstElement();
     template <class Change>
     void changeElements(Change&& change);
@@ -142,11 +146,11 @@ private:
     WORD maxNumberOfLines_ = 0;
     CountedPtr<RDTextContent> content_ = makeContent();
     mutable CountedPtr<const RDTextLayout> layout_;
-    LONG reservedValue_ = 0;  // kept for other readers of the report
+    LONG reservedValue_ = 0;  // saved, but not used
     SIZE sizeFromWords_{-1, -1};
     bool growsForLines_ = false;
     Temporary temporary_;
-    // A host has changed the looks of a field for the current record.
+    // Whether a host has changed the font, colour or format of a field for the current record.
     bool hasShadowedElements_ = false;
 
     CountedPtr<RDTextContent> makeContent();

@@ -1,4 +1,4 @@
-// The looks of a run of characters.
+// The style of a run of characters.
 #pragma once
 
 #include "foundation/drawing/logical_font.h"
@@ -9,7 +9,7 @@ namespace varnock {
 struct TextStyle {
     LogicalFontPtr font;
     COLORREF colour = 0;
-    // From one character to the next, in twips; 0 leaves it to the font.
+    // The width that each character gets, in twips; 0 for the widths of the font.
     LONG characterSpacing = 0;
 
     static TextStyle of(const RDParagraphElement& element) {
