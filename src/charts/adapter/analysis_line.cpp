@@ -15,7 +15,7 @@ struct AnalysisSwitch {
     std::optional<short> value = {};
 };
 
-// In the order in which `getAnalysisLines` answers them.
+// In the order in which `getAnalysisLines` returns them.
 constexpr AnalysisSwitch analysisSwitches[] = {
     {0, chart::attribute::analysisKind0},           {1, chart::attribute::analysisKind1},
     {4, chart::attribute::analysisKind4},           {2, chart::attribute::analysisKind2},

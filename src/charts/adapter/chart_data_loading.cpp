@@ -1,4 +1,4 @@
-// From a chart's value grid into its graph: labels and values, with their colours.
+// Loads the labels and values of a chart's value grid into its graph, with their colours.
 #include <algorithm>
 
 #include "charts/adapter/chart_interface.h"
@@ -21,7 +21,7 @@ std::optional<double> plottedValue(IGridValueData& values, LONG row, LONG column
     return value.r8;
 }
 
-// Dates and times are days since 1899.
+// Converts a value to a number. Dates and times become days since 1899.
 std::optional<double> valueToDouble(DSDataValue* item) {
     const void* value = nullptr;
     if (!item || item->getValue(value) != errors::none || !value) return std::nullopt;
@@ -49,7 +49,7 @@ CString shownLabel(const RDChartStyle& style, IGridValueData& values, GridAxis a
     if (answer == E_OUTOFMEMORY) throw std::bad_alloc();
     CString label = answer == S_OK ? given.string() : CString();
     if (const CString* replacement = style.findLabelText(label)) label = *replacement;
-    // For an empty label, the engine makes up its own.
+    // Returns a blank for an empty label, because the engine would replace an empty text by its own.
     return label.empty() ? CString(u" ") : label;
 }
 
@@ -82,7 +82,7 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
                                           const ChartDataRange& wanted) {
     IGridValueData& values = grid.dataInterface();
     chart::Graph* const graph = graph_->handle();
-    // Over a numeric axis each column becomes two groups, x and y.
+    // With a numeric axis, each column becomes two groups, x and y.
     const bool hasPairs = style.type.family == ChartFamily::numericAxis;
     const short groupsOfColumn = hasPairs ? 2 : 1;
     const ChartDataRange range = makeRoomFor(wanted, groupsOfColumn);
@@ -91,12 +91,12 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
     const auto placeOf = [&grid](LONG column) {
         return valueToDouble(grid.getColumnItem(static_cast<WORD>(column)));
     };
-    // Columns are numbered only where none has a place of its own.
+    // Places the columns by their numbers only if none of them has a numeric value.
     bool hasPlaces = false;
     for (LONG column = range.firstColumn; hasPairs && !hasPlaces && column <= range.lastColumn; ++column)
         hasPlaces = placeOf(column).has_value();
 
-    // Either rows or columns have colours of their own: those that the graph tells apart by colour.
+    // Colours either rows or columns: those that the graph distinguishes by colour.
     const bool isByGroup = graph_->get(chart::attribute::colourMode) == chart::coloursByGroup;
     const bool isSwapped = graph_->get(chart::attribute::swapsSeriesAndGroups) != 0;
     const GridAxis coloured = isByGroup != isSwapped ? GridAxis::columns : GridAxis::rows;
@@ -106,7 +106,7 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
         if (coloured == GridAxis::rows) colourRiser(series, style, values, coloured, row);
     }
 
-    // The bars of a schedule need their beginnings and their ends, and nothing else.
+    // The bars of a Gantt chart need only the two rows with their beginnings and ends.
     const short rowsWithValues = style.type.family != ChartFamily::gantt ? rows : rows >= 2 ? 2 : 0;
     for (short drawn = 0; drawn < columns; ++drawn) {
         const LONG column = range.firstColumn + drawn;

@@ -1,4 +1,4 @@
-// What lies under a point of a chart.
+// Finds the element of a chart at a point.
 #include <algorithm>
 
 #include "charts/adapter/chart_interface.h"

@@ -13,7 +13,8 @@ namespace varnock {
 
 namespace {
 
-// An engine may change these while it draws; a stored graph must not drift with the devices it was drawn on.
+// Restores attributes that an engine may change while it draws, so that a stored graph doesn't depend on the
+// devices it was drawn on.
 class KeptAttributes {
 public:
     explicit KeptAttributes(ChartGraphHolder& graph)
@@ -90,7 +91,7 @@ void DSChartInterface::attachChart(IChartDataProvider* provider) {
     if (!provider) return;
     provider_ = provider->observe();
     const RDChartStyle* style = provider->getStyle();
-    // A chart without a graph must not show that of the one before it.
+    // Uses an empty graph if the chart has none, so that it doesn't show the previous chart's graph.
     graph_ = style && style->graphHolder() ? style->graphHolder() : new ChartGraphHolder;
 }
 
@@ -204,7 +205,7 @@ void DSChartInterface::drawToDC(DeviceContext& device, const RECT& rect) {
 }
 
 bool DSChartInterface::drawToMetafile(DeviceContext& device, const RECT& rect) {
-    // A drawing environment of its own, so that points still refer to the last drawing on a page.
+    // Uses a separate drawing environment, so that hit tests still refer to the last drawing on a page.
     const std::unique_ptr<chart::Environment, decltype(&chart::FreeDrawEnvPtr)> own(
         isEngineReady() ? chart::AllocDrawEnvPtr(0, 0) : nullptr, &chart::FreeDrawEnvPtr);
     const DeviceContextPtr screen = createScreenContext();

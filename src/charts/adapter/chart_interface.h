@@ -1,4 +1,4 @@
-// The one place where the charts of a report meet the chart engine.
+// The adapter between the charts of a report and the chart engine.
 #pragma once
 
 #include <functional>
@@ -23,7 +23,7 @@ class IGridValueData;
 class RDReportDocument;
 class TslvStream;
 
-// What `prepareChart` does beyond updating the graph.
+// What `prepareChart` does in addition to updating the graph.
 namespace chart_preparation {
 inline constexpr DWORD normalize = 0x1;
 inline constexpr DWORD layOut = 0x2;
@@ -32,8 +32,8 @@ inline constexpr DWORD placeTitles = 0x8;
 inline constexpr DWORD placeEverything = 0x1000;
 }  // namespace chart_preparation
 
-// All charts of a document share one. It works on its current graph, so one chart is attached, updated and
-// drawn before the next. Without the engine nothing is drawn, and nothing fails.
+// All charts of a document share one adapter. It works on its current graph, so each chart must be attached,
+// updated and drawn before the next. Without the engine, it draws nothing, and nothing fails.
 class DSChartInterface final : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(DSChartInterface)
 
@@ -44,23 +44,25 @@ class DSChartInterface final : public CZObjectWithDependencies {
 
     void startEngine();
     bool isEngineReady() const noexcept { return environment_ != nullptr; }
-    // What the engine knows of the last drawing.
+    // Returns the state of the engine's last drawing, or null without the engine.
     chart::Environment* environment() const noexcept { return environment_; }
 
     // --- Graphs and charts.
-    // The new graph becomes the current one.
+    // Creates a graph and makes it the current one.
     CountedPtr<ChartGraphHolder> allocateGraph();
     CountedPtr<ChartGraphHolder> cloneGraph(const ChartGraphHolder& graph) const;
     ChartGraphHolder& graph() const noexcept { return *graph_; }
     void setGraph(ChartGraphHolder& graph) noexcept { graph_ = &graph; }
-    // The graph of its style becomes the current one.
+    // Sets the chart to work on, and makes the graph of its style the current one.
     void attachChart(IChartDataProvider* provider);
-    // Titles and data of the attached chart. False, and no change, when it has no values.
+    // Loads the titles and data of the attached chart into the graph. Returns false, and changes nothing, if
+    // the chart has no values.
     bool updateGraph();
-    // The size is in twips. Without flags the chart isn't even attached.
+    // Attaches the chart, updates its graph, and does what the flags say. Does nothing if there are no flags.
+    // `size` is in twips.
     void prepareChart(IChartDataProvider& provider, SIZE size, DWORD flags);
 
-    // --- Drawing. Where the rectangle is in device units, the chart is laid out for the size of its object.
+    // --- Drawing. With a rectangle in device units, the chart is laid out for the size of its object.
     void draw(CZDrawContext& context, const RECT& twips);
     void drawToDC(DeviceContext& device, const RECT& rect);
     bool drawToMetafile(DeviceContext& device, const RECT& rect);
@@ -79,33 +81,35 @@ class DSChartInterface final : public CZObjectWithDependencies {
     void colourByGroups();
 
     // --- Types (chart_type_table.cpp).
-    // False for a type that there isn't.
+    // Returns false if there is no such type.
     bool setChartType(ChartType type);
     ChartType getChartType() const;
     void setDataOrientation(bool isSingleSeries);
 
     // --- Templates and graph files (graph_files.cpp).
-    // False when no template could be loaded; the rest is done all the same.
+    // Resets the graph to the template for the type. Returns false if no template could be loaded, but still
+    // sets the type and colours.
     bool applyTemplate(ChartType type, ChartColourMode colours);
-    // Both answer notSupported when the engine refuses, or isn't there.
+    // Both fail with notSupported if the engine refuses or is missing.
     ErrorNumber loadGraphFromMemory(std::string_view bytes);
     ErrorNumber saveGraphToMemory(std::string& bytes, bool withData = true) const;
-    // The numbered stream of the document, which goes with the style's record in `records`; without those it
-    // has the form of the oldest files. False for a graph that can't be read, which leaves the current one.
+    // Reads the graph from the numbered stream of the document. `records` is the stream with the style's
+    // record, or null for a graph in the format of the oldest files. Returns false, and keeps the current
+    // graph, if the graph can't be read.
     bool readStoredGraph(CZDoc& document, DWORD number, const TslvStream* records);
-    // False for a graph that the engine doesn't give. Throws when the file doesn't take it.
+    // Returns false if the engine doesn't return the graph. Throws if the graph can't be written to the file.
     bool writeStoredGraph(CZDoc& document, DWORD number, const TslvStream& records) const;
     static void destroyStoredGraph(CZDoc& document, DWORD number);
 
     // --- Settings (style_attributes.cpp).
     void applyStyle(const RDChartStyle& style);
     void readStyle(RDChartStyle& style) const;
-    // For a graph from a file, which has the currency symbol of whoever saved it. Formats that the style
-    // calls custom keep theirs.
+    // Replaces the currency symbol in a graph from a file, which may come from another user, by that of the
+    // current user. Custom formats keep theirs.
     void applyUsersCurrencySymbol(const RDChartStyle& style);
-    // Shares are in percent already; other values are parts of one.
+    // Adapts percentage formats to the values, which are either percentages or fractions of one.
     void scalePercentFormats(const DSGridValueBase& grid);
-    // These two are no part of `applyStyle`: series may have markers of their own.
+    // `applyStyle` calls neither of these two, because series may have their own markers.
     void setMarkerSize(short size);
     void setMarkerShape(ChartMarkerShape shape);
     void setLegendShown(bool isShown);
@@ -113,7 +117,7 @@ class DSChartInterface final : public CZObjectWithDependencies {
 
     // --- Fonts and titles (chart_texts.cpp).
     void setTextFont(short object, const LOGFONTW& font);
-    // What the engine doesn't know of a font stays as it is.
+    // Reads the font of a text. Members of `font` that the engine doesn't store keep their values.
     void getTextFont(short object, LOGFONTW& font) const;
     void applyFonts(const RDChartStyle& style);
     void readFonts(RDChartStyle& style) const;
@@ -121,24 +125,26 @@ class DSChartInterface final : public CZObjectWithDependencies {
     void applyTitlesFromStyle(const RDChartStyle& style);
     void readTitles(RDChartStyle& style) const;
 
-    // --- What lies under a point (chart_hits.cpp).
-    // In the device units of the last drawing; the background where there is nothing. See also
-    // `ChartSelection`.
+    // --- Hit tests (chart_hits.cpp).
+    // Returns the element at a point in device units of the last drawing, or the background if there is none.
+    // See also `ChartSelection`.
     chart::Element elementAtPoint(POINT point) const;
-    // In twips. None unless the chart accepts the cell.
+    // Returns the cell that is shown at a point in twips. Returns none if there is no cell, or if the chart
+    // can't drill down to it.
     std::optional<ChartCell> hitTest(CZDrawContext& context, POINT point, const RECT& rect);
-    // True when the text is that of a data point. `text` stays as it is when there is no chart to ask.
+    // Sets `text` to the tooltip for the point. Returns true if it describes a data point. Leaves `text`
+    // unchanged if there is no chart.
     bool getTooltip(DeviceContext& device, const RECT& rect, POINT point, CString& text);
-    // The row's or column's label that the element shows; none for other elements.
+    // Returns the label of the row or column that the element shows, or none for other elements.
     std::optional<CString> getLabelText(chart::Element element) const;
 
     // --- Analysis lines (analysis_line.cpp).
     std::vector<ChartAnalysisLine> getAnalysisLines(chart::Element element) const;
-    // In place of all lines that the element had.
+    // Replaces all lines of the element.
     void setAnalysisLines(chart::Element element, const std::vector<ChartAnalysisLine>& lines);
 
 private:
-    // Where the graph goes, and the size in twips that it is laid out for.
+    // The device and rectangle to draw on, and the size in twips for which the graph is laid out.
     struct Port {
         DeviceContext& device;
         RECT rect;
@@ -150,15 +156,16 @@ private:
     DSGridValueBase* valueGrid() const;
     Port portOf(DeviceContext& device, const RECT& rect) const;
     static Port portOf(CZDrawContext& context, const RECT& twips);
-    // False, without any work, when there is no graph or no room.
+    // Prepares the device and calls `work`. Returns false without calling it if there is no graph or no room.
     bool workOn(const Port& port, chart::Environment* environment, const std::function<void()>& work);
     bool drawOn(const Port& port, chart::Environment* environment);
     bool layOutOn(const Port& port, bool recalculatesLegend);
     void placeEverythingOn(const Port& port);
 
-    // Answers the part that the graph has room for. Each column takes one group or two.
+    // Reserves room in the graph for the range, and returns the part that fits. Each column takes one group
+    // or two.
     ChartDataRange makeRoomFor(ChartDataRange range, short groupsOfColumn);
-    // Answers the part that is drawn.
+    // Loads labels and values into the graph, and returns the part that is drawn.
     ChartDataRange loadData(const RDChartStyle& style, DSGridValueBase& grid, const ChartDataRange& wanted);
     void detachSlice(SliceDetachment which, DSGridValueBase& grid, const ChartDataRange& range);
     chart::Attribute<chart::Colour> colourAttributeOf(chart::Element element) const;
@@ -170,12 +177,12 @@ private:
     ChartCell toDataCell(chart::Element element) const;
 
     std::weak_ptr<IChartDataProvider> provider_;
-    // Never none.
+    // Never null.
     CountedPtr<ChartGraphHolder> graph_;
     chart::Environment* environment_ = nullptr;
 };
 
-// The document's own. The first call loads the chart engine.
+// Returns the document's chart adapter. The first call loads the chart engine.
 DSChartInterface& getChartInterface(RDReportDocument& document);
 
 }  // namespace varnock

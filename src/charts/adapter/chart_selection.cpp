@@ -13,14 +13,14 @@ struct HandleRole {
     ChartCursor cursor;
 };
 
-// By chart::SelectionHandle.
+// Indexed by chart::SelectionHandle.
 constexpr HandleRole handleRoles[] = {
     {{1, 1, 0, 0}, ChartCursor::sizeFalling}, {{0, 1, 1, 0}, ChartCursor::sizeRising},
     {{1, 0, 0, 1}, ChartCursor::sizeRising},  {{0, 0, 1, 1}, ChartCursor::sizeFalling},
     {{0, 1, 0, 0}, ChartCursor::sizeUpright}, {{0, 0, 1, 0}, ChartCursor::sizeAcross},
     {{1, 0, 0, 0}, ChartCursor::sizeAcross},  {{0, 0, 0, 1}, ChartCursor::sizeUpright}};
 
-// None where the point is on no handle.
+// Returns null if the point isn't on a handle.
 const HandleRole* handleAt(chart::Environment* environment, chart::Selection* selection, POINT point,
                            chart::Node& node) {
     short handle = -1;
@@ -28,7 +28,8 @@ const HandleRole* handleAt(chart::Environment* environment, chart::Selection* se
     return isHit && handle >= 0 && handle < std::ssize(handleRoles) ? &handleRoles[handle] : nullptr;
 }
 
-// True for labels that move but keep their size. Several are drawn by other engines only.
+// Whether the object is a label that can be moved, but not resized. Several of these are drawn only by other
+// engines.
 bool isMovableLabel(short object) {
     static constexpr short labels[] = {260, 272, 278, 290, 296, 302, 338, 339,
                                        340, 347, 418, 513, 518, 532, 553, 559};
@@ -130,7 +131,7 @@ std::optional<ChartDataRange> ChartSelection::rangeOfRectangle(const RECT& rect)
     RECT place = rect;
     chart::dvRect(chart_.environment(), &place);
     if (chart::SelectDetNodesInRect(graph(), 1, selected_.get(), &place, 0, 1) < 0) return std::nullopt;
-    // As they are drawn: rows are series, and columns groups.
+    // Counts series as rows and groups as columns, in the order in which they are drawn.
     const ChartGraphHolder::Counts counts = chart_.graph().drawnCounts();
     const ChartDataRange all{0, 0, counts.series - 1, counts.groups - 1};
     ChartDataRange range{chart::maximumCount, chart::maximumCount, -1, -1};
@@ -142,7 +143,7 @@ std::optional<ChartDataRange> ChartSelection::rangeOfRectangle(const RECT& rect)
         range.firstRow = std::min<LONG>(range.firstRow, node.element.series);
         range.lastRow = std::max<LONG>(range.lastRow, node.element.series);
     }
-    // Labels of groups alone stand for all series.
+    // If the rectangle contains only labels of groups, includes all series.
     if (range.lastRow < 0) range = {0, range.firstColumn, all.lastRow, range.lastColumn};
     if (range.lastColumn < 0 || range == all) return std::nullopt;
     clear();
@@ -189,7 +190,7 @@ void ChartSelection::dragTo(DeviceContext& device, POINT point) {
     POINT step{point.x - drag_.last.x, point.y - drag_.last.y};
     if (!drag_.isActive || step == POINT()) return;
     if (!drag_.hasMoved && std::abs(step.x) <= tremble && std::abs(step.y) <= tremble) return;
-    // Before the first step, there are no outlines to take away.
+    // Removes the previous outlines, which don't exist before the first step.
     if (std::exchange(drag_.hasMoved, true)) invertOutlines(device, drag_.outlines);
 
     const auto moved = [&](const RECT& outline) {
@@ -223,7 +224,7 @@ void ChartSelection::moveTo(const chart::Node& node, RECT outline) {
 void ChartSelection::finishDrag() {
     const Drag drag = std::exchange(drag_, {});
     if (!chart_.isEngineReady() || !drag.hasMoved) return;
-    // The graph may have been filled again since the elements were selected.
+    // Lays out the graph again, because its data may have changed since the elements were selected.
     chart::DryRunTheGraph(chart_.environment(), graph(), 1, 1, 1);
     const std::vector<chart::Node> before = nodes();
     clear();

@@ -1,11 +1,12 @@
-// The selected elements of a chart, and the pointer that moves them.
+// The selected elements of a chart, which a user can move and resize with the mouse.
 #pragma once
 
 #include "charts/adapter/chart_interface.h"
 
 namespace varnock {
 
-// The numbers by which hosts load them: the system's, and one of the library's own.
+// Resource numbers of mouse cursors, by which hosts load them. `move` belongs to the library, the others to
+// the system.
 enum class ChartCursor : WORD {
     none = 0,
     move = 30987,
@@ -15,32 +16,35 @@ enum class ChartCursor : WORD {
     sizeUpright = 32645
 };
 
-// Of the interface's current graph, in the device units of its last drawing or dry run. The interface
-// outlives it.
+// Works on the current graph of the chart interface, in the device units of its last drawing or dry run. The
+// interface must outlive the selection.
 class ChartSelection {
 public:
     explicit ChartSelection(DSChartInterface& chart)
         : chart_(chart), selected_(chart::Select_AllocList(), &chart::Select_FreeList) {}
 
-    // What lies under the point. A handle counts for its element.
+    // Returns the element at a point. On a handle, returns the element that the handle belongs to.
     chart::Element elementAt(POINT point) const;
-    // False when the layout doesn't have `element`, which then becomes the background.
+    // Adds an element to the selection. If the layout doesn't have it, sets `element` to the background and
+    // returns false.
     bool add(chart::Element& element);
     void clear();
-    // Inverts the handles, so a second call takes them away.
+    // Draws the handles by inverting the pixels, so that a second call removes them.
     void draw(DeviceContext& device);
     ChartCursor cursorAt(POINT point) const;
-    // Counted from the first row and column that are drawn. None when it covers no data, or all.
+    // Returns the rows and columns in a rectangle, counted from the first ones that are drawn. Returns none
+    // if the rectangle contains no data, or all.
     std::optional<ChartDataRange> rangeOfRectangle(const RECT& rect);
-    // A copy of the graph without the elements. None when one of them can't be removed.
+    // Returns a copy of the graph without the selected elements, or null if one of them can't be removed.
     CountedPtr<ChartGraphHolder> removedFromCopy() const;
 
-    // By a handle, which changes a size, or by all elements. False when none of them can move.
+    // Begins to resize the element whose handle is at the point or, if there is no handle, to move all
+    // selected elements. Returns false if none of them can move.
     bool beginDrag(POINT point);
     void dragTo(DeviceContext& device, POINT point);
-    // Takes the outlines away; true when they have ended somewhere else.
+    // Removes the outlines. Returns true if they have moved.
     bool endDragFeedback(DeviceContext& device);
-    // The elements go where their outlines were.
+    // Moves the elements to their outlines.
     void finishDrag();
 
 private:
@@ -48,9 +52,9 @@ private:
         bool isActive = false;
         bool hasMoved = false;
         POINT last;
-        // 1 for the edges that follow the pointer.
+        // 1 for each edge that follows the pointer, 0 for the others.
         RECT edges;
-        // The one whose handle is held; none when all move.
+        // The element whose handle is dragged, or none if all elements move.
         std::optional<chart::Element> element;
         std::vector<RECT> outlines;
         RECT firstAtStart;

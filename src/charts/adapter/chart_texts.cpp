@@ -1,4 +1,4 @@
-// The fonts and titles of a style in its graph, there and back.
+// Writes the fonts and titles of a style to its graph, and reads them back.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -17,10 +17,10 @@ constexpr LONG tenthPointsPerInch = 720;
 constexpr LONG twipsOfTenthPoint = 2;
 
 struct FontPlace {
-    bool (*concerns)(chart::EngineType);  // none: all types
+    bool (*concerns)(chart::EngineType);  // null for all types
     ChartFont font;
     short written;
-    short read;  // none: the font is read elsewhere
+    short read;  // `chart::none` if the font is read elsewhere
 };
 
 constexpr FontPlace fontPlaces[] = {
@@ -48,7 +48,7 @@ constexpr FontPlace fontPlaces[] = {
     {chart::isPieType, ChartFont::groupLabel, chart::object::sliceLabel, chart::object::sliceLabel},
 };
 
-// How many of the engine's units of size a tenth of a point is; none without a graph.
+// Returns how many of the engine's size units a tenth of a point has, or none without a graph.
 std::optional<double> unitsOfTenthPoint(chart::Environment* environment, chart::Graph* graph) {
     constexpr double documentUnitsPerInch = 2540;
     RECT whole;
@@ -59,7 +59,7 @@ std::optional<double> unitsOfTenthPoint(chart::Environment* environment, chart::
     return std::abs(whole.height() * documentUnitsPerInch / (height * tenthPointsPerInch));
 }
 
-// Heights above zero are twips, the others dots of the screen.
+// Returns the font size in tenths of a point. Positive heights are in twips, others in dots of the screen.
 long tenthPointsOf(const LOGFONTW& font) {
     return font.lfHeight >= 0 ? std::lround(static_cast<double>(font.lfHeight) / twipsOfTenthPoint)
                               : std::lround(-static_cast<double>(font.lfHeight) * tenthPointsPerInch /
@@ -78,7 +78,7 @@ void DSChartInterface::setTextFont(short object, const LOGFONTW& font) {
     const std::optional<double> scale = unitsOfTenthPoint(environment_, graph_->handle());
     if (!scale) return;
     graph_->set(chart::attribute::fontFace, toEngineFace(font), {object});
-    // The engine knows two weights: the nearer one, which other texts get as well.
+    // The engine has only two weights, so this takes the nearer one, as other texts do.
     const bool isBold = font.lfWeight > (normalWeight + boldWeight) / 2;
     const int bits = (isBold ? chart::boldBit : 0) | (font.lfItalic ? chart::italicBit : 0) |
                      (font.lfUnderline ? chart::underlineBit : 0) |
@@ -162,7 +162,7 @@ void DSChartInterface::applyTitlesForChart(const RDChartStyle& style, IChartData
 void DSChartInterface::readTitles(RDChartStyle& style) const {
     chart::Graph* const graph = graph_->handle();
     if (!graph) return;
-    // A long text comes back cut, which is no change.
+    // Stores a title if it has changed. The engine cuts long titles, which isn't a change.
     const auto takeIfChanged = [&](ChartTitle which, const CString& found, const CString& written) {
         if (found.view() != written.view().substr(0, chart::titleBufferLength - 1) && found != written)
             style.title(which) = {found, false};
@@ -172,7 +172,7 @@ void DSChartInterface::readTitles(RDChartStyle& style) const {
     };
 
     take(ChartTitle::title, titleInGraph(graph, chart::GetGraphTitle));
-    // The chart that is still attached may be another one.
+    // Checks the attached chart, because it may be another one than the style's.
     const bool isAttached = provider() && provider()->getStyle() == &style;
     takeIfChanged(ChartTitle::subtitle, titleInGraph(graph, chart::GetGraphSubTitle),
                   isAttached ? provider()->getSubtitle() : style.title(ChartTitle::subtitle).text);

@@ -56,7 +56,7 @@ constexpr ChartTypeRow chartTypeRows[] = {
     {{ChartFamily::gantt, 130}, {chart::specialMajor, 19}},
 };
 
-// How many values beyond the first make one point.
+// Returns how many values make one point, without the first.
 short extraValuesOf(const ChartTypeRow& row) {
     switch (row.type.family) {
         case ChartFamily::scatter:
@@ -71,7 +71,7 @@ short extraValuesOf(const ChartTypeRow& row) {
     }
 }
 
-// Also of the engine's types that have no row.
+// Returns the family of an engine type, even if the table has no row for it.
 ChartFamily familyOfEngineType(chart::EngineType type) {
     if (type.major == chart::solidMajor) return ChartFamily::riser3D;
     if (type.major == chart::areaMajor) return ChartFamily::area;
@@ -84,7 +84,7 @@ ChartFamily familyOfEngineType(chart::EngineType type) {
     return ChartFamily::keptByGraph;
 }
 
-// Of bars, lines, areas and stock charts.
+// Returns the variant of a bar, line, area or stock chart.
 std::optional<ChartVariant> variantOfGraph(const ChartGraphHolder& graph) {
     const chart::NumericAxis axis = graph.get(chart::attribute::numericAxis);
     if (axis.isDate) return ChartVariant::dateAxis;

@@ -1,4 +1,4 @@
-// How the types of charts and those of the engine correspond.
+// The chart types of reports and the corresponding types of the chart engine.
 #pragma once
 
 #include "charts/engine/engine_types.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// Tells apart the types that are one to the engine.
+// Distinguishes chart types that have the same engine type.
 enum class ChartVariant { plain, deep, openClose, markers, numberAxis, dateAxis };
 
 struct ChartTypeRow {
@@ -15,7 +15,7 @@ struct ChartTypeRow {
     ChartVariant variant = ChartVariant::plain;
 };
 
-// None for a type that there isn't.
+// Returns null if there is no such type.
 const ChartTypeRow* findChartTypeRow(ChartType type) noexcept;
 
 }  // namespace varnock

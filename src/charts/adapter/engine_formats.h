@@ -1,4 +1,4 @@
-// Fonts and number formats as the chart engine has them.
+// Converts fonts and number formats for the chart engine.
 #pragma once
 
 #include <optional>
@@ -10,15 +10,15 @@ namespace varnock {
 
 chart::FontFace toEngineFace(const LOGFONTW& font);
 
-// None for the custom format.
+// Returns none for the custom format.
 std::optional<chart::NumberFormat> toEngineFormat(ChartNumberFormat format);
 ChartNumberFormat fromEngineFormat(const chart::NumberFormat& format);
-// Whatever suits the numbers.
+// Returns a format that adapts to the numbers.
 chart::NumberFormat generalAxisFormat();
-// In the order and with the separators that dates have by default.
+// Returns a date format with the order and separators that dates have by default.
 chart::NumberFormat buildDateAxisFormat();
 
-// The engine's texts have a fixed room, and may fill it.
+// Returns the text in a buffer of the engine. A text that fills the buffer has no closing zero.
 template <std::size_t length>
 TextView engineText(const char16_t (&room)[length]) {
     const TextView whole(room, length);

@@ -1,4 +1,4 @@
-// What the engine's pairs of type numbers stand for.
+// The meaning of the engine's pairs of type numbers.
 #pragma once
 
 #include "charts/engine/engine_types.h"
@@ -32,10 +32,10 @@ constexpr bool hasSecondDataAxis(EngineType type) {
     return type.major == specialMajor && (type.minor == 4 || type.minor == 6);
 }
 
-// Of attribute::colourMode.
+// Values of attribute::colourMode.
 inline constexpr short coloursBySeries = 1;
 inline constexpr short coloursByGroup = 2;
-// Of attribute::lineMarkers.
+// A value of attribute::lineMarkers.
 inline constexpr short lineAlone = 2;
 
 }  // namespace varnock::chart

@@ -1,4 +1,4 @@
-// Graphs as bytes, and the templates that give a new chart its look.
+// Saves graphs as bytes, loads them, and applies the templates for new charts.
 #include <limits>
 
 #include "charts/adapter/chart_interface.h"
@@ -16,7 +16,7 @@ namespace {
 // An empty file in the engine's memory.
 class OpenRamFile {
 public:
-    // Delegates, so that the file is freed when opening it throws.
+    // Calls the other constructor first, so that the file is freed if opening it throws.
     OpenRamFile() : OpenRamFile(chart::AllocRamFile(0)) {
         if (!file_) return;
         CString name;
@@ -32,7 +32,7 @@ public:
 
     bool isOpen() const noexcept { return isOpen_; }
     chart::Path* path() noexcept { return &path_; }
-    // Leaves the position at the beginning.
+    // Writes the bytes and returns to the beginning.
     bool fill(std::string_view bytes) {
         if (bytes.size() > std::size_t{std::numeric_limits<LONG>::max()}) return false;
         const auto count = static_cast<LONG>(bytes.size());
@@ -90,7 +90,7 @@ CString templateNameOf(ChartFamily family, ChartColourMode colours) {
     }
 }
 
-// One template serves several types.
+// Adapts a graph to its type, because several types share one template.
 void fitTemplateToType(ChartGraphHolder& graph, const ChartTypeRow& row) {
     const auto setPieDepth = [&](short depth) {
         graph.set(chart::attribute::pieDepth, depth);

@@ -1,4 +1,4 @@
-// The graphs of a report's charts, in streams beside its contents.
+// Stores the graphs of a report's charts in separate streams of its file.
 #include "charts/adapter/chart_interface.h"
 #include "foundation/buffers/imploder.h"
 #include "foundation/buffers/section_file.h"
@@ -14,7 +14,8 @@ namespace {
 constexpr TextView graphStreamPrefix = u"CHART";
 constexpr std::uint32_t largestStoredGraph = 0x1000000;
 
-// A graph that is missing or refused is no failure, and leaves nothing for a host to find.
+// Restores the current error at the end, because a graph that is missing or can't be read isn't an error for
+// hosts.
 class ErrorsForgotten {
 public:
     ~ErrorsForgotten() { setCurrentError(before_).ignore(); }
@@ -23,8 +24,8 @@ private:
     CZErrorInfoPtr before_ = getCurrentError();
 };
 
-// The cipher of the records, with the graph's number in its vector: no two sections under one key may have
-// the same vector.
+// Returns the cipher of the records with the graph's number in its initial vector, because no two sections
+// with the same key may have the same vector. Returns none if the file isn't encrypted.
 std::optional<SectionCipher> cipherOfGraph(const CZDoc& document, WORD headerVersion,
                                            const TslvStream& records, DWORD number) {
     if (headerVersion == 0 || !document.sectionKey()) return std::nullopt;
@@ -34,7 +35,7 @@ std::optional<SectionCipher> cipherOfGraph(const CZDoc& document, WORD headerVer
     return cipher;
 }
 
-// Empty for a file that is damaged or too large.
+// Returns the contents of a file, or nothing if it is damaged or too large.
 std::string graphBytesOf(CZFileBase& file) {
     std::string bytes;
     while (bytes.size() <= largestStoredGraph) {
@@ -65,7 +66,8 @@ bool DSChartInterface::readStoredGraph(CZDoc& document, DWORD number, const Tslv
             bytes = graphBytesOf(exploded);
     }
     if (bytes.empty() || loadGraphFromMemory(bytes)) {
-        // A graph that is there must not be missing when the report is saved again.
+        // Throws errors such as too little memory. Otherwise the graph would be lost when the report is saved
+        // again.
         if (currentFailureOfMachine()) throwCurrentError();
         return false;
     }
@@ -76,15 +78,15 @@ bool DSChartInterface::readStoredGraph(CZDoc& document, DWORD number, const Tslv
 
 bool DSChartInterface::writeStoredGraph(CZDoc& document, DWORD number, const TslvStream& records) const {
     const ErrorsForgotten quiet;
-    // The graph still has the values of the last group that was drawn, which a report that is saved without
-    // its data must not give away.
+    // Saves the graph without its values. They come from the last group that was drawn, and a report that is
+    // saved without data must not reveal them.
     std::string bytes;
     if (saveGraphToMemory(bytes, false)) return false;
     clearCurrentError();
     const auto stream =
         document.openBinaryData(number, stgm::create | stgm::write | stgm::shareExclusive, graphStreamPrefix);
     if (!stream) {
-        // None without an error is a document that has no file.
+        // If there is no error, the document has no file.
         throwCurrentError();
         return false;
     }

@@ -1,4 +1,4 @@
-// The settings of a style as attributes of its graph, there and back.
+// Writes the settings of a style to the attributes of its graph, and reads them back.
 #include <algorithm>
 #include <limits>
 
@@ -21,7 +21,7 @@ short clampedToWord(LONG value) {
         std::clamp<LONG>(value, std::numeric_limits<short>::min(), std::numeric_limits<short>::max()));
 }
 
-// --- Choices that the engine numbers otherwise: its codes in the order of the enumeration.
+// --- Enumerations with other numbers in the engine. The codes are in the order of the enumeration.
 
 constexpr short legendPositionCodes[] = {1, 2, 3};
 constexpr short pieLegendCodes[] = {5, 4, 3, 2};
@@ -43,7 +43,7 @@ Choice readChoice(const ChartGraphHolder& graph, chart::Attribute<short> attribu
 // --- Labels of data points
 
 constexpr short labelsOutside = 4;
-// Bits of the mode that say where a label stands, not what it shows.
+// Bits of the mode for the position of a label, not for its text.
 constexpr short labelAbove = 0x100;
 constexpr short labelPlaceBits = labelAbove | 0x4;
 
@@ -59,7 +59,7 @@ void applyDataPoints(ChartGraphHolder& graph, const RDChartStyle& style) {
         if (chart::isBubbleType(graph.type())) mode |= chart::showsThirdValue;
         if (isPie && format.kind == chart::FormatKind::percent) mode |= chart::showsShare;
     }
-    // The legend of a pie may show amounts where its slices don't.
+    // Sets the formats of a pie even if its slices show no values, because its legend may show amounts.
     if (shown == ChartDataPoint::value || (isPie && named)) {
         if (isPie) graph.set(chart::attribute::sliceLabelFormat, format);
         graph.set(chart::attribute::valueLabelFormat, format);
@@ -122,8 +122,8 @@ constexpr ScaleAttributes data2Scale{chart::attribute::data2AxisAutoScale, chart
 constexpr ScaleAttributes dataScale3D{chart::attribute::dataAxisAutoScale, chart::attribute::dataAxisRange3D,
                                       chart::attribute::dataAxisFormat};
 
-// The number format that the graph gets with the axis. None while the range stays automatic: the graph's own
-// may come from a file.
+// Returns the number format to set for an axis. Returns none if the range stays automatic, because the graph
+// may have a format from a file.
 std::optional<chart::NumberFormat> axisFormatFor(const ChartGraphHolder& graph, const ScaleAttributes& scale,
                                                  const ChartAxisSettings& axis,
                                                  const chart::NumberFormat& usual) {
@@ -185,7 +185,7 @@ void readFlatAxes(const ChartGraphHolder& graph, RDChartStyle& style) {
 constexpr chart::Attribute<chart::AxisValue> wallGrids[] = {
     chart::attribute::floorGrid3D, chart::attribute::sideGrid3D, chart::attribute::backGrid3D};
 
-// In the order of the engine's numbers for the axes.
+// Returns the gridlines in the order of the engine's axis numbers.
 auto gridlinesOfSolid(auto& style) {
     return std::array{&style.groupGridlines, &style.dataAxis.gridlines, &style.seriesAxis.gridlines};
 }
@@ -244,11 +244,11 @@ void readMarkers(const ChartGraphHolder& graph, RDChartStyle& style) {
     style.setMarkerSizeEngine(clampedToWord(graph.get(markers.size)));
 }
 
-// --- The table
+// --- The table of settings
 
 struct StyleBinding {
     bool (*concerns)(chart::EngineType);
-    // Either is none for a setting that goes one way only.
+    // One of them is null for a setting that is only written or only read.
     void (*apply)(ChartGraphHolder&, const RDChartStyle&);
     void (*read)(const ChartGraphHolder&, RDChartStyle&);
 };
@@ -320,7 +320,8 @@ constexpr StyleBinding styleBindings[] = {
     {chart::is3DType, applySolidAxes, readSolidAxes},
 };
 
-// Values beside a share are in percent too, since one axis measures them all.
+// Whether one of the values is a percentage. Then the others are shown in percent too, because they share an
+// axis.
 bool showsShares(const RDAnalysisObject& chart) {
     std::vector<RDFieldDefinition*> shown = chart.drawnSummaries();
     if (const auto* cells = objectCast<RDCrossTabValueGridDefinition>(chart.getValueGridDefinition()))
@@ -346,7 +347,7 @@ void DSChartInterface::applyStyle(const RDChartStyle& style) {
 void DSChartInterface::readStyle(RDChartStyle& style) const {
     if (!graph_->handle()) return;
     ChartType found = getChartType();
-    // A chart that was made for one pie has the data for no more.
+    // Keeps a chart that was made for a single pie as one, because it has no data for more.
     if (style.type.isSinglePie()) {
         if (found.subtype == chart_subtype::severalDoughnuts) found.subtype = chart_subtype::doughnut;
         if (found.subtype == chart_subtype::severalPies)
@@ -365,7 +366,8 @@ void DSChartInterface::readStyle(RDChartStyle& style) const {
 void DSChartInterface::applyUsersCurrencySymbol(const RDChartStyle& style) {
     const auto apply = [this](chart::Attribute<chart::NumberFormat> attribute, ChartNumberFormat named) {
         const auto format = toEngineFormat(named);
-        // A format that isn't in use may differ from the style's.
+        // Leaves formats of another kind alone, because a format that isn't in use may differ from the
+        // style's.
         if (format && format->kind == chart::FormatKind::currency &&
             graph_->get(attribute).kind == format->kind)
             graph_->set(attribute, *format);
@@ -397,7 +399,7 @@ void DSChartInterface::setMarkerShape(ChartMarkerShape shape) {
     const chart::EngineType type = graph_->type();
     const MarkerAttributes markers = markerAttributesOf(type);
     const auto code = static_cast<short>(shape);
-    // The shape is read from the first series, also while there are no data.
+    // Sets the first series even if there are no data, because the shape is read from it.
     for (short series = 0, count = std::max<short>(graph_->drawnCounts().series, 1); series < count; ++series)
         graph_->set(markers.shape, code, {markers.object, series});
     if (!chart::is3DType(type)) graph_->set(chart::attribute::seriesMarkerShape, {chart::allSeries, code});

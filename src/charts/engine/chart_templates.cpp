@@ -31,7 +31,7 @@ struct TemplateFamily {
     std::string_view lines;
 };
 
-// Pies come with depth and lines with markers: the adapter only switches them off.
+// Pies have depth and lines have markers here. The adapter turns them off for types without them.
 constexpr TemplateFamily templateFamilies[] = {
     {u"BAR", "a 585 1 -3 -3 2 8\n"},
     {u"LINE", "a 585 1 -3 -3 3 0\n"},
@@ -42,7 +42,7 @@ constexpr TemplateFamily templateFamilies[] = {
     {u"STOCK", "a 585 1 -3 -3 5 5\n"},
 };
 
-// Greys and hatches by turns, so that neighbours differ on any printer.
+// Returns the greys and hatches of the series. They alternate, so that neighbours differ on any printer.
 std::string blackAndWhiteSeries() {
     constexpr int greys[] = {0x40, 0xB0, 0x78, 0xD8, 0x00, 0x94, 0x5C, 0xC4, 0x24};
     std::string lines;

@@ -1,4 +1,4 @@
-// The graph files that give new charts their look.
+// The templates for new charts, as graph files.
 #pragma once
 
 #include <string>
@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// The file of "DefaultChart", "DefaultPieChart", "BlackAndWhiteBarChart" and their like, whatever the case of
-// the name; empty for a name that there isn't.
+// Returns the template of this name, ignoring case, such as "DefaultChart", "DefaultPieChart" or
+// "BlackAndWhiteBarChart". Returns nothing if there is no such template.
 std::string chartTemplate(TextView name);
 
 }  // namespace varnock

@@ -1,4 +1,5 @@
-// The attributes of a graph by name. Their values pass as bare pointers, so each name carries its type.
+// The attributes of a graph by name. The engine takes their values as untyped pointers, so each name includes
+// the type of its value.
 #pragma once
 
 #include "charts/engine/engine_types.h"

@@ -1,5 +1,5 @@
-// The functions of the chart engine. In the library each takes the chart lock, calls the engine module, and
-// answers its default when the module or the function is missing or fails. The module defines the same names.
+// The functions of the chart engine. In the library, each one locks the engine and calls the function of the
+// same name in the engine module. It returns a default if the module or the function is missing or fails.
 #pragma once
 
 #include "charts/engine/engine_types.h"

@@ -27,7 +27,7 @@ struct ChartEngineLoader {
     std::array<void*, chartEntryCount> entries{};
 };
 
-// Never destroyed: documents that hosts leave open free their graphs while the process ends.
+// Never destroyed, because documents that hosts leave open free their graphs while the process exits.
 ChartEngineLoader& chartEngine() {
     static auto& loader = *new ChartEngineLoader;
     return loader;
@@ -39,7 +39,8 @@ void* resolveChartEntry(ChartEntry entry, const char* name) {
     return engine.entries[entry];
 }
 
-// `call` is given the engine's function; `fallback` answers in its place.
+// Returns the result of `call` with the engine's function, or that of `fallback` if the function is missing
+// or fails.
 template <class Function>
 auto forwardToEngine(ChartEntry entry, const char* name, auto call, auto fallback) {
     CZConditionalLock lock(chartEngine().lock);
@@ -47,10 +48,11 @@ auto forwardToEngine(ChartEntry entry, const char* name, auto call, auto fallbac
         if (void* function = resolveChartEntry(entry, name))
             return call(reinterpret_cast<Function*>(function));
     } catch (const std::bad_alloc&) {
-        // The next attempt may succeed, so no chart is shown or saved without what it lacked memory for.
+        // Passes on a lack of memory, because the next attempt may succeed. Otherwise a chart could be shown
+        // or saved incompletely.
         throw;
     } catch (...) {
-        // All other failures of the engine are those of one chart, never of the report around it.
+        // Ignores all other failures of the engine, because they concern one chart and not the report.
     }
     return fallback();
 }

@@ -6,13 +6,13 @@
 
 namespace varnock {
 
-// False when there is no engine, which is not sought again until it was unloaded. Throws when nobody can
-// tell, since too many files are open.
+// Returns false if there is no engine, and doesn't search again until `unloadChartEngine` is called. Throws
+// if too many files are open to search.
 bool loadChartEngine();
-// Afterwards every chart function answers its default; graphs that are left can't be freed any more.
+// After this, every chart function returns its default, and remaining graphs can't be freed any more.
 void unloadChartEngine();
 
-// The name under which IOopen opens the file; without an engine `name` stays as it is.
+// Sets `name` to the name by which IOopen opens the file. Leaves it unchanged without an engine.
 void GetRamFileName(chart::RamFile* file, CString& name);
 
 }  // namespace varnock

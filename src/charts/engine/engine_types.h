@@ -1,37 +1,38 @@
-// What passes between the library and the chart engine module.
+// Types and constants that the library and the chart engine module share.
 #pragma once
 
 #include "platform/memory/handle_table.h"
 
 namespace varnock::chart {
 
-// The engine's own objects; everybody else only hands them back.
+// The engine's own objects, which the library only stores and passes back.
 struct Graph;
 struct Environment;
 struct Selection;
 struct RamFile;
 
-// What most functions answer. Those that look for something answer 1 or 0.
+// The results of most functions. Functions that search for something return 1 or 0.
 inline constexpr short done = 0;
 inline constexpr short failed = 2;
 
-// `none`: the element has no series, or no group. `allSeries`: a value that begins with its series is for all
-// of them.
+// `none` means that an element has no series or no group. `allSeries` makes a SeriesValue apply to all
+// series.
 inline constexpr short none = -3;
 inline constexpr short allSeries = -11;
 
-// Series, groups and addresses are 16 bits wide.
+// The largest number of series or groups, because their numbers have 16 bits.
 inline constexpr int maximumCount = 32767;
-// Of values. More than this are more than any page can show.
+// The largest number of values, which is more than any page can show.
 inline constexpr int maximumCells = 1 << 22;
-// The colours of so many series or groups come again, darker and lighter in turn.
+// The number of series or groups with different colours. After that, the colours repeat, darker and lighter
+// in turn.
 inline constexpr int paletteSize = 17;
-// What the getters of titles may write, with the closing zero.
+// The length of the buffers for titles, with the closing zero.
 inline constexpr int titleBufferLength = 300;
 inline constexpr short graphFileNumber = 0x5647;
 
-// Places in a graph run from 0 to this in both directions, whatever its size. With a document of this height
-// the sizes of fonts are tenths of a point.
+// Positions in a graph range from 0 to `virtualExtent` in both directions, whatever its size. With a document
+// of the height `documentExtent`, font sizes are in tenths of a point.
 inline constexpr LONG virtualExtent = 14400;
 inline constexpr double documentExtent = virtualExtent * 2540.0 / 720;
 
@@ -60,7 +61,8 @@ inline constexpr short data2Title = 305;
 inline constexpr short sliceLabel = 338;
 inline constexpr short pieName = 339;
 inline constexpr short slice = 341;
-// In three dimensions. The font of each kind of label has two numbers, and its elements a third.
+// Objects in three dimensions. Each kind of label has two numbers for its font, to write and to read it, and
+// a third for its elements.
 inline constexpr short groupLabelFont3D = 512;
 inline constexpr short groupLabel3D = 513;
 inline constexpr short groupsTitle3D = 515;
@@ -79,7 +81,7 @@ inline constexpr short data2LabelFont3D = 558;
 inline constexpr short data2Title3D = 561;
 }  // namespace object
 
-// Series and groups are counted as they are drawn: after they were swapped and reversed.
+// An element of a graph. Series and groups are numbered as they are drawn, after swapping and reversing them.
 struct Element {
     short object = object::background;
     short series = none;
@@ -88,7 +90,7 @@ struct Element {
     friend auto operator<=>(const Element&, const Element&) = default;
 };
 
-// An element as it was laid out last.
+// An element with its place in the last layout.
 struct Node {
     WORD reserved[3] = {};
     Element element;
@@ -109,7 +111,7 @@ enum SelectionHandle : short {
 
 enum SelectionInfo : short { selectedCount = 0, removableCount = 1, selectionIsText = 11 };
 
-// Which elements PlaceDefaultElements puts back where the engine would place them.
+// The elements that PlaceDefaultElements moves back to their default places.
 inline constexpr WORD placeTitles = 112;
 inline constexpr WORD placeEverything = 61439;
 
@@ -118,7 +120,7 @@ struct DataInfo {
     short groupCount = 0;
     short seriesCount = 0;
     short secondMode = 0;
-    void* owner = nullptr;  // kept for the caller
+    void* owner = nullptr;  // for the caller's use
 };
 
 // An open file in memory.
@@ -136,7 +138,7 @@ struct EngineType {
     friend bool operator==(const EngineType&, const EngineType&) = default;
 };
 
-// Each channel is 256 times its eight bits.
+// Each channel is its eight-bit value times 256.
 struct Colour {
     WORD red = 0;
     WORD green = 0;
@@ -158,13 +160,13 @@ static_assert(sizeof(FontFace) == 68);
 
 enum FontStyleBit : short { boldBit = 1, italicBit = 2, underlineBit = 4, strikeOutBit = 8 };
 
-// A setting of the series that it names, whatever element it is written to.
+// A setting of the series named here, whatever element it is written to.
 struct SeriesValue {
     short series = allSeries;
     short value = 0;
 };
 
-// A setting of the axis that it names, for writing and for reading: 0 groups, 1 data, 2 series.
+// A setting of the axis named here, for writing and for reading: 0 groups, 1 data, 2 series.
 struct AxisValue {
     short axis = 0;
     WORD value = 0;
@@ -179,7 +181,7 @@ struct AxisRange {
 
 struct AxisTicks {
     short reserved = 0;
-    short divisionMethod = 0;  // 1: `divisions` holds
+    short divisionMethod = 0;  // 1 to use `divisions`
     short reserved2 = 0;
     short majorGrid = 0;
     short minorGrid = 0;
@@ -201,7 +203,7 @@ struct NumericAxis {
     double limits[2] = {};
     short cleared[5] = {};
     short set[5] = {1, 1, 1, 1, 1};
-    short hasPairs = 0;  // the groups come as (x, y)
+    short hasPairs = 0;  // the groups are pairs of x and y
     short reserved2 = 0;
 };
 
@@ -220,7 +222,7 @@ struct NumberFormat {
     char16_t currencySymbol[47] = {};
     char16_t datePattern[52] = {};
     char16_t scaleSuffix[85] = {};
-    double scaleDivisor = 0;  // 0 is as good as 1
+    double scaleDivisor = 0;  // 0 means the same as 1
 };
 static_assert(sizeof(NumberFormat) == 440);
 

@@ -44,7 +44,8 @@ ErrorNumber PFFormattedMapObject::runJob(const Job& job) const {
     return errors::none;
 }
 
-// The instance may have dropped its pictures, to make room, since the page was formatted.
+// Creates the pictures if the instance has none of this size. It may have dropped them since the page was
+// formatted, to free memory.
 ErrorNumber PFFormattedMapObject::provideImage(DSMapControl& control, DSMapInstance& instance) const {
     const RECT rect = getPictureRect();
     const SIZE size{rect.width(), rect.height()};
@@ -96,7 +97,7 @@ CString PFFormattedMapObject::getToolTipText(POINT point) const {
     return searchAt(point, &DSMapControl::hitTest).value_or(CString());
 }
 
-// Of several groups that share a region, the first.
+// If several groups share a region, uses the first.
 ErrorNumber PFFormattedMapObject::hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
                                                    CString& name) const {
     const std::optional<CString> region = searchAt(point, &DSMapControl::findFeature);

@@ -12,7 +12,7 @@ class DSMapControl;
 class DSMapInstance;
 class RDMapObject;
 
-// Without a map control it is an empty frame.
+// Without a map control, the map is an empty frame.
 class PFFormattedMapObject final : public PFFormattedAnalysisObject {
 public:
     explicit PFFormattedMapObject(RDMapObject& object) noexcept;
@@ -28,8 +28,8 @@ private:
     using Search = std::optional<CString> (DSMapControl::*)(POINT point, const RECT& rect) const;
 
     RDMapObject& mapObject() const noexcept;
-    // Does nothing without an instance or a control. The map isn't drawn any more once a job has failed,
-    // unless only the machine has: that is the error.
+    // Runs a job for the map control, if there is an instance and a control. If the job fails, the map isn't
+    // drawn any more. Returns only errors such as too little memory.
     ErrorNumber runJob(const Job& job) const;
     ErrorNumber provideImage(DSMapControl& control, DSMapInstance& instance) const;
     std::optional<CString> searchAt(POINT point, Search search) const;

@@ -13,7 +13,7 @@ constexpr RecordKind geosetEnd{.tag = 73, .version = 0x0701, .width = LengthWidt
 constexpr RecordKind mapLayerRecord{.tag = 74, .version = 0x0701, .width = LengthWidth::four};
 constexpr RecordKind coordSysRecord{.tag = 75, .version = 0x0701, .width = LengthWidth::four};
 
-// The one of a coordinate system's parameters that is stored apart from the others.
+// The parameter of a coordinate system that is stored apart from the others.
 constexpr std::size_t loneParameter = 4;
 
 }  // namespace
@@ -72,7 +72,8 @@ const DSMapLayer* DSGeoset::dataLayer() const {
 }
 
 void DSGeoset::fields(RecordFields& record) {
-    // Bounded, since each layer is looked for in the map folders whenever the map is built.
+    // Limits the number of layers, because each one is searched for in the map folders whenever the map is
+    // built.
     constexpr WORD mostLayers = 1000;
     auto count = static_cast<WORD>(layers_.size());
     record.record(geosetRecord, [&](RecordFields& inner) {

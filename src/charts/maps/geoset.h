@@ -1,4 +1,4 @@
-// The layers that a map shows, and the part of them that is in view, as they are kept between runs.
+// The layers of a map and the part of them that is in view, as they are saved.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@ namespace varnock {
 
 class RecordFields;
 
-// Whole metres, north up.
+// In whole metres to the east and north.
 struct MapBounds {
     LONG left = 0;
     LONG bottom = 0;
@@ -46,7 +46,7 @@ struct DSMapLayer {
     LONG shapeKind = 0;
     LONG sourceKind = 0;
     Labels labels;
-    // It has no file, and is made anew with each map. Files don't keep this.
+    // Whether the layer has no file and is created again with each map. Not saved.
     bool isTemporary = false;
 
     void fields(RecordFields& record);
@@ -69,24 +69,24 @@ struct MapCoordSys {
 
 class DSGeoset {
 public:
-    // The first lies on top.
+    // Returns the layers, from the topmost on.
     const std::vector<DSMapLayer>& layers() const noexcept { return layers_; }
-    // At the end, and in place of one that has its name.
+    // Adds a layer at the end, and removes any other of the same name.
     void addLayer(DSMapLayer layer);
-    // False when none has the name.
+    // Returns false if there is no layer of this name.
     bool removeLayer(CString name);
     void removeAllLayers() { layers_.clear(); }
-    // -1 when none has the name.
+    // Returns -1 if there is no layer of this name.
     LONG findLayer(const CString& name) const;
-    // That of the regions with values; none when the index names no layer.
+    // Returns the layer with the regions that have values, or null if the index is too large.
     const DSMapLayer* dataLayer() const;
 
     WORD dataLayerIndex = 0;
-    // The visible width.
+    // The width of the visible part.
     double zoom = 0;
     POINT centre;
     MapCoordSys coordSys;
-    // Two texts that are only kept.
+    // Two texts that are saved, but not used.
     CString firstText;
     CString secondText;
 

@@ -1,18 +1,18 @@
-// What the map control and its host agree on, beside the interfaces of map_control.interfaces.
+// What the map control and its host share in addition to map_control.interfaces.
 #pragma once
 
 #include "charts/maps/map_control_interfaces.h"
 
 namespace varnock::map {
 
-// The module's one entry point. It makes the control, a collection of fields, a rectangle, a point, a
-// coordinate system, a datum or an affine transform, each named by its interface.
+// The module's only function. Creates the control, a collection of fields, a rectangle, a point, a coordinate
+// system, a datum or an affine transform. `id` is the interface of the object.
 using CreateObject = HRESULT(const IID& id, void** out);
 inline constexpr const char* createObjectName = "createMapObject";
 
-// The setting under the product's key that names a further folder of layer files.
+// The setting under the product's registry key that names another folder with layer files.
 inline constexpr TextView folderSetting = u"MapFolder";
-// The layer set that stands for a map which can't be shown.
+// The layer set that is shown instead of a map that can't be drawn.
 inline constexpr TextView placeholderLayerSet = u"Sample.gst";
 
 enum ThemeType : std::int16_t { rangeTheme = 0, barTheme = 1, pieTheme = 2, symbolTheme = 3, dotTheme = 4 };
@@ -25,11 +25,11 @@ enum Distribution : std::int16_t {
 };
 enum ShapeKind : std::int16_t { regionShapes = 0, lineShapes = 1, pointShapes = 2 };
 enum SourceKind : std::int16_t { fileLayer = 0, memoryLayer = 1 };
-// What becomes of the values of rows with one name.
+// How the values of rows with the same name are combined.
 enum Aggregation : std::int16_t { sumValues = 0, averageValues = 1, keepValues = 5 };
 enum Conversion : std::int16_t { mapToControl = 0, controlToMap = 1 };
 
-// The dataset whose cells the control asks its host for.
+// The kind of dataset whose values the control requests from its host.
 inline constexpr LONG unboundDataset = 3;
 inline constexpr double usualChartSize = 0.25;
 

@@ -1,4 +1,4 @@
-// Brings the values of an instance to the regions that have their names.
+// Assigns the values of an instance to the regions with the same names.
 #include <set>
 #include <unordered_map>
 
@@ -23,14 +23,14 @@ MapPart<IMapFields> describeMapFields(const MapValues& values) {
     return fields;
 }
 
-// A kept view is of use only for the same shapes: those of a replaced file or another control may lie
-// elsewhere.
+// Whether the saved view fits the layer. In a replaced file or another control, the shapes may lie elsewhere.
 bool hasViewOf(const DSGeoset& geoset, const MapPart<IMapLayer>& layer) {
     const LONG index = geoset.findLayer(layer.get(&IMapLayer::get_Name));
     return index >= 0 && geoset.layers()[index].bounds == boundsOf(layer.get(&IMapLayer::get_Bounds));
 }
 
-// Moves `centre` so that a view of that length stays between `low` and `high`; `high` counts first.
+// Moves `centre` so that a view of the given length stays between `low` and `high`. Tests `high` first, which
+// matters if the view is too long.
 double centreWithin(double centre, double length, double low, double high) {
     return centre + length / 2 > high ? high - length / 2 : std::max(centre, low + length / 2);
 }
@@ -76,8 +76,8 @@ ErrorNumber DSMapControl::buildMap() {
     return errors::none;
 }
 
-// Where the groups stand for several regions each, the dataset is that of the regions, and `members` lists
-// them.
+// Builds the dataset. If the groups stand for several regions each, the dataset contains these regions, and
+// `members` lists them.
 ErrorNumber DSMapControl::bindValues(const MapValues& values, RegionLists& members) {
     DSMapInstance& map = instance();
     const RDMapObject& object = map.mapObject();
@@ -95,7 +95,7 @@ ErrorNumber DSMapControl::bindValues(const MapValues& values, RegionLists& membe
         if (stored && !storesCombined) map.name = stored->name;
         if (buildDataset(values, map.name)) return errors::none;
     }
-    // Perhaps no layer has a continent, but one has its countries.
+    // Tries deeper levels, because there may be no layer with a continent, but one with its countries.
     for (WORD level = 1; level <= deeperLevels && !dataset_; ++level) {
         if (ErrorNumber error = olapGroupMembers(object, values, level, members)) return error;
         buildDataset(makeGroupGrid(values, members), map.name);
@@ -124,7 +124,7 @@ bool DSMapControl::buildDataset(const MapValues& values, const CString& layerNam
                                 describeMapFields(values).variant(), Variant::missing());
     });
     orThrow(error);
-    // Names that are left over are no mismatch while every region has got one.
+    // Ignores names without a region if every region has a name.
     const auto matched = std::ssize(values.rows) - std::ssize(map.unmatchedNames);
     map.hasMismatches =
         !map.unmatchedNames.empty() && (!dataset_ || matched != dataset_.get(&IMapDataset::get_RowCount));
@@ -157,7 +157,7 @@ void DSMapControl::fillCombinedLayer(const MapPart<IMapLayer>& combined, const M
     const auto features = dataLayer_.get(&IMapLayer::EveryFeature);
     const auto factory = control_.get(&IMapControl::get_FeatureFactory);
     for (std::size_t group = 0; group < members.size(); ++group) {
-        // A region that is combined with itself would leave a hole.
+        // Uses each region only once, because a region that is combined with itself would leave a hole.
         std::set<LONG> rows;
         for (const CString& member : members[group]) {
             const auto found = rowsByName.find(instance().regionNameOf(member));
@@ -173,7 +173,7 @@ void DSMapControl::fillCombinedLayer(const MapPart<IMapLayer>& combined, const M
 }
 
 void DSMapControl::showWholeLayer(const MapPart<IMapLayer>& layer) {
-    // Places on one line, or a single one, have no proportions of their own.
+    // Points on one line, or a single point, don't give useful proportions.
     constexpr double flattest = 10;
     DSMapInstance& map = instance();
     control_.call(&IMapControl::put_CoordSys, defaultCoordSys_);
@@ -205,7 +205,7 @@ void DSMapControl::centreOnMatchedFeatures(const MapPart<IMapLayer>& reference) 
     }
     const auto view = reference.get(&IMapLayer::get_Bounds);
     const MapBounds wanted = boundsOf(matched.get(&IMapFeatures::get_Bounds));
-    // Whole metres, as the geoset keeps them: the map looks the same when it is built again.
+    // Uses whole metres, as the geoset does, so that the map looks the same when it is built again.
     POINT& centre = instance().geoset.centre;
     centre.x = truncatedMapNumber(centreWithin((wanted.left + wanted.right) / 2.0,
                                                view.get(&IMapRectangle::get_Width), all.left, all.right));

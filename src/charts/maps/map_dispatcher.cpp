@@ -10,7 +10,7 @@ namespace varnock {
 
 DSMapJobDispatcher::DSMapJobDispatcher() = default;
 
-// Nobody waits for a job: callers hold the dispatcher.
+// No job can be waiting, because callers hold the dispatcher.
 DSMapJobDispatcher::~DSMapJobDispatcher() {
     if (!worker_.joinable()) return;
     {
@@ -28,7 +28,7 @@ ErrorNumber DSMapJobDispatcher::initializeMapInterface() {
     } catch (const std::system_error&) {
         return errors::memoryFull;
     }
-    // The caller of this function holds a lock, so no messages are served meanwhile.
+    // Doesn't process messages while it waits, because the caller of this function holds a lock.
     const auto makeControl = [this] {
         control_ = std::make_unique<DSMapControl>();
         return control_->initializeControl();
@@ -56,7 +56,7 @@ ErrorNumber DSMapJobDispatcher::perform(std::function<ErrorNumber()> work, bool 
         try {
             if (servesMessages) waitWithMessagePump(request->done);
         } catch (...) {
-            // The work still needs what stands on this stack.
+            // Waits for the work, because it uses variables on this stack.
             request->done.wait();
             throw;
         }
@@ -89,7 +89,7 @@ std::shared_ptr<DSMapJobDispatcher> getMapJobDispatcher() {
         std::mutex lock;
         std::weak_ptr<DSMapJobDispatcher> dispatcher;
     };
-    // Never destroyed: threads of a host may draw while the process ends.
+    // Never destroyed, because threads of a host may draw while the process exits.
     static Shared& shared = *new Shared;
 
     const std::lock_guard hold(shared.lock);
@@ -97,7 +97,8 @@ std::shared_ptr<DSMapJobDispatcher> getMapJobDispatcher() {
     if (dispatcher && !dispatcher->isInherited()) return dispatcher;
     dispatcher = makeForThisProcess<DSMapJobDispatcher>();
     if (const ErrorNumber error = dispatcher->initializeMapInterface()) {
-        // A map must not be missing from a page that passes for whole.
+        // Throws errors such as too little memory. Otherwise the map would be missing from a page that counts
+        // as complete.
         if (isFailureOfMachine(error)) throwErrorCode(error);
         return nullptr;
     }

@@ -1,4 +1,4 @@
-// The one door to the map control, for all reports and threads of the process.
+// Runs all jobs for the map control, which the reports and threads of the process share.
 #pragma once
 
 #include <condition_variable>
@@ -15,8 +15,8 @@ namespace varnock {
 
 class DSMapControl;
 
-// In the thread-safe mode the control is made, called and ended on a worker thread, and otherwise on its
-// callers'. The mode is that of the dispatcher's beginning.
+// In thread-safe mode, the control is created, called and deleted on a worker thread, otherwise on the
+// threads of its callers. The mode is determined when the dispatcher is created.
 class DSMapJobDispatcher {
 public:
     using Job = std::function<ErrorNumber(DSMapControl& control)>;
@@ -24,12 +24,13 @@ public:
     DSMapJobDispatcher();
     ~DSMapJobDispatcher();
 
-    // notSupported without a control, and memoryFull when the worker can't be started.
+    // Fails with notSupported if there is no control, and with memoryFull if the worker thread can't be
+    // started.
     ErrorNumber initializeMapInterface();
-    // Jobs are done one at a time, the oldest first, so all that needs one instance in the control belongs
-    // into one job. The caller's messages are served while it waits.
+    // Runs a job and waits for it. Meanwhile, the caller's messages are processed. Jobs run one at a time,
+    // the oldest first, so everything that needs one instance in the control belongs in one job.
     ErrorNumber run(const Job& job);
-    // By a forked child, for which it can't work.
+    // Whether the process is a forked child, in which the inherited dispatcher doesn't work.
     bool isInherited() const noexcept { return process_.isInherited(); }
 
 private:
@@ -41,12 +42,12 @@ private:
 
     ErrorNumber perform(std::function<ErrorNumber()> work, bool servesMessages);
     void workerMain();
-    // None when the worker shall stop.
+    // Waits for a request. Returns null if the worker must stop.
     std::shared_ptr<Request> popRequest();
 
     const ProcessMark process_;
     std::unique_ptr<DSMapControl> control_;
-    // Without a worker, it keeps the callers apart.
+    // Lets only one caller use the control if there is no worker thread.
     CCriticalSection controlLock_;
 
     std::thread worker_;
@@ -56,7 +57,8 @@ private:
     bool isStopping_ = false;
 };
 
-// Made when nobody holds one. None without a map control; throws when only the machine failed to make it.
+// Returns the dispatcher of the process, and creates it if nobody uses one. Returns null without a map
+// control. Throws errors such as too little memory.
 std::shared_ptr<DSMapJobDispatcher> getMapJobDispatcher();
 
 }  // namespace varnock

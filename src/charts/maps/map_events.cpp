@@ -44,7 +44,7 @@ HRESULT DSMapControl::Events::onResolveDataBind(std::int16_t, std::int16_t count
     return answerMapEvent([&] {
         const MapPart offered(queryInterface<IMapCandidates>(candidates.dispatch).detach());
         const bool listsNames = instance_->candidateLayers.empty();
-        // The instance's own layer before all others.
+        // Prefers the instance's own layer to all others.
         std::tuple<bool, LONG, LONG> best{false, -1, -1};
         for (LONG number = 1; number <= count; ++number) {
             const auto candidate = offered.get(&IMapCandidates::Item, number);

@@ -1,4 +1,4 @@
-// Answers the map control while it adds a dataset.
+// Handles the events of the map control while it adds a dataset.
 #pragma once
 
 #include "charts/maps/map_host.h"
@@ -8,7 +8,7 @@ namespace varnock {
 
 class DSMapControl::Events final : public Automates<CCmdTarget, IMapControlEvents> {
 public:
-    // The control is answered for as long as it lives.
+    // A scope in which the control's requests are answered with the given values.
     class Serving {
     public:
         Serving(Events& events, DSMapInstance& instance, const MapValues& values) : events_(events) {
@@ -30,7 +30,7 @@ public:
                               VARIANT_BOOL* cancel) override;
 
 private:
-    // Counted from 1; none beyond the values.
+    // Returns null if there is no such row. Rows are numbered from 1.
     const MapValues::Row* rowAt(LONG number) const;
 
     DSMapInstance* instance_ = nullptr;

@@ -1,4 +1,4 @@
-// Making the control, and what passes between its layers and the geoset of an instance.
+// Creates the control, and copies layers between the control and the geoset of an instance.
 #include "charts/maps/map_host.h"
 
 #include "charts/maps/map_events.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr LONG mapControlHeight = 600;
 
-// --- Layers
+// --- Settings of layers
 
 void writeLayerSettings(const DSMapLayer& record, const MapPart<IMapLayer>& layer) {
     constexpr double labelPoints = 16;
@@ -171,7 +171,7 @@ std::vector<MapPart<IMapLayer>> DSMapControl::allLayers() const {
     return all;
 }
 
-// Their dataset and theme go too, so that no instance sees another's.
+// Removes the dataset and the theme too, so that no instance sees those of another.
 void DSMapControl::removeAllLayers() {
     theme_ = {};
     dataset_ = {};
@@ -179,8 +179,8 @@ void DSMapControl::removeAllLayers() {
     layers().call(&IMapLayers::RemoveAll);
 }
 
-// Puts the layer below the others. The path comes from a report's file, so the control gets only the name in
-// it.
+// Adds a layer below the others. Passes only the file's name to the control, because the path comes from a
+// report file.
 MapPart<IMapLayer> DSMapControl::addLayer(const DSMapLayer& record) {
     const TextView path = record.filePath;
     const auto layer =
@@ -202,7 +202,7 @@ void DSMapControl::loadLayers(bool keepView) {
 }
 
 ErrorNumber DSMapControl::reloadLayers() {
-    // Without values nothing is loaded yet: new values bring the layers with them.
+    // Without values, nothing is loaded yet. New values load the layers with them.
     if (!getMapInstance() || !getMapInstance()->hasValueGrid()) return errors::none;
     return guardedMapCall([&] {
         loadLayers(false);
@@ -259,7 +259,8 @@ bool DSMapControl::showLayerDialog() {
     return confirmed;
 }
 
-// Among the layers of its kind; else regions at the bottom, lines above them, and anything else on top.
+// Adds the data layer to the layers of its kind. If there are none, regions go to the bottom, lines above
+// them, and anything else to the top.
 void DSMapControl::restoreDataLayer(const DSMapLayer& record) {
     std::vector<LONG> kinds;
     for (const auto& layer : allLayers()) kinds.push_back(layer.get(&IMapLayer::get_ShapeKind));

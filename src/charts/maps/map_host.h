@@ -1,5 +1,5 @@
-// The host of one map control. It serves any number of map instances, one at a time, and one thread at a
-// time.
+// The host of one map control. Any number of map instances can use it, but only one at a time, and on one
+// thread at a time.
 #pragma once
 
 #include <memory>
@@ -13,44 +13,48 @@ namespace varnock {
 
 class CZDrawContext;
 
-// Points, sizes and rectangles are in twips. What the control refuses is no error: the operation ends there,
-// and the map keeps what it had.
+// Points, sizes and rectangles are in twips. If the control refuses a call, the operation ends there without
+// an error, and the map keeps what it had.
 class DSMapControl {
 public:
     DSMapControl();
     ~DSMapControl();
 
     // --- The control and its layers (map_host.cpp).
-    // notSupported without a control.
+    // Fails with notSupported if there is no control.
     ErrorNumber initializeControl();
-    // `keepView`: loads only the data layer, and builds nothing.
+    // Loads the layers of an instance and builds its map. With `keepView`, loads only the data layer and
+    // builds nothing.
     ErrorNumber setMapInstance(DSMapInstance* instance, bool keepView);
-    // None once it has ended, or has dropped its pictures.
+    // Returns null if the instance has been deleted or has dropped its pictures.
     DSMapInstance* getMapInstance() const { return current_.lock().get(); }
-    // After a change of the instance's geoset.
+    // Loads the layers again and rebuilds the map, after the instance's geoset has changed.
     ErrorNumber reloadLayers();
     ErrorNumber applyCoordSys();
-    // The first two answer whether the user confirmed.
+    // The first two return whether the user confirmed.
     bool showLayerDialog();
     bool showCoordSysDialog(MapCoordSys& coordSys);
     void showThemeDialogs();
 
     // --- Pictures (map_pictures.cpp).
-    // Makes those that the instance lacks, or has only in a smaller size.
+    // Creates the pictures that the instance lacks, or has only in a smaller size.
     ErrorNumber createImage(SIZE size);
     enum class Pictures { both, map, legend };
-    // Plays the pictures of `instance`, or else of the current one; without a map, the placeholder.
+    // Draws the pictures of `instance`, or of the current instance if it is null. Draws a placeholder if
+    // there is no map.
     void draw(CZDrawContext& context, const RECT& rect, const DSMapInstance* instance,
               Pictures which = Pictures::both) const;
 
-    // --- The view (map_view.cpp). `point` and `rect` have the same origin in hits.
-    // "North : 12.5"; none where there is no region, and for pies and bars.
+    // --- The view (map_view.cpp).
+    // Returns the text for the region at the point, such as "North : 12.5". Returns none if there is no
+    // region, and for pies and bars. `point` and `rect` have the same origin.
     std::optional<CString> hitTest(POINT point, const RECT& rect) const;
-    // The name by which the region got its values, or else its own.
+    // Returns the name by which the region at the point got its values, or else its own name. `point` and
+    // `rect` have the same origin.
     std::optional<CString> findFeature(POINT point, const RECT& rect) const;
-    // Moves the map by that distance.
+    // Moves the map by `distance`.
     void pan(POINT distance, const RECT& rect);
-    // About a point that counts from the rectangle's corner.
+    // Zooms by `factor` and centres the view on `point`, which is relative to the corner of `rect`.
     void zoom(POINT point, const RECT& rect, double factor);
     void restoreView();
 
@@ -76,13 +80,13 @@ private:
     // map_dataset.cpp
     ErrorNumber buildMap();
     ErrorNumber bindValues(const MapValues& values, RegionLists& members);
-    // False when the control finds no layer for the values.
+    // Returns false if the control finds no layer for the values.
     bool buildDataset(const MapValues& values, const CString& layerName);
     void fillCombinedLayer(const MapPart<IMapLayer>& combined, const MapValues& groups,
                            const RegionLists& members);
     void showWholeLayer(const MapPart<IMapLayer>& layer);
     void centreOnMatchedFeatures(const MapPart<IMapLayer>& reference);
-    // None for a region that no group's name has led to.
+    // Returns the name that was matched with the region in this row, or none.
     std::optional<CString> nameInRow(LONG row) const;
 
     // map_theme.cpp
@@ -96,7 +100,7 @@ private:
 
     Place boxPointToMap(POINT point, const RECT& rect) const;
     void moveView(double width, Place centre);
-    // None where there is no region.
+    // Returns null if there is no region.
     MapPart<IMapFeature> featureAt(POINT point, const RECT& rect) const;
 
     CountedPtr<Events> events_;

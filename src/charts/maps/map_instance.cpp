@@ -33,7 +33,7 @@ RDMapObject& DSMapInstance::mapObject() const {
     return static_cast<RDMapObject&>(*key().object);
 }
 
-// --- Its style
+// --- The style
 
 RDMapStyle& DSMapInstance::getMapStyle() const {
     return ownStyle_ ? *ownStyle_ : mapObject().mapDefinition()->style();
@@ -55,7 +55,7 @@ void DSMapInstance::applyStyle(const CZObject& style) {
     releaseCache();
 }
 
-// --- Its values
+// --- The values
 
 const DSGridValueBase* DSMapInstance::getValueGrid() const {
     return static_cast<const DSGridValueBase*>(valueGrid());
@@ -78,7 +78,7 @@ CString DSMapInstance::regionNameOf(const CString& groupName) const {
     return groupName;
 }
 
-// --- Its pictures
+// --- The pictures
 
 std::size_t DSMapInstance::getMemoryUse() const {
     return (mapPicture ? mapPicture->bits().size() : 0) + (legendPicture ? legendPicture->bits().size() : 0);

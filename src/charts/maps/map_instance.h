@@ -1,4 +1,5 @@
-// What a map keeps for one group of one data source: its layers and view, its pictures, perhaps a style.
+// The state of a map for one group of one data source: its layers and view, its pictures, and its own style,
+// if it has one.
 #pragma once
 
 #include "charts/maps/geoset.h"
@@ -17,25 +18,27 @@ class DSMapInstance final : public DSObjectInstance {
     DSMapInstance();
 
     RDMapObject& mapObject() const;
-    // Its own, else the definition's.
+    // Returns the instance's own style, or else that of the definition.
     RDMapStyle& getMapStyle() const;
-    // A map outside all groups has one instance, so its style goes to the definition.
+    // Sets the style for this group. For a map outside all groups, sets the style of the definition, because
+    // there is only one instance.
     void setMapStyle(RDMapStyle& style);
     void applyStyle(const CZObject& style) override;
     bool hasOwnState() const override { return static_cast<bool>(ownStyle_); }
 
-    // --- Its values.
+    // --- The values.
     const DSGridValueBase* getValueGrid() const;
     void setValueGrid(CZObjectWithDependencies* grid) override;
-    // Its groups may stand for several regions each.
+    // Whether a group may stand for several regions.
     bool isOlapOrSpecial() const;
-    // By which the control looks for the region of a group; empty for a group that has none.
+    // Returns the name by which the control searches for the region of a group. Returns an empty text if the
+    // group has no region.
     CString regionNameOf(const CString& groupName) const;
-    // Expires with the instance, and when `releaseCache` drops its pictures. Unlike a dependant, it may be
-    // kept and dropped by any thread.
+    // Returns a weak pointer that expires when the instance is deleted, or when `releaseCache` drops its
+    // pictures. Unlike a dependant, it can be stored and released by any thread.
     std::weak_ptr<DSMapInstance> observe() const { return identity_; }
 
-    // --- Its pictures. The control's host makes those that are missing.
+    // --- The pictures. DSMapControl creates missing ones.
     MetafilePtr mapPicture;
     MetafilePtr legendPicture;
     // The largest size, in twips, that the pictures were made for.
@@ -44,45 +47,47 @@ class DSMapInstance final : public DSObjectInstance {
     std::size_t getMemoryUse() const override;
     void releaseCache() override;
 
-    // --- What the control made of the values.
+    // --- What the control has found out about the values.
     bool hasMap = false;
     bool hasMismatches = false;
     bool hasCombinedLayer = false;
-    // The layer that the values go to; empty leaves the choice to the control.
+    // The layer for the values. If empty, the control chooses it.
     CString name;
     std::vector<CString> candidateLayers;
     std::vector<CString> unmatchedNames;
-    // Groups that go by other names on the map, index by index. A name that replaces itself has no region.
+    // Groups that have other names on the map. Each source has its replacement at the same index. If both are
+    // equal, the group has no region.
     std::vector<CString> renamingSources;
     std::vector<CString> renamingReplacements;
 
     // --- Geometry.
     DSGeoset geoset;
-    // The centre of the first view, and all that it showed.
+    // The centre of the first view, and the bounds of everything it showed.
     POINT initialCentre;
     MapBounds frame;
-    // Width by height, of the map and of the legend.
+    // The width divided by the height, for the map and for the legend.
     double mapAspect = 1;
     double legendAspect = 1;
-    // The legend's share of the object's width, at its right.
+    // The share of the object's width that the legend has, on the right.
     double legendFraction = 0.25;
-    // How far zooming has made pies and bars taller and wider.
+    // The factors by which zooming has changed the size and the width of pies and bars.
     std::array<double, 2> themeScales{1, 1};
 
-    // The share of the object's width that the map itself has.
+    // Returns the share of the object's width that the map has without the legend.
     double getFactor() const;
-    // The part of the object's rectangle that the map itself has.
+    // Returns the part of the object's rectangle that the map has without the legend.
     RECT getMapBox(const RECT& object) const;
     static POINT mapPoint(const RECT& object, POINT point) {
         return {point.x - object.left, point.y - object.top};
     }
     struct Zoom {
-        // The selection's size as a share of the map's.
+        // The size of the selection as a share of the map's size.
         double factor = 1;
         POINT centre;
     };
     Zoom computeZoom(const RECT& object, const RECT& selection) const;
-    // How far the view has moved from the first one, in widths and heights of that.
+    // Returns how far the view has moved from the first one, as shares of the width and height of the first
+    // view.
     std::array<double, 2> getGeosetRatios() const;
 
     ErrorNumber save(TslvStream& stream) const override;
@@ -93,7 +98,7 @@ private:
     void fields(RecordFields& record);
 
     CountedPtr<RDMapStyle> ownStyle_;
-    // Owns nothing; `observe` watches it.
+    // Doesn't own the instance. `observe` returns weak pointers to it.
     std::shared_ptr<DSMapInstance> identity_;
 };
 

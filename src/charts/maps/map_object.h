@@ -17,7 +17,7 @@ class RDMapDefinition final : public RDAnalysisObjectDefinition {
     using RDAnalysisObjectDefinition::RDAnalysisObjectDefinition;
 
     bool isMapDefinition() const override { return true; }
-    // Kept with the definition; no drawing needs it. None once the field has been deleted.
+    // Saved, but not used to draw. Null if the field has been deleted.
     RDFieldDefinition* getMapField() const noexcept { return mapField_.get(); }
     void setMapField(RDFieldDefinition* field) { mapField_.set(field); }
     RDMapStyle& style() const noexcept { return *style_; }
@@ -36,18 +36,18 @@ class RDMapObject final : public RDAnalysisObject {
 
     static constexpr WORD endTag = 183;
 
-    // For reading.
+    // Creates an empty object for loading.
     RDMapObject() = default;
     RDMapObject(RDSection& section, CountedPtr<RDMapDefinition> definition);
 
     const ReportObjectKind& kind() const override;
     bool isChart() const override { return false; }
     CString getToolTipText() const override;
-    // None where a file had none.
+    // Returns null if the file contained no definition.
     RDMapDefinition* mapDefinition() const noexcept { return static_cast<RDMapDefinition*>(definition()); }
 
-    // The one of the process, which lasts until the last report that has asked for it is closed. None without
-    // a map control.
+    // Returns the dispatcher for the map control, or null if there is no control. All reports share it until
+    // the last one that has used it is closed.
     DSMapJobDispatcher* getMapWorker();
 
     ErrorNumber save(TslvStream& stream) const override;

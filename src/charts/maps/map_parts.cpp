@@ -16,7 +16,7 @@ map::CreateObject* findMapControlModule() {
         LoadedModule module;
         map::CreateObject* create = nullptr;
     };
-    // Never destroyed: reports that hosts leave open have controls while the process ends.
+    // Never destroyed, because reports that hosts leave open have controls while the process exits.
     static Loaded& loaded = *new Loaded;
 
     const std::lock_guard hold(loaded.lock);

@@ -1,4 +1,4 @@
-// Calls into the objects of the map control, with values that own themselves and failures that are thrown.
+// Calls the objects of the map control. Results free themselves, and failures are thrown.
 #pragma once
 
 #include <tuple>
@@ -9,16 +9,17 @@
 
 namespace varnock {
 
-// The control refused a call, or the object that was to be called is missing.
+// Thrown if the control refused a call, or if the object to call is missing.
 struct MapCallFailure {};
 
-// For what a call answered. Only a failure of the machine is an error: the next attempt may succeed.
+// Throws if a call has failed. Errors such as too little memory are thrown as COleException, because the next
+// attempt may succeed.
 inline void checkMapCall(HRESULT result) {
     if (isFailureOfMachine(result)) throw COleException(result);
     if (failed(result)) throw MapCallFailure{};
 }
 
-// Runs an operation of the host. It ends at the first call that the control refuses, and that is no error.
+// Runs an operation of the host, which ends at the first call that the control refuses. That isn't an error.
 template <class Operation>
 ErrorNumber guardedMapCall(Operation&& operation) {
     return guarded([&]() -> ErrorNumber {
@@ -29,19 +30,19 @@ ErrorNumber guardedMapCall(Operation&& operation) {
                 return operation();
             }
         } catch (const MapCallFailure&) {
-            // The map keeps what it had, and the report goes on.
+            // Ignores the failure: the map keeps what it had, and the report continues.
         }
         return errors::none;
     });
 }
 
-// One of the control's objects, or none:
+// An object of the control, or null:
 //     map.get(&IMapControl::get_Layers).call(&IMapLayers::RemoveAll);
 template <class Interface>
 class MapPart {
 public:
     MapPart() = default;
-    // Takes over the reference.
+    // Takes ownership of the reference.
     explicit MapPart(Interface* object) : object_(CountedPtr<Interface>::adopt(object)) {}
 
     explicit operator bool() const noexcept { return static_cast<bool>(object_); }
@@ -53,7 +54,7 @@ public:
         checkMapCall(object_ ? (object_.get()->*member)(Passed<Parameters>(arguments).value...) : E_POINTER);
     }
 
-    // For members whose last parameter is their result.
+    // Calls a member whose last parameter is its result, and returns the result.
     template <class... Parameters, class... Arguments>
     auto get(HRESULT (Interface::*member)(Parameters...), const Arguments&... arguments) const {
         using Result =
@@ -74,7 +75,7 @@ public:
     }
 
 private:
-    // An argument in the form of its parameter, for the length of the call.
+    // An argument converted to the type of its parameter, for the duration of the call.
     template <class Parameter>
     struct Passed {
         template <class Argument>
@@ -99,8 +100,8 @@ private:
     CountedPtr<Interface> object_;
 };
 
-// The module's way to make objects; none when there is no such module. It stays loaded, and with it the
-// layer files that it has read.
+// Returns the module's function that creates objects, or null if there is no such module. The module stays
+// loaded, with the layer files that it has read.
 map::CreateObject* findMapControlModule();
 
 template <class Interface>
@@ -111,7 +112,7 @@ MapPart<Interface> createMapPart() {
     return MapPart<Interface>(static_cast<Interface*>(made));
 }
 
-// Toward zero, and within what the type can hold.
+// Rounds toward zero, and limits the value to what the type can store.
 LONG truncatedMapNumber(double value);
 
 void setFontSize(const MapPart<IMapLook>& look, double points);

@@ -1,4 +1,4 @@
-// The two pictures of a map instance: having the control make them, and playing them side by side.
+// Has the control draw the two pictures of a map instance, and draws them side by side.
 #include "charts/maps/map_host.h"
 #include "charts/maps/map_instance.h"
 #include "format/objects/clip_scope.h"
@@ -9,10 +9,10 @@ namespace varnock {
 
 namespace {
 
-// The control prints at twice the size in hundredths of a millimetre.
+// Converts hundredths of a millimetre to the units in which the control prints.
 constexpr LONG mapPrintFactor = 2;
 
-// `paint` gets the handle of a context whose units are those of the size. The picture has that frame,
+// Records what `paint` draws. `paint` gets a context with the units of `size`. The picture has this size,
 // whatever is drawn outside it.
 template <class Paint>
 MetafilePtr recordMapPicture(SIZE size, const RECT& clip, Paint paint) {
@@ -25,7 +25,7 @@ MetafilePtr recordMapPicture(SIZE size, const RECT& clip, Paint paint) {
     return recorder.close();
 }
 
-// The top left corner stays.
+// Shrinks the box to this ratio of width to height. The top left corner stays.
 RECT fitInside(RECT box, double ratio) {
     if (box.height() * ratio <= box.width()) {
         box.right = box.left + truncatedMapNumber(box.height() * ratio);
@@ -35,7 +35,7 @@ RECT fitInside(RECT box, double ratio) {
     return box;
 }
 
-// The box grows about its centre.
+// Enlarges the box about its centre to this ratio of width to height.
 RECT fitCovering(RECT box, double ratio) {
     const auto grow = [](LONG& low, LONG& high, double wanted) {
         const LONG length = truncatedMapNumber(wanted);
@@ -61,7 +61,7 @@ bool fitsCachedSize(const DSMapInstance& instance, SIZE size) {
 
 }  // namespace
 
-// --- Making them
+// --- Creating the pictures
 
 void DSMapControl::makePlaceholder() {
     constexpr SIZE size{7000, 6000};
@@ -90,7 +90,7 @@ void DSMapControl::createMapImage(SIZE size) {
     const RECT box = map.getMapBox({0, 0, size.cx, size.cy});
     const SIZE shown = twipsToHiMetric(SIZE{box.width() * mapPrintFactor, box.height() * mapPrintFactor});
     const RECT whole = fitCovering({0, 0, shown.cx, shown.cy}, map.mapAspect);
-    // The control is told what will be cropped, and keeps its title and labels out of that.
+    // Tells the control which part stays visible, so that its title and labels aren't cropped.
     const RECT clip{-whole.left, -whole.top, shown.cx - whole.left, shown.cy - whole.top};
     map.mapPicture = recordMapPicture({whole.width(), whole.height()}, clip, [&](Handle context) {
         control_.call(&IMapControl::Print, context, 0, 0, whole.width(), whole.height());
@@ -111,7 +111,7 @@ void DSMapControl::createLegendImage(SIZE size) {
     legend.call(&IMapLegend::put_Visible, style.legendLayout != MapLegendLayout::none);
     legend.call(&IMapLegend::put_Compact, style.legendLayout == MapLegendLayout::compact);
 
-    // Fonts and sizes come first, as the legend's measures depend on them.
+    // Sets the fonts and sizes first, because the size of the legend depends on them.
     const auto settings = theme_.get(&IMapTheme::get_Settings);
     const double chartSize = settings.get(&IMapThemeSettings::get_ChartSize);
     const double chartWidth = settings.get(&IMapThemeSettings::get_ChartWidth);
@@ -147,7 +147,7 @@ void DSMapControl::useJapaneseFonts() {
     name(control_.get(&IMapControl::get_Title).get(&IMapTitle::get_TextStyle));
 }
 
-// --- Playing them
+// --- Drawing the pictures
 
 void DSMapControl::draw(CZDrawContext& context, const RECT& rect, const DSMapInstance* instance,
                         Pictures which) const {

@@ -1,4 +1,4 @@
-// How a map shows its values: the kind of theme with its settings, and the legend.
+// The style of a map: the kind of theme with its settings, and the legend.
 #pragma once
 
 #include "foundation/objects/object_root.h"
@@ -9,7 +9,7 @@ namespace varnock {
 
 class RecordFields;
 
-// The numbers of these four are stored.
+// The numbers of these four enumerations are stored.
 enum class MapThemeKind : WORD { ranges = 0, dots = 1, symbols = 2, pies = 3, bars = 4 };
 enum class MapDistribution : WORD {
     equalCounts = 0,
@@ -21,7 +21,7 @@ enum class MapDistribution : WORD {
 enum class MapChartSize : WORD { small = 0, medium = 1, large = 2 };
 enum class MapLegendLayout : WORD { full = 0, compact = 1, none = 2 };
 
-// Against the usual size.
+// Returns the factor to the usual size.
 double sizeFactorOf(MapChartSize size);
 
 struct MapSymbolFont {
@@ -38,7 +38,7 @@ struct MapSymbolFont {
     friend bool operator==(const MapSymbolFont&, const MapSymbolFont&) = default;
 };
 
-// All of it is handed to the map control, which decides what it means.
+// The map control gets all of these values and defines what they mean.
 struct MapSymbolStyle {
     LONG symbolKind = 0;
     CString symbolName;
@@ -58,14 +58,14 @@ struct MapSymbolStyle {
     friend bool operator==(const MapSymbolStyle&, const MapSymbolStyle&) = default;
 };
 
-// Of the themes' settings, files keep only those of `themeKind`.
+// Files contain only the theme settings for `themeKind`.
 struct MapSettings {
     CString mapTitle;
     MapThemeKind themeKind = MapThemeKind::ranges;
 
     MapDistribution distributionCode = MapDistribution::equalCounts;
     std::int16_t rangeCount = 5;
-    // Ranges that no value falls into are kept, also in the legend.
+    // Whether ranges without values are kept, also in the legend.
     bool rangeFlag = true;
     COLORREF startColor = 0x000000;
     COLORREF endColor = 0xFFFFFF;
@@ -73,7 +73,7 @@ struct MapSettings {
     WORD dotFlag = 0;
     MapSymbolStyle symbolStyle;
     MapChartSize pieSize = MapChartSize::medium;
-    // A pie's size stands for its total.
+    // Whether the size of a pie represents its total.
     bool pieFlag = true;
     MapChartSize barSize = MapChartSize::medium;
 
@@ -82,7 +82,7 @@ struct MapSettings {
     CString legendTitle;
     CString legendSubtitle;
     bool customLegendTitles = false;
-    // Only kept with the style.
+    // Saved, but not used.
     LONG styleOption = 1;
 
     friend bool operator==(const MapSettings&, const MapSettings&) = default;
@@ -96,7 +96,7 @@ class RDMapStyle final : public CZObject, public Counted<RDMapStyle>, public Map
 
     void copyFrom(const MapSettings& other) { static_cast<MapSettings&>(*this) = other; }
 
-    // Both answer notSupported for an unknown kind of theme.
+    // Both fail with notSupported for an unknown kind of theme.
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream);
 

@@ -1,4 +1,4 @@
-// The theme that shows a dataset as the map's style says.
+// Shows a dataset with the theme that the map's style says.
 #include "charts/maps/map_host.h"
 #include "charts/maps/map_instance.h"
 #include "charts/maps/map_object.h"
@@ -71,7 +71,8 @@ void DSMapControl::applyTheme() {
     for (LONG field = 2; field <= count; ++field)
         fields.call(&IMapFields::Add, field, CString(), LONG{map::keepValues}, Variant::missing());
 
-    // With one group there is nothing to slice.
+    // Replaces pies and bars by ranges if the chart has only one group, because they would have nothing to
+    // compare.
     const RDMapObject& object = instance().mapObject();
     MapThemeKind& kind = instance().getMapStyle().themeKind;
     if (object.hasValueGridKind(ValueGridKind::group) &&

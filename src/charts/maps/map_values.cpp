@@ -22,7 +22,7 @@ const RDOlapValueGridDefinition* olapValuesOf(const RDAnalysisObject& map) {
     return objectCast<const RDOlapValueGridDefinition>(map.getValueGridDefinition());
 }
 
-// None past the last.
+// Returns null past the last one.
 const RDFieldDefinition* mappedSummaryOf(const RDAnalysisObject& map, WORD index) {
     const RDValueGridDefinitionBase* definition = map.getValueGridDefinition();
     if (const auto* ofCrossTab = objectCast<const RDCrossTabValueGridDefinition>(definition))
@@ -47,7 +47,7 @@ ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
         values.columns.push_back(grid.getLabel(GridAxis::rows, column));
     if (compared > mostColumns) values.columns.back() = messageText(othersMessage);
 
-    // Without a second group, the summaries are what pies and bars compare.
+    // Without a second group, pies and bars compare the summaries.
     const bool showsSummaries = compared == 0;
     const MapThemeKind theme = instance.getMapStyle().themeKind;
     const bool comparesSummaries = theme == MapThemeKind::pies || theme == MapThemeKind::bars;
@@ -70,7 +70,7 @@ ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
             row.values[std::min<std::size_t>(column, last)] += *value;
         }
         if (values.averages && valuesOfLast > 1) row.values[last] /= valuesOfLast;
-        // As 0, it would be one of the smallest in place of one without a value.
+        // Leaves out a region without values, because with 0 it would count as one of the smallest.
         if (hasValue) values.rows.push_back(std::move(row));
     }
     return errors::none;
@@ -99,7 +99,7 @@ std::vector<CString> parseNamedGroupMembers(TextView condition) {
         if (at == condition.npos) return members;
         const char16_t quote = condition[at++];
         CString& member = members.emplace_back();
-        // Inside a text, its quote is written twice.
+        // In a quoted text, a quote is written twice.
         while (at < condition.size()) {
             const char16_t character = condition[at++];
             if (character == quote && (at == condition.size() || condition[at] != quote)) break;

@@ -1,4 +1,4 @@
-// From points of a map's rectangle to places on the map: hits, and moving the view.
+// Converts points in a map's rectangle to positions on the map, to find regions and to move the view.
 #include <algorithm>
 
 #include "charts/maps/map_host.h"
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// The map covers its box, so the control reaches beyond two of the box's sides.
+// Converts a point in the map's box. The map covers the box, so the control extends beyond two of its sides.
 DSMapControl::Place DSMapControl::boxPointToMap(POINT point, const RECT& rect) const {
     const RECT box = instance().getMapBox(rect);
     if (isEmpty(box)) throw MapCallFailure{};
@@ -64,7 +64,7 @@ std::optional<CString> DSMapControl::findFeature(POINT point, const RECT& rect) 
 
 // --- Moving
 
-// The pictures show the former view, and go.
+// Moves the view, and drops the pictures, which show the previous one.
 void DSMapControl::moveView(double width, Place centre) {
     DSMapInstance& map = instance();
     control_.call(&IMapControl::ZoomTo, width, centre.x, centre.y);

@@ -74,7 +74,8 @@ VARNOCK_STORED_CLASS_RECORD(RDOlapGridChartDefinition, RDChartDefinition)
 VARNOCK_STORED_CLASS_RECORD(RDDetailChartDefinition, RDChartDefinition)
 VARNOCK_STORED_CLASS_RECORD(RDCrossTabChartDefinition, RDChartDefinition)
 
-// A document gets its report only when the whole report has been read.
+// Returns the report that contains `inner`. While it is being read, the document doesn't have it yet, so this
+// searches the objects read so far.
 RDReportDefinition* reportAround(CArchive& archive, const CObject& inner) {
     const auto* document = dynamic_cast<RDReportDocument*>(ownerDocument(archive));
     if (!document || document->reportDefinition()) return document ? document->reportDefinition() : nullptr;

@@ -1,4 +1,4 @@
-// What the chart adapter asks of the chart that it draws.
+// The interface through which the chart adapter gets the style and the values of the chart that it draws.
 #pragma once
 
 #include <memory>
@@ -21,7 +21,7 @@ struct ChartDataRange {
     friend bool operator==(const ChartDataRange&, const ChartDataRange&) = default;
 };
 
-// A place in the value grid; negative where it has no row, or no column.
+// A cell of the value grid. `row` is negative for a whole column, and `column` for a whole row.
 struct ChartCell {
     LONG row = -1;
     LONG column = -1;
@@ -34,23 +34,24 @@ public:
     IChartDataProvider(const IChartDataProvider&) = delete;
     IChartDataProvider& operator=(const IChartDataProvider&) = delete;
 
-    // Each is none while the chart lacks it.
+    // Both return null if the chart has none.
     virtual RDChartStyle* getStyle() = 0;
     virtual DSGridValueBase* getValueGrid() = 0;
-    // It may name the group that the chart stands in.
+    // Returns the subtitle, which may name the group that contains the chart.
     virtual CString getSubtitle() = 0;
     // In twips.
     virtual SIZE getObjectSize() = 0;
-    // The part of the grid that is drawn.
+    // Returns the part of the value grid that is drawn.
     virtual ChartDataRange getRange() = 0;
-    // False when the chart can only show everything.
+    // Returns false if the chart can't show only a part of the grid.
     virtual bool setRange(const ChartDataRange& range) = 0;
-    // A slice is to be detached.
+    // Whether a slice of the pie is detached.
     virtual bool isSplitStyle() = 0;
-    // Whether there is something behind the cell to drill down to. The provider may name another cell.
+    // Whether there is a group behind the cell to drill down to. May change `cell` to the one that stands for
+    // the group.
     virtual bool checkCell(ChartCell& cell) = 0;
 
-    // Expires with the provider; it keeps nothing alive.
+    // Returns a weak pointer that expires when the provider is deleted.
     std::weak_ptr<IChartDataProvider> observe() const noexcept { return self_; }
 
 protected:

@@ -40,7 +40,7 @@ RDChartStyle::HighlightingItems RDChartDefinition::getHighlightingItems() const 
     return style_->highlightingItems();
 }
 
-// A rule for single records may look at a field that nothing else reads.
+// Adds the fields that highlighting rules test, because nothing else may use them.
 void RDChartDefinition::collectFields(FieldCollector& collector) const {
     RDAnalysisObjectDefinition::collectFields(collector);
     for (const auto& rule : getHighlightingItems()) {

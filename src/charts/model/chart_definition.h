@@ -1,4 +1,4 @@
-// What a chart shows, and how it looks.
+// The definition of a chart: what it shows, and its style.
 #pragma once
 
 #include "charts/model/chart_style.h"
@@ -13,38 +13,38 @@ class RDChartDefinition : public RDAnalysisObjectDefinition {
 
     static constexpr WORD firstTag = 296;
 
-    // For the reader of archives.
+    // Creates an empty definition for loading from an archive.
     RDChartDefinition() = default;
-    // Without a style it gets an untyped one.
+    // Creates an untyped style if `style` is null.
     explicit RDChartDefinition(RDReportDefinition& report,
                                std::unique_ptr<RDValueGridDefinitionBase> values = nullptr,
                                CountedPtr<RDChartStyle> style = nullptr);
 
     bool isChartDefinition() const override { return true; }
-    // In line with what the chart shows now.
+    // Returns the style, updated to what the chart shows now.
     RDChartStyle& style() const;
     void setStyle(RDChartStyle& style) { style_ = &style; }
-    // Highlighting that doesn't fit the new values goes.
+    // Removes highlighting rules that don't fit the new values.
     void setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase> values) override;
     RDChartStyle::HighlightingItems getHighlightingItems() const override;
     void collectFields(FieldCollector& collector) const override;
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
-    // For a chart of the report's groups; charts of other values have classes of their own in archives.
+    // Loads a chart of the report's groups. Charts of other values have their own classes in archives.
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber finishReading() override;
-    // Older files can't say that the slices of a single pie are its summaries.
+    // Makes the summaries of a single pie its slices, because older files can't say that they are.
     void fixSinglePieLayout();
 
 protected:
-    // What the archives of all kinds say about the values.
+    // What archives contain about the values of all kinds of charts.
     struct ArchivedValues {
         bool hasSecondCondition = false;
         ValueGridLayout layout = ValueGridLayout::columns;
         RDFieldDefinition* summary = nullptr;
     };
-    // Reads what the kind adds, and makes its values.
+    // Reads what only this kind of chart has, and creates the definition of its values.
     virtual std::unique_ptr<RDValueGridDefinitionBase> loadArchivedValues(ArchiveFields& fields,
                                                                           const ArchivedValues& common);
 

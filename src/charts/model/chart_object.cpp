@@ -83,7 +83,7 @@ bool RDChartObject::getNaturalSize(SIZE& size) const {
     return true;
 }
 
-// --- Made-up values
+// --- Sample values
 
 RDChartStyle* RDChartObject::getStyle() {
     return chartDefinition() ? &chartDefinition()->style() : nullptr;
@@ -121,7 +121,7 @@ ChartDataRange RDChartObject::getRange() {
     ChartDataRange range{0, 0, grid->getRowCount() - 1, grid->getColumnCount() - 1};
     const ChartType type = getStyle()->type;
     if (type.isSinglePie() && !getValueGridDefinition()->isSingleSeries()) range.lastColumn = 0;
-    // As many rows as make one point.
+    // Uses only as many rows as make one point.
     if (type.family == ChartFamily::gantt || type.family == ChartFamily::scatter) range.lastRow = 1;
     if (type.family == ChartFamily::bubble) range.lastRow = 2;
     return range;
@@ -156,7 +156,8 @@ ErrorNumber RDChartObject::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// Hosts can't put charts there, but files may have them: at the top of the area's last section.
+// Moves a chart of a page header or footer to the top of the area's last section. Only files contain such
+// charts, because hosts can't create them.
 void RDChartObject::placeInPageArea() {
     RDSection& section = *getSection();
     RDSection& last = *section.getAreaPair()->area(section.code().isHeader).sections().back();

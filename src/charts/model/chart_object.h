@@ -7,15 +7,15 @@
 
 namespace varnock {
 
-// As a provider of data it has made-up values, by which its graph is laid out before there are records.
+// Provides sample values to the chart adapter, which lays out the graph with them before there are records.
 class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     VARNOCK_RUNTIME_CLASS(RDChartObject)
 
-    // For reading.
+    // Creates an empty object for loading.
     RDChartObject();
-    // Named and known to the report, but not yet in the section.
+    // Gives the chart a name and registers it with the report, but doesn't add it to the section.
     RDChartObject(RDSection& section, CountedPtr<RDChartDefinition> definition);
-    // Gives the chart a new style of that type, whose graph is ready to draw.
+    // Creates a chart of the given type, with a new style whose graph is ready to draw.
     static std::unique_ptr<RDChartObject> create(RDSection& section,
                                                  std::unique_ptr<RDValueGridDefinitionBase> values,
                                                  ChartType type = {ChartFamily::bar, 0});
@@ -28,7 +28,7 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     CString getToolTipText() const override;
     bool getNaturalSize(SIZE& size) const override;
 
-    // None for a chart that was stored without one.
+    // Returns null if the file contained no definition.
     RDChartDefinition* chartDefinition() const noexcept {
         return static_cast<RDChartDefinition*>(definition());
     }
@@ -42,7 +42,7 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     bool isSplitStyle() override;
     bool checkCell(ChartCell&) override { return false; }
 
-    // Takes its graph out of the file.
+    // Deletes the stored graph from the report's file.
     void releaseResources() override;
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
@@ -57,7 +57,7 @@ private:
     std::unique_ptr<DSGridValueBase> sample_;
 };
 
-// None for other objects.
+// Returns null for other objects.
 inline RDChartObject* asChart(RDReportObject* object) {
     return objectCast<RDChartObject>(object);
 }

@@ -1,4 +1,4 @@
-// The plain settings of a chart's style. The numbers of the enumerations are stored.
+// Settings of a chart's style that are plain values. The numbers of the enumerations are stored.
 #pragma once
 
 #include <array>
@@ -27,7 +27,7 @@ enum class PieLegendLayout : LONG { percentage, amount, both, none };
 enum class SliceDetachment : LONG { none, smallest, largest };
 enum class ChartColourMode : LONG { colour, blackAndWhite };
 enum class ChartGridlines : LONG { none, minor, major, both };
-// `mixed` is only ever read from a graph, and changes none.
+// `mixed` is only read from a graph whose labels differ. Applying it changes nothing.
 enum class ChartDataPoint : LONG { none, label, value, mixed };
 enum class ChartMarkerShape : LONG {
     plain = 0,
@@ -47,7 +47,7 @@ enum class ChartNumberFormat : LONG {
     percentNoDecimal,
     percentOneDecimal,
     percentTwoDecimals,
-    custom,  // the graph's own
+    custom,  // the graph's own format
     thousands,
     millions,
     currencyThousands,
@@ -56,25 +56,25 @@ enum class ChartNumberFormat : LONG {
 
 struct ChartTitleText {
     CString text;
-    // The system makes the text from the chart's fields.
+    // Whether the text is generated from the chart's fields.
     bool isByDefault = true;
 };
 
 struct ChartAxisSettings {
     ChartGridlines gridlines = ChartGridlines::none;
-    // `minimum`, `maximum` and `numberFormat` count only without it.
+    // If set, `minimum`, `maximum` and `numberFormat` are ignored.
     bool autoRange = true;
     double minimum = 0;
     double maximum = 0;
     ChartNumberFormat numberFormat = ChartNumberFormat::noDecimal;
     bool autoScale = false;
-    LONG divisionMethod = 0;  // 1: `divisionNumber` holds
+    LONG divisionMethod = 0;  // 1 to use `divisionNumber`
     LONG divisionNumber = 1;
 
     friend bool operator==(const ChartAxisSettings&, const ChartAxisSettings&) = default;
 };
 
-// What makes sense for a chart of any type.
+// Settings for charts of any type.
 class ChartCommonSettings {
 public:
     ChartCommonSettings();
@@ -82,7 +82,8 @@ public:
     LOGFONTW& font(ChartFont which) noexcept { return fonts_[static_cast<std::size_t>(which)]; }
     const LOGFONTW& font(ChartFont which) const noexcept { return fonts_[static_cast<std::size_t>(which)]; }
 
-    // Hosts know these two sizes as steps from 0 to 4; the engine has measures. Each form follows the other.
+    // The bar size and the marker size, each as a step from 0 to 4 for hosts and as a measure for the chart
+    // engine. Setting one form updates the other.
     LONG barSize() const noexcept { return barSize_; }
     short barWidth() const noexcept { return barWidth_; }
     void setBarSize(LONG step) noexcept;
@@ -93,7 +94,7 @@ public:
     void setMarkerSizeEngine(short size) noexcept;
 
     bool isVertical = true;
-    // The room around a pie: 64 for the smallest one, 0 for the largest.
+    // The room around a pie: 64 for the smallest pie, 0 for the largest.
     short pieSize = 16;
     SliceDetachment sliceDetachment = SliceDetachment::none;
     ChartMarkerShape markerShape = ChartMarkerShape::square;
@@ -112,7 +113,7 @@ private:
     short markerSizeEngine_ = 750;
 };
 
-// What one chart takes from another only when both are of the same type.
+// Settings that are copied from one chart to another only if both have the same type.
 struct ChartTypeSettings {
     bool showsLegend = true;
     ChartLegendPosition legendPosition = ChartLegendPosition::right;

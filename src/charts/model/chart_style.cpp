@@ -88,7 +88,7 @@ void RDChartStyle::applyTemplate() {
 void RDChartStyle::rebuildGraph(const RDValueGridDefinitionBase& values) {
     DSChartInterface* adapter = adapterOnOwnGraph();
     if (!adapter) return;
-    // Only the lost graph knew its type: the chart becomes a bar chart.
+    // Changes a chart whose type only the lost graph knew to a bar chart.
     if (type.family == ChartFamily::keptByGraph) type = {ChartFamily::bar, 0};
     adapter->applyTemplate(type, graphColor);
     if (!highlightingItems_.empty() && seriesColours.empty()) adapter->readSeriesColours(*this);
@@ -104,10 +104,10 @@ void RDChartStyle::prepareGraph(IChartDataProvider& chart) {
         adapter->prepareChart(chart, chart.getObjectSize(), flags);
 }
 
-// --- Colours by rules
+// --- Rules that colour points
 
 void RDChartStyle::setHighlightingItems(HighlightingItems items) {
-    // A point that no rule matches any more needs its own colour back.
+    // Reads the graph's own colours, because a point gets its own back when no rule matches it any more.
     if (!items.empty() && seriesColours.empty()) {
         if (DSChartInterface* adapter = adapterOnOwnGraph()) adapter->readSeriesColours(*this);
     }

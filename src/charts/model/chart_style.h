@@ -1,4 +1,4 @@
-// Everything about how one chart looks.
+// The style of a chart: everything about how it looks.
 #pragma once
 
 #include <map>
@@ -23,7 +23,7 @@ class RDStandardValueGridDefinition;
 class RDValueGridDefinitionBase;
 class RecordFields;
 
-// Changing a setting changes nothing else: the graph follows with `applyToGraph`.
+// Changes of settings reach the graph only when `applyToGraph` is called.
 class RDChartStyle final : public CZObject,
                            public Counted<RDChartStyle>,
                            public ChartCommonSettings,
@@ -32,20 +32,20 @@ class RDChartStyle final : public CZObject,
 
     using HighlightingItems = std::span<const std::unique_ptr<ChartHighlightingItem>>;
 
-    // Without a graph.
+    // Creates a style without a graph.
     RDChartStyle();
-    // With one from the adapter of the report's document.
+    // Creates a style with a graph from the chart adapter of the report's document.
     explicit RDChartStyle(RDReportDefinition& report);
     ~RDChartStyle() override;
 
     ChartType type;
-    // Shown in place of the labels of rows and columns.
+    // The texts that replace labels of rows and columns.
     std::map<CString, CString> labelTexts;
-    // Empty: the graph's own colours hold, and nothing is highlighted.
+    // If empty, the graph keeps its own colours, and nothing is highlighted.
     std::vector<COLORREF> seriesColours;
-    // The graph keeps it, and nobody reads anything into it.
+    // Saved and passed to the graph, but not used.
     short engineOption = 0;
-    // Only kept with the style.
+    // Saved, but not used.
     WORD optionWord = 0;
 
     ChartTitleText& title(ChartTitle which) noexcept { return titles_[static_cast<std::size_t>(which)]; }
@@ -53,53 +53,54 @@ class RDChartStyle final : public CZObject,
         return titles_[static_cast<std::size_t>(which)];
     }
     const CString* findLabelText(const CString& label) const;
-    // The system makes the text from now on, or leaves it to others.
+    // Sets whether the title is generated from the chart's fields. If `on`, replaces the text at once.
     void setTitleByDefault(ChartTitle which, bool on);
-    // Also once the system has left it to others, as long as they leave it.
+    // Whether the title has the generated text, even if it isn't generated any more.
     bool hasMadeTitle(ChartTitle which) const {
         return title(which).text == madeTitles_[static_cast<std::size_t>(which)];
     }
-    // Titles by default and the layout of the graph become those of the values (default_titles.cpp). What a
-    // file says of them stays until the values become others.
+    // Updates the generated titles and the graph's layout to the values (default_titles.cpp). Titles and
+    // layout from a file stay until the values change.
     void follow(const RDValueGridDefinitionBase& values);
-    // Once everything is there that the values name.
+    // Called when everything that the values refer to is loaded. Before that, `follow` does nothing.
     void endReading(const RDValueGridDefinitionBase& values);
-    // All but the type, the label texts and the series colours. The graph follows.
+    // Copies settings and applies them to the graph. Keeps the type, the label texts, the series colours, and
+    // titles that aren't empty.
     void copySettingsFrom(const RDChartStyle& source);
 
-    // --- The graph. Nothing happens to it before it was made, or once its adapter has gone.
+    // --- The graph. These functions do nothing if there is no graph, or if its adapter has been deleted.
     void createGraphHolder(DSChartInterface& adapter);
     ChartGraphHolder* graphHolder() const noexcept { return graph_.get(); }
     void applyToGraph();
-    // The graph starts anew, as one of this type and colour mode.
+    // Resets the graph to the template for the style's type and colour mode.
     void applyTemplate();
-    // The template, then the layout and all settings, the markers too.
+    // Applies the template, then the layout for the values and all settings, including the markers.
     void rebuildGraph(const RDValueGridDefinitionBase& values);
-    // None without a graph.
+    // Makes this graph the current one of its adapter, and returns the adapter. Returns null without a graph.
     DSChartInterface* adapterOnOwnGraph();
-    // For whoever gave the style a record or a graph from elsewhere: lays the graph out for the chart, once.
+    // Lays out a graph that has just been loaded. Later calls do nothing.
     void prepareGraph(IChartDataProvider& chart);
 
-    // --- Colours by rules.
+    // --- Rules that colour points.
     HighlightingItems highlightingItems() const noexcept { return highlightingItems_; }
-    // Takes copies.
+    // Stores copies of the rules.
     void setHighlightingItems(HighlightingItems items);
-    // Rules without a field are about the first summary.
+    // Makes rules without a field test the first summary.
     void fillHighlightingFields(const RDStandardValueGridDefinition& values);
-    // Drops all rules when one of them is about something that the chart doesn't show.
+    // Removes all rules if one of them tests something that the chart doesn't show.
     void checkHighlightingItems(const RDValueGridDefinitionBase& values);
 
-    // --- In the file (style_record.cpp): a record, and the graph in a stream of its own. notSupported for a
+    // --- Loading and saving (style_record.cpp). The graph has its own stream. Fails with notSupported for a
     // style without a report.
     ErrorNumber save(TslvStream& stream) const override;
-    // `finishLoading` follows, as soon as the chart's values are known.
+    // Must be followed by `finishLoading` as soon as the chart's values are known.
     ErrorNumber load(TslvStream& stream);
-    // In place of `load`, for readers of older files, which set the type first. The settings become those of
-    // the graph in the numbered stream, if that can be read.
+    // Replaces `load` for older files. Reads the graph from the numbered stream, and then the settings from
+    // the graph. The caller must set the type before.
     void loadArchivedGraph(DWORD number);
-    // A graph that couldn't be read is made again from the settings.
+    // Completes loading with the chart's values. If the graph couldn't be read, builds it from the settings.
     void finishLoading(const RDValueGridDefinitionBase* values);
-    // Takes the graph's stream out of the file.
+    // Deletes the graph's stream from the file.
     void releaseStoredGraph();
 
 private:
@@ -110,12 +111,12 @@ private:
     DWORD storeGraph(const TslvStream& records);
 
     RDReportDefinition* report_ = nullptr;
-    // That of the graph's stream in the document's file; 0 without one.
+    // The number of the graph's stream in the document's file, or 0 if there is none.
     DWORD sequenceNumber_ = 0;
     DWORD prepareFlags_ = 0;
     bool lacksGraph_ = false;
     std::array<ChartTitleText, 6> titles_;
-    // What the system made of the values when it was last asked.
+    // The titles that were last generated.
     std::array<CString, 6> madeTitles_;
     bool isSingleSeries_ = false;
     bool isBeingRead_ = false;
@@ -124,7 +125,8 @@ private:
     CountedPtr<ChartGraphHolder> graph_;
 };
 
-// The field of the group that a chart stands in, where a subtitle by default names that group.
+// Returns the field of the group that contains the chart if the generated subtitle names this group,
+// otherwise null.
 const RDFieldDefinition* fieldNamedInSubtitle(const RDValueGridDefinitionBase& values);
 CString subtitleForGroup(const CString& name);
 

@@ -22,11 +22,11 @@ enum class ChartFamily : LONG {
     numericAxis = 11,
     gauge = 12,
     gantt = 13,
-    keptByGraph = 50,  // only the graph knows what it is
+    keptByGraph = 50,  // a type that only the graph knows
     untyped = 100,
 };
 
-// Subtypes count on from ten times their family. These are the ones that are treated apart.
+// Subtypes that are treated specially. The subtypes of a family are numbered from ten times its number.
 namespace chart_subtype {
 inline constexpr LONG flatPie = 30;
 inline constexpr LONG deepPie = 31;
@@ -57,13 +57,14 @@ struct ChartType {
         return family != ChartFamily::keptByGraph && family != ChartFamily::untyped;
     }
 
-    // For the types that hosts choose. A chart of single records counts as one with a condition.
+    // Whether a type that a host chooses can show so many conditions and summaries. A chart of single records
+    // counts as having one condition.
     bool suitsData(LONG conditions, LONG summaries) const;
 
     friend bool operator==(const ChartType&, const ChartType&) = default;
 };
 
-// From the single number of the oldest files; notSupported for one that there never was.
+// Converts the type number of the oldest files. Fails with notSupported for an unknown number.
 ErrorNumber mapLegacyChartType(LONG code, ChartType& type);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// The titles that the system makes from a chart's fields.
+// Generates the titles of charts from their fields.
 #include "charts/adapter/chart_interface.h"
 #include "charts/model/chart_style.h"
 #include "foundation/text/message_texts.h"
@@ -25,7 +25,7 @@ constexpr LONG bubble = 17547;
 constexpr LONG scatter = 17548;
 }  // namespace titleText
 
-// A title that is none keeps its text.
+// The generated titles. A title that is none keeps its previous text.
 struct DefaultTitles {
     std::optional<CString> title = CString();
     std::optional<CString> groups = CString();
@@ -45,7 +45,8 @@ CString titleOfField(const RDFieldDefinition* field, bool isBare) {
     return field ? field->getHeadingName(isBare) : CString();
 }
 
-// One value by one or two groups. In three dimensions the second group has an axis of its own.
+// Returns the titles of a chart that shows one value by one or two groups. In three dimensions, the second
+// group has its own axis.
 DefaultTitles titlesOfGroups(ChartType type, const CString& value, const RDFieldDefinition* first,
                              const RDFieldDefinition* second) {
     const CString outer = titleOfField(first, true);

@@ -1,4 +1,4 @@
-// A graph of the chart engine, with its attributes by name.
+// A graph of the chart engine, with access to its attributes by name.
 #pragma once
 
 #include <type_traits>
@@ -9,8 +9,8 @@
 
 namespace varnock {
 
-// Shared by a style and by the adapter that works on it. Without the engine it holds no graph: nothing is
-// written then, and values read as empty ones.
+// Owns a graph, and is shared by a style and the adapter that works on it. Without the engine, there is no
+// graph: setting an attribute does nothing, and reading one returns an empty value.
 class ChartGraphHolder final : public Counted<ChartGraphHolder> {
 public:
     explicit ChartGraphHolder(chart::Graph* graph = nullptr) noexcept : graph_(graph) {}
@@ -22,7 +22,8 @@ public:
 
     chart::Graph* handle() const noexcept { return graph_; }
 
-    // Without an element, of the whole graph. A SeriesValue or AxisValue must name its series or axis.
+    // Reads an attribute of an element, or by default of the whole graph. For a SeriesValue or AxisValue,
+    // `value` must name the series or axis.
     template <class Value>
     Value get(chart::Attribute<Value> attribute, chart::Element at = {},
               std::type_identity_t<Value> value = {}) const {

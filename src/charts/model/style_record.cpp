@@ -1,5 +1,5 @@
-// How a chart's style stands in report files. The record has grown by groups of fields, and an older one may
-// end before any of them.
+// The record of a chart's style in report files. Groups of fields were added over time, so an older record
+// may end before any of them.
 #include "charts/adapter/chart_interface.h"
 #include "charts/model/chart_style.h"
 #include "fields/highlighting/highlighting_rules.h"
@@ -20,7 +20,7 @@ constexpr WORD endOfChartObject = 181;
 constexpr RecordKind chartStyleRecord{.tag = 289, .width = LengthWidth::four, .stopTag = endOfChartObject};
 constexpr LONG percentagePrefix = 22298;
 
-// The eight places of titles; two are spare.
+// The eight titles in the record, of which two aren't used.
 constexpr std::optional<ChartTitle> storedTitles[] = {
     ChartTitle::title,  ChartTitle::subtitle, ChartTitle::footnote, {}, {},
     ChartTitle::groups, ChartTitle::data,     ChartTitle::series};
@@ -30,7 +30,7 @@ constexpr ChartFont allChartFonts[] = {ChartFont::title,      ChartFont::subtitl
                                        ChartFont::legend,     ChartFont::groupLabel, ChartFont::dataLabel,
                                        ChartFont::seriesLabel};
 
-// These fonts came into the record later than the others.
+// Whether this font was added to the record later than the others.
 bool isFontOfSeries(ChartFont font) {
     return font == ChartFont::seriesTitle || font == ChartFont::seriesLabel;
 }
@@ -66,8 +66,8 @@ public:
     }
 
 private:
-    // A title that the system has made is stored without its words for "percentage", which are those of the
-    // reader's language.
+    // Whether a generated title begins with the words for "percentage". These aren't stored with the title,
+    // because they depend on the reader's language.
     bool hasPrefix(std::optional<ChartTitle> which) const {
         return which && which != ChartTitle::subtitle && style_.title(*which).isByDefault &&
                style_.title(*which).text.view().starts_with(prefix_.view());
@@ -174,7 +174,7 @@ private:
         if (record_.loading() && !record_.error()) style_.takeStoredGraph(number, record_.stream());
     }
 
-    // A count, and entries that begin with the address of an element.
+    // Skips a list that isn't used any more: a count, and entries that begin with the address of an element.
     void retiredList(auto skipEntry) {
         WORD count = 0;
         for (record_.int16(count); count > 0 && !record_.error(); --count) {
@@ -272,7 +272,7 @@ DWORD RDChartStyle::storeGraph(const TslvStream& records) {
     bool isStored = false;
     if (DSChartInterface* adapter = adapterOnOwnGraph()) {
         adapter->applyLegendFont(*this);
-        // Else the titles of the last group that was drawn would be stored.
+        // Stores the style's titles instead of those of the last group that was drawn.
         adapter->applyTitlesFromStyle(*this);
         isStored = adapter->writeStoredGraph(file, number, records);
     }

@@ -1,4 +1,4 @@
-// Charts and maps as pictures by themselves, for exports that have no pages.
+// Creates single pictures of charts and maps, for exports without pages.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -9,8 +9,8 @@ namespace varnock {
 class RDAnalysisObject;
 class RecordCursor;
 
-// For the cursor's current record: a chart as an enhanced metafile of its size, a map as a memory block with
-// a packed bitmap. None, and no error, for an object that has nothing to show.
+// Creates the picture for the cursor's current record: for a chart an enhanced metafile of the object's size,
+// for a map a memory block with a packed bitmap. Returns null, but no error, if there is nothing to show.
 ErrorNumber renderAnalysisPicture(RDAnalysisObject& object, RecordCursor& cursor,
                                   CountedPtr<HandleObject>& picture);
 

@@ -27,7 +27,7 @@ RDChartObject& DSChartInstance::chart() const {
     return static_cast<RDChartObject&>(*key().object);
 }
 
-// --- Its style
+// --- The style
 
 RDChartStyle* DSChartInstance::getStyle() {
     if (!ownStyle_) return chart().getStyle();
@@ -55,7 +55,8 @@ CString DSChartInstance::getSubtitle() {
     if (level == 0 || !(subtitle.isByDefault || getStyle()->hasMadeTitle(ChartTitle::subtitle)))
         return subtitle.text;
     const std::vector<CString>& names = key().strings;
-    // In a special order, a group such as that of all others isn't named after its first record.
+    // Names no group in a special order, because a group such as "Others" can't be named after its first
+    // record.
     const bool namesGroup =
         fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty() &&
         !values->report().getGroupAreaPair(values->groupLevel() - 1)->groupOptions().hasSpecialGroupOrder();
@@ -72,7 +73,7 @@ bool DSChartInstance::isSplitStyle() {
     return style && style->sliceDetachment != SliceDetachment::none && style->type.isSinglePie();
 }
 
-// --- Its values
+// --- The values
 
 DSGridValueBase* DSChartInstance::getValueGrid() {
     return static_cast<DSGridValueBase*>(valueGrid());
@@ -96,7 +97,7 @@ ErrorNumber DSChartInstance::checkRange() {
     const ChartType type = getStyle()->type;
     const ChartDataRange range = getRange();
     const std::int64_t rows = range.lastRow - range.firstRow + 1;
-    // Over a numeric axis each column becomes two groups, x and y.
+    // With a numeric axis, each column becomes two groups, x and y.
     const int groupsOfColumn = type.family == ChartFamily::numericAxis ? 2 : 1;
     const std::int64_t groups = std::int64_t{range.lastColumn - range.firstColumn + 1} * groupsOfColumn;
     if (std::max(rows, groups) > chart::maximumCount)
@@ -129,7 +130,7 @@ bool DSChartInstance::setRange(const ChartDataRange& wanted) {
 bool DSChartInstance::checkCell(ChartCell& cell) {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid || !chart().hasValueGridKind(ValueGridKind::group)) return false;
-    // With groups by one field only, the rows are summaries.
+    // If the chart has groups by only one field, the rows are summaries.
     const WORD conditions = chart().getValueGridDefinition()->getConditionCount();
     if (conditions == 0) return false;
     if (conditions == 1) cell.row = -1;
@@ -139,7 +140,8 @@ bool DSChartInstance::checkCell(ChartCell& cell) {
 // --- Records
 
 void DSChartInstance::ownFields(RecordFields& record, bool& hasOwnStyle) {
-    // What older files have about single elements: eight words, and two lists of an address and a number.
+    // Skips what older files contain about single elements: eight words, and two lists of an address and a
+    // number.
     for (int word = 0; word < 8; ++word) record.spare16();
     for (int list = 0; list < 2; ++list) {
         WORD count = 0;

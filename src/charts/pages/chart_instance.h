@@ -1,4 +1,4 @@
-// What a chart keeps for one group: a style of its own, if it has one, and the part of the values it shows.
+// The state of a chart for one group: its own style, if it has one, and the part of the values that it shows.
 #pragma once
 
 #include <optional>
@@ -14,23 +14,26 @@ class RDChartObject;
 class DSChartInstance final : public DSObjectInstance, public IChartDataProvider {
     VARNOCK_RUNTIME_CLASS(DSChartInstance)
 
-    // A chart outside all groups has one instance, and the style goes to its definition.
+    // Sets the style for this group. For a chart outside all groups, sets the style of the definition,
+    // because there is only one instance.
     void setChartStyle(RDChartStyle& style);
     void applyStyle(const CZObject& style) override;
     bool hasOwnState() const override { return static_cast<bool>(ownStyle_); }
     std::size_t getMemoryUse() const override { return 0; }
     void releaseCache() override {}
 
-    // Its own, or else the definition's.
+    // Returns the instance's own style, or else that of the definition.
     RDChartStyle* getStyle() override;
     DSGridValueBase* getValueGrid() override;
     CString getSubtitle() override;
     SIZE getObjectSize() override;
-    // Only bars and lines show a part.
+    // Returns the part of the values that is drawn. Only bar and line charts use the part that `setRange` has
+    // set.
     ChartDataRange getRange() override;
-    // Fails when the chart would have to leave some of that out.
+    // Fails if the part of the values to draw is larger than a chart can show.
     ErrorNumber checkRange();
-    // Rows are cut to those of the grid; columns move, so that as many stay in view.
+    // Sets the part of the values to draw. Cuts its rows to those of the grid, but moves its columns, so that
+    // the same number stays in view.
     bool setRange(const ChartDataRange& range) override;
     bool isSplitStyle() override;
     // Only charts of the report's groups have groups to drill down to.

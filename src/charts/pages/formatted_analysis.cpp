@@ -33,7 +33,7 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
     const SectionCode& place = object.getSection()->code();
     if (place.kind == AreaPairKind::details || arguments.environment.countingOnly) return errors::none;
 
-    // An object in a footer got its values when its group began.
+    // Updates the values only in a header, because an object in a footer got its values when its group began.
     if (place.isHeader && !cursor.isInRepeatedGroupHeader() && !arguments.state) {
         DSGridManager& grids = cursor.dataSource()->getDataSourceManager().getGridManager();
         if (ErrorNumber error = grids.renewGrid(cursor, object)) return error;

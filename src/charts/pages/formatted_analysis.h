@@ -1,4 +1,4 @@
-// What charts and maps on a page have in common.
+// The base class of charts and maps on a page.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,8 @@ namespace varnock {
 class DSDrillDownParameters;
 class RDAnalysisObject;
 
-// Without values it is an empty frame: in the details, without records, and where they can't be computed.
+// Without values, the object is an empty frame: in the details, without records, and if the values can't be
+// computed.
 class PFFormattedAnalysisObject : public PFFormattedPictureObject {
 public:
     RDAnalysisObject& analysisObject() const noexcept;
@@ -22,11 +23,11 @@ public:
     bool hasImage() const override { return isVisible() && bound_.grid; }
     bool hasMetafileForm() const override { return true; }
 
-    // --- For viewers. Points count from the corner of the section.
-    // Empty where there is nothing to tell.
+    // --- For viewers. Points are relative to the corner of the section.
+    // Returns an empty text if there is nothing to show.
     virtual CString getToolTipText(POINT point) const = 0;
     bool canDrillDown() const override;
-    // userCancelled where the point hits no group.
+    // Fails with userCancelled if the point hits no group.
     ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const final;
     void recordFormatUse(FormatRegistry& registry) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
@@ -34,18 +35,18 @@ public:
 protected:
     PFFormattedAnalysisObject(RDAnalysisObject& object, WORD pageRecordTag) noexcept;
 
-    // With the values of this object's group, which another group's object may have replaced since the last
-    // call. None for an empty frame.
+    // Returns the instance for this object's group and sets its values, which another group's object may have
+    // replaced since the last call. Returns null for an empty frame.
     DSObjectInstance* objectInstance() const;
-    // Where the picture stands, with what other pages show of it.
+    // Returns the rectangle of the whole picture, including the parts on other pages.
     RECT getPictureRect(POINT origin = {}) const;
-    // Only called with an instance. The rectangle is in twips.
+    // Draws the chart or map in a rectangle in twips. Only called if there is an instance.
     virtual void drawAnalysis(CZDrawContext& context, const RECT& rect) const = 0;
-    // Leaves `group` none where the point hits none.
+    // Sets `group` to the group at the point, or leaves it null if there is none.
     virtual ErrorNumber hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
                                          CString& name) const = 0;
-    // For `hitTestDrillDown`: a child of the group that the object stands in or, with a `row` of a chart's
-    // values, the group behind that cell.
+    // For `hitTestDrillDown`: finds a child of the group that contains the object or, with a `row` of a
+    // chart's values, the group behind that cell.
     ErrorNumber findChildGroup(DWORD index, std::optional<DWORD> row,
                                std::unique_ptr<DSDrillDownParameters>& group) const;
 

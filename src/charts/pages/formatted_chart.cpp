@@ -38,7 +38,7 @@ ErrorNumber PFFormattedChartObject::format(const FormatArguments& arguments) {
 
 bool PFFormattedChartObject::splitAt(const FormatArguments& arguments) {
     const LONG room = arguments.bottomLimit - getBounds().top - getBottomBorderInset();
-    // A chart that begins low has more room at the top of the next page.
+    // Reduces the height only at the top of a page. A chart that begins low has more room on the next page.
     const bool isForced = arguments.atColumnTop && room >= arguments.bottomLimit / 2;
     if (!isForced || room <= 0) return false;
     setHeight(std::min(room, getBounds().height()));

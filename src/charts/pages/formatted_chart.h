@@ -13,13 +13,13 @@ public:
     explicit PFFormattedChartObject(RDChartObject& object) noexcept;
 
     ErrorNumber format(const FormatArguments& arguments) override;
-    // Never goes on on the next page: where no page has more room, it becomes lower.
+    // Never continues the chart on the next page. If no page has more room, reduces the chart's height.
     bool splitAt(const FormatArguments& arguments) override;
     DWORD imageKind() const override { return pageOption::chartImages; }
     CString getToolTipText(POINT point) const override;
 
 private:
-    // With this chart's values in its graph; none when there is nothing to draw.
+    // Returns the chart adapter with this chart's values in its graph, or null if there is nothing to draw.
     DSChartInterface* attachToAdapter() const;
     void drawAnalysis(CZDrawContext& context, const RECT& rect) const override;
     ErrorNumber hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
