@@ -24,7 +24,7 @@ DataDocument::DataDocument(DataDocument& parent, DWORD number)
       pool_(std::make_unique<SharedObjectPool>()) {}
 
 DataDocument::~DataDocument() {
-    // What the file holds stays there.
+    // Marks the document as closing, so that its file keeps the saved data.
     if (!isSubreport()) setClosing(true);
     DataDocument::reportEnding();
 }

@@ -1,5 +1,5 @@
-// A report document with its database and the data of its runs. The document that makes pages derives from
-// it.
+// A report document with its database and the data of its runs. The document that formats pages is derived
+// from it.
 #pragma once
 
 #include <memory>
@@ -21,50 +21,53 @@ class DataDocument : public RDReportDocument {
     DataDocument(DataDocument& parent, DWORD number);
     ~DataDocument() override;
 
-    // All documents of a report are of this kind when one is.
+    // Returns the main document. The cast is safe, because either all documents of a report are of this class
+    // or none.
     DataDocument& rootData() const noexcept { return static_cast<DataDocument&>(rootReport()); }
     std::vector<DataDocument*> subreportDocuments() const;
     CZDoc* createSubdocumentObject(DWORD number) override;
-    // For holders that may outlive the document.
+    // Returns a reference that expires with the document, for objects that may outlive it.
     std::weak_ptr<DataDocument*> weakSelf() const noexcept { return self_; }
 
     DataSourceManager& dataSourceManager() const noexcept { return *manager_; }
-    // Whether a run can do without the database; unless `thisDocumentOnly`, those of the subreports too.
+    // Whether the saved data is enough to run without the database; unless `thisDocumentOnly`, also for the
+    // subreports.
     bool hasSavedData(bool thisDocumentOnly = false) const;
 
-    // Whoever logs on for all reports, or changes a connection while a job runs, has the records read anew,
-    // in the whole report.
+    // Called before a run or a save. Makes the whole report read its records again if another user has logged
+    // on for all reports, or if a connection was changed during a job.
     void followLogon() const;
-    // Where data is saved with the report, its file is out of date now. The report itself hasn't changed.
+    // Marks the document as modified if data is saved with the report, because the file lacks the new data.
     void noteNewData() noexcept;
 
-    // --- The parameter handles of the whole report, whichever document is asked.
+    // --- The parameter handles. All documents of a report share them.
     SharedObjectPool& getSharedObjectPool() const noexcept { return *rootData().pool_; }
     DSReportParametersRef& internSharedObject(std::unique_ptr<DSReportParametersRef> handle);
-    // Ends the handle unless it is in use.
+    // Deletes the handle, unless it is in use.
     void releaseSharedObject(const DSReportParametersRef* handle);
-    // On a main document only: ends all that aren't in use.
+    // Deletes all handles that aren't in use. Must be called on the main document.
     void purgeSharedObjects();
 
-    // --- For the document that keeps pages: those of this run were made of data that is gone.
+    // Called when a run's data is deleted. The document that formats pages overrides it to delete the run's
+    // pages.
     virtual void removeViewFormatInfo(const DSDataSourceBase&, const DSReportParameters&) {}
 
     void markDataSourcesChanged() override;
     void discardAllSavedData() override;
     ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters) override;
     ErrorNumber syncParameterValues() override;
-    // Passes that are under way hear of changes too.
+    // Also notifies the data sources, because some changes stop a running pass.
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
     void closeStorage() override;
     void deleteContents() override;
 
 protected:
     std::unique_ptr<ReportDatabase> createDatabase() override;
-    // Ends the handles and data sources. An override drops its pages first; the destructor of a derived class
-    // calls `deleteContents`, so that its overrides still hear of it.
+    // Deletes the parameter handles and data sources. An override deletes its pages first. The destructor of
+    // a derived class must call `deleteContents`, because the override can't be called later.
     void reportEnding() override;
 
-    // A save writes the data as it is. Whoever wants it complete calls `prepareDataForParameters` first.
+    // A save writes the data as it is. To complete the data first, call `prepareDataForParameters`.
     bool keepsSavedData() const override;
     ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable) override;
     ErrorNumber storeSavedData(TslvStream& stream, DWORD number) override;

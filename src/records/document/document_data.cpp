@@ -1,5 +1,5 @@
-// The data of a report's runs in its file: the data sources, the parameters by which runs find them again,
-// and what objects keep for their groups.
+// Saving and loading of run data: the data sources, the parameters by which runs find them again, and the
+// values that charts, maps and grids store for their groups.
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
@@ -45,7 +45,7 @@ ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
 }
 
 ErrorNumber DataDocument::leaveOutSavedData() {
-    // The report goes on with the new file, which lacks the data.
+    // Moves the data to temporary files if the report continues with the new file, which won't contain it.
     if (isRemember() || isSameAsLoad()) {
         if (ErrorNumber error = manager_->discardAllStoredData()) return error;
     }
@@ -79,8 +79,8 @@ ErrorNumber DataDocument::storeReportParameters(WORD format) {
 
 // --- Loading
 
-// The report itself is sound, and runs from its database when its data can't be used. Data that
-// only the machine failed to read isn't given up, since a save would lose it.
+// Ignores damaged data, because the report itself is sound and can run from its database. Returns only errors
+// such as too little memory, because the next save would lose data that is still readable.
 ErrorNumber DataDocument::loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable) {
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = reportDefinition()->prepareSavedDataLoad()) return failed;

@@ -1,4 +1,4 @@
-// The pages that are made of one run, as record processing needs them when it prepares data for a save.
+// The interface to the pages of one run. Record processing uses it to prepare data for a save.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -12,7 +12,7 @@ class DSReportParameters;
 class ReportView {
 public:
     virtual DSReportParameters& parameters() const = 0;
-    // Where page 1 begins; the position stays as it is while that isn't known.
+    // Finds the position where page 1 begins. Leaves `position` unchanged if that isn't known.
     virtual ErrorNumber findFirstPage(DSDataSourceBase& source, ReadPosition& position) = 0;
     virtual bool knowsLastPage(const DSDataSourceBase& source) const = 0;
     // Formats all pages, so that every object on them gets its data.

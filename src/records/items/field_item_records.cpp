@@ -1,4 +1,4 @@
-// Field items in files.
+// Saving and loading of field items.
 #include "fields/definitions/formula_field_base.h"
 #include "fields/definitions/summary_field.h"
 #include "foundation/records/record_fields.h"
@@ -57,7 +57,7 @@ void AnalysisFieldItem::placeFields(RecordFields& record, const RDReportDefiniti
         [&](RecordFields& place) {
             place.record(fieldItemRecord(itemTag::field), [&](RecordFields& inner) {
                 fieldReferenceFields(inner, field, report);
-                inner.spare16(0xFFFF);  // a slot, which is numbered anew after loading
+                inner.spare16(0xFFFF);  // a slot number, which is assigned again after loading
             });
             place.int16(layoutIndex);
             if (place.version() >= wideOffsetVersion) {
@@ -77,7 +77,7 @@ void AnalysisFieldItem::archivedPlaceFields(ArchiveFields& archive) {
     archive.version();
     archive.int16(valueOffset);
     archive.int16(layoutIndex);
-    // That of the kind's own part.
+    // Reads the version of the part that only this kind of item has.
     archive.version();
     takeShape();
 }

@@ -167,7 +167,8 @@ bool AnalysisRunningTotalFieldItem::isChanged(const ChangedFields& changed) cons
 
 namespace {
 
-// The formula first. An empty one is as good as none.
+// Returns the selection formula, followed by the formulas that it uses. Returns nothing if the selection is
+// empty.
 std::vector<RDFormulaFieldDefinitionBase*> formulasOfSelection(RDFormulaFieldDefinitionBase* selection) {
     std::vector<RDFormulaFieldDefinitionBase*> formulas;
     if (!selection || selection->text().empty()) return formulas;
@@ -189,7 +190,8 @@ void AnalysisSelectionItem::take(RDFormulaFieldDefinitionBase* formula, bool ign
 
 bool AnalysisSelectionItem::compare(RDFormulaFieldDefinitionBase* formula, bool ignoresCase) {
     const std::vector<RDFormulaFieldDefinitionBase*> now = formulasOfSelection(formula);
-    // A selection that was seen before it was compiled didn't tell which formulas it uses.
+    // Compares only the first formula if the selection wasn't compiled when it was stored, because the
+    // formulas that it uses weren't known then.
     const bool wasCompiled = formulas_.empty() || formulas_.front().hasCode();
     const auto isSame = [](const AnalysisFormulaFieldItem& item, const RDFormulaFieldDefinitionBase* used) {
         return item.formula() == used && !item.isChanged();

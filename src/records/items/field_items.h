@@ -1,4 +1,5 @@
-// What a field was like when the records were read, and where its value lies in them.
+// The first-pass analysis's items for fields. An item describes its field as it was when the records were
+// read, and where records contain its value.
 #pragma once
 
 #include <algorithm>
@@ -20,29 +21,31 @@ class RDRunningTotalFieldDefinition;
 class RDSummaryFieldDefinition;
 class RecordFields;
 
-// Formulas, custom functions and running totals whose values may differ from what they were.
+// The fields whose values may differ from those when the records were read, such as edited formulas.
 using ChangedFields = std::vector<RDFieldDefinition*>;
 
-// False without a field.
+// Whether `field` depends on one of the changed fields. False if `field` is null.
 bool dependsOnChanges(const RDFieldDefinition* field, const ChangedFields& changed);
-// A reference to a field of the report, in a record.
+// Saves or loads a reference to a field of the report.
 void fieldReferenceFields(RecordFields& record, FieldReference& field, const RDReportDefinition& report);
 
-// Each kind moves its whole record by `fields`, and reads its part of the oldest files by `archiveFields`.
+// The base of all field items. In each kind, `fields` saves or loads the item's record, and `archiveFields`
+// loads the item from the oldest files.
 struct AnalysisFieldItem {
     explicit AnalysisFieldItem(RDFieldDefinition* of = nullptr, FieldClaim claim = FieldClaim::observe);
 
     // Empty once the field has been deleted.
     FieldReference field;
-    WORD layoutIndex = 0;  // its presence bit
+    WORD layoutIndex = 0;  // the number of its presence bit
     DWORD valueOffset = 0;
-    // For a summary: the database computes it, and the two above say where a record has it.
+    // Whether the database computes the value. Only summaries set this, and `layoutIndex` and `valueOffset`
+    // then tell where records contain the result.
     bool comesFromDatabase = false;
-    // That of the field when it was last seen.
+    // The field's type and length when it was last compared.
     ValueShape shape;
 
     bool isInUse() const noexcept;
-    // Its values don't fit their slot any more.
+    // Whether the field's type or length has changed, so that its values don't fit their slot.
     bool hasOtherShape() const;
 
 protected:
@@ -51,15 +54,15 @@ protected:
     void archivedPlaceFields(ArchiveFields& archive);
 };
 
-// A database field or an SQL expression. The field stays with the report for as long as records hold its
-// values.
+// A database field or an SQL expression. The item keeps the field definition alive, because the records still
+// contain its values.
 struct AnalysisDatabaseFieldItem : AnalysisFieldItem {
     explicit AnalysisDatabaseFieldItem(RDFieldDefinition* of = nullptr);
 
     bool beforeReading = false;
     CString expressionText;
 
-    // It is read once, not with each record.
+    // Whether the value is read only once, and not with each record.
     bool isConstant() const;
     bool isChanged() const;
     void fields(RecordFields& record, const RDReportDefinition& report, FieldKind kind);
@@ -81,12 +84,13 @@ struct AnalysisFormulaFieldItem : AnalysisFieldItem {
     EvaluationTime evaluationTime;
 
     RDFormulaFieldDefinitionBase* formula() const noexcept;
-    // What it leaves in variables matters to others.
+    // Whether the formula used variables that other formulas can read.
     bool hadSideEffects() const noexcept { return hadSideEffects_; }
     bool hasCode() const noexcept { return code_ != nullptr; }
-    // By its code. Files hold no code, so an item that was loaded goes by the text until it is refreshed.
+    // Whether the formula's code has changed. Files don't contain the code, so a loaded item compares the
+    // text until `refresh` is called.
     bool isChanged() const;
-    // The formula as it is now counts as seen.
+    // Stores the formula's current text and code for the next comparison.
     void refresh();
 
     void fields(RecordFields& record, const RDReportDefinition& report, FieldKind kind = FieldKind::formula);
@@ -101,7 +105,7 @@ private:
     bool hadSideEffects_ = false;
 };
 
-// What summaries and running totals compute.
+// The computation of a summary or running total.
 struct SummaryOperationItem {
     FieldReference summarizedField{FieldClaim::observe};
     FieldReference secondaryField{FieldClaim::observe};
@@ -110,13 +114,13 @@ struct SummaryOperationItem {
     DWORD hierarchicalType = 0;
     bool isPercentage = false;
     WORD percentageOfLevel = 0;
-    // Files don't hold it: loading takes that of the summary itself.
+    // Not stored in files: loading takes it from the summary.
     DWORD crossTabPercentageKind = 0;
 
     SummaryComputation computation() const noexcept {
         return {summarizedField.get(), secondaryField.get(), operation, operationParameter};
     }
-    // Of a summary or running total.
+    // Copies the settings of a summary or running total.
     void take(const RDFieldDefinition& summary);
     bool isChanged(const RDFieldDefinition& summary, const ChangedFields& changed) const;
 };
@@ -126,13 +130,14 @@ struct AnalysisSummaryFieldItem : AnalysisFieldItem {
 
     explicit AnalysisSummaryFieldItem(RDSummaryFieldDefinition* of = nullptr);
 
-    // Of its area pair among the report's.
+    // The index of the summary's area pair in the report.
     std::int16_t groupIndex = noGroup;
     ObservedPtr<CZObjectWithDependencies> crossTab;
     SummaryOperationItem computes;
 
     bool isChanged(const RDSummaryFieldDefinition& summary, const ChangedFields& changed) const;
-    // Whether the database computes the same for both. Percentages are made of that here.
+    // Whether the database returns the same value for both summaries. Percentages are computed from this
+    // value later.
     bool hasValuesOf(const AnalysisSummaryFieldItem& other) const;
     void fields(RecordFields& record, const RDReportDefinition& report);
     void archiveFields(ArchiveFields& archive, const RDReportDefinition& report);
@@ -141,9 +146,9 @@ private:
     void crossTabFields(RecordFields& record, const RDReportDefinition& report, bool& hasCrossTab, BYTE& id);
 };
 
-// Not saved: running totals are computed whenever records are printed.
+// Not saved, because running totals are computed whenever records are printed.
 struct AnalysisRunningTotalFieldItem : AnalysisFieldItem {
-    // Conditions are changed in place, so the item has its own account of them.
+    // A copy of the condition's settings, because the report changes its conditions in place.
     struct Condition {
         QVRunningTotalCondition kind = QVRunningTotalCondition::none;
         FieldReference field{FieldClaim::observe};  // or the formula
@@ -165,9 +170,10 @@ struct AnalysisRunningTotalFieldItem : AnalysisFieldItem {
 // A selection formula with all the formulas that it uses.
 class AnalysisSelectionItem {
 public:
-    // Whether it may select other records than when it was last seen; it counts as seen afterwards.
+    // Whether the selection may select other records than at the previous call. Stores its current state for
+    // the next call.
     bool compare(RDFormulaFieldDefinitionBase* formula, bool ignoresCase);
-    // For a formula that was loaded with the records.
+    // Stores the current state without a comparison, for a selection that was loaded with the records.
     void take(RDFormulaFieldDefinitionBase* formula, bool ignoresCase);
     bool empty() const noexcept { return formulas_.empty(); }
 

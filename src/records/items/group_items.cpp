@@ -189,7 +189,8 @@ void AnalysisCrossTabItem::fields(RecordFields& record, RDReportDefinition& repo
         BYTE id = object_ ? object()->gridId() : 0;
         if (!inner.more()) return;
         inner.int8(id);
-        // Loading lists the cross-tabs by their places, not in the order in which they were made.
+        // Prefers the ID to the index, because a loaded report lists its cross-tabs by position and not in
+        // the order of their creation.
         if (RDGridObject* grid = inner.loading() && object_ ? report.grids().findCrossTab(id) : nullptr)
             object_ = grid;
     });

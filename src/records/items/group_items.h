@@ -1,4 +1,4 @@
-// What groups and cross-tabs were like when the records were totalled.
+// The first-pass analysis's items for groups and cross-tabs: their settings when the records were totalled.
 #pragma once
 
 #include "model/groups/group_options.h"
@@ -16,19 +16,20 @@ public:
     explicit AnalysisGroupItem(const RDGroupOptions& options) : options_(options, FieldClaim::hold) {}
 
     const RDGroupOptions& options() const noexcept { return options_; }
-    // The records outside its specified groups were dropped.
+    // Whether the records outside the specified groups were discarded.
     bool discardsOthers() const noexcept { return options_.isSpecifiedOrderDiscardingOthers(); }
 
-    // Records fall into other groups, or these come in another order.
+    // Whether records now belong to other groups, or the groups are in another order.
     bool hasOtherDefinition(const RDGroupOptions& now, const ChangedFields& changed) const;
-    // The same groups, from the last to the first.
+    // Whether the groups are the same, at most in reverse order.
     bool isOnlyReversed(const RDGroupOptions& now, const ChangedFields& changed) const;
-    // The group as it is `now` (none once deleted) may have records that its specified order had dropped.
+    // Whether the group now needs records that its specified order may have discarded. `now` is null if the
+    // group was deleted.
     bool wantsDiscardedRecords(const RDGroupOptions* now, const ChangedFields& changed) const;
-    // Totals choose or order the groups in another way.
+    // Whether the top-N settings, or the totals that sort the groups, have changed.
     bool hasOtherLimit(const RDGroupOptions& now) const;
     bool hasOtherNames(const RDGroupOptions& now, const ChangedFields& changed) const;
-    // Another definition, limit or names.
+    // Whether the definition, the limit or the names have changed.
     bool isChanged(const RDGroupOptions& now, const ChangedFields& changed) const;
 
     void fields(RecordFields& record, RDReportDefinition& report);
@@ -37,7 +38,8 @@ public:
 private:
     bool hasOtherRecords(const RDGroupOptions& now, const ChangedFields& changed) const;
 
-    // Fields that the report's groups no longer need aren't in use because of these.
+    // Holds its fields without using them, so that fields which the report's groups no longer need count as
+    // unused.
     RDGroupOptions options_{nullptr, 0, QVSortDirection::ascending, FieldClaim::hold};
 };
 
@@ -51,9 +53,9 @@ public:
     AnalysisCrossTabItem() = default;
     explicit AnalysisCrossTabItem(RDGridObject& crossTab);
 
-    // None once it has been deleted.
+    // Returns null once the cross-tab has been deleted.
     RDGridObject* object() const noexcept;
-    // It was totalled while the records were read.
+    // Whether the cross-tab was totalled while the records were read.
     bool wasTotalledWhileReading() const noexcept { return totalledWhileReading_; }
     bool isChanged(const RDGridObject& crossTab, const ChangedFields& changed) const;
 
@@ -70,9 +72,10 @@ private:
     bool totalledWhileReading_ = true;
 };
 
-// None for an object that stands in no section.
+// Returns null for an object that isn't in a section.
 RDAreaPair* areaPairOf(const RDReportObject& object);
-// The place of an area pair in the report's list, and back; 0xFFFF and none for what isn't there.
+// These two convert an area pair to its index in the report's list and back. They return 0xFFFF and null if
+// there is none.
 WORD indexOfAreaPair(const RDReportDefinition& report, const CZObject* pair);
 RDAreaPair* areaPairAt(const RDReportDefinition& report, WORD index);
 

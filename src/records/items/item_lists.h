@@ -1,4 +1,4 @@
-// Lists of analysis items in files.
+// Functions that save and load lists of analysis items.
 #pragma once
 
 #include "foundation/records/record_fields.h"
@@ -16,8 +16,8 @@ inline void analysisMark(RecordFields& record, WORD tag) {
     record.mark({.tag = tag, .version = analysisRecordVersion, .width = LengthWidth::none});
 }
 
-// A record with the count, the items, and an end mark. A list that has `missingBefore` may be missing from
-// older files, which go on with that tag.
+// The tags of a list: a record with the count comes before the items, and a mark after them. If
+// `missingBefore` is set, older files may lack the whole list and continue with that tag.
 struct ItemListTags {
     WORD head;
     WORD end;
@@ -42,7 +42,8 @@ void itemListFields(RecordFields& record, ItemListTags tags, std::vector<Item>& 
     analysisMark(record, tags.end);
 }
 
-// In the oldest files: one item of the given kind, or none, which leaves the item as it is and answers false.
+// Loads one item of the given kind from the oldest files. Returns false, and leaves the item unchanged, if
+// the file has none.
 template <class Read>
 bool archivedItem(ArchiveFields& archive, WORD kind, ErrorNumber failure, Read&& read) {
     const WORD found = readArchivedKind(archive);
@@ -55,7 +56,7 @@ bool archivedItem(ArchiveFields& archive, WORD kind, ErrorNumber failure, Read&&
     return !archive.error();
 }
 
-// A count, and so many archived items.
+// Loads a count, and then as many items.
 template <class Item, class Read>
 void archivedItemList(ArchiveFields& archive, WORD kind, ErrorNumber failure, std::vector<Item>& items,
                       Read&& read) {

@@ -31,7 +31,7 @@ constexpr WORD sortIndexes = 319;
 constexpr WORD sortEnd = 320;
 }  // namespace objectTags
 
-// The code that files hold beside each `ValueGridKind`.
+// The code that files store for each `ValueGridKind`.
 constexpr WORD gridNodeCodes[] = {4, 3, 5, 6};
 
 WORD levelOfChart(const RDAnalysisObject& object) {
@@ -43,7 +43,8 @@ bool isTotalledWithRecords(const RDAnalysisObject* object) {
     return object && object->isRecordLevel() && object->isComputableWhileReading();
 }
 
-// By what it computes: the item of a detail chart's summary is loaded without its field.
+// Compares what the summary computes, not its field, because the summary items of detail charts are loaded
+// without their fields.
 bool isSummaryChanged(const AnalysisSummaryFieldItem& item, const RDFieldDefinition* field,
                       const ChangedFields& changed) {
     const auto* summary = objectCast<RDSummaryFieldDefinition>(field);
@@ -52,7 +53,7 @@ bool isSummaryChanged(const AnalysisSummaryFieldItem& item, const RDFieldDefinit
 
 }  // namespace
 
-// --- The values
+// --- Values
 
 AnalysisGridNode::AnalysisGridNode(const RDValueGridDefinitionBase& values) {
     if (const auto* crossTab = objectCast<RDCrossTabValueGridDefinition>(&values)) {
@@ -147,7 +148,8 @@ void AnalysisGridNode::detailFields(RecordFields& record, RDReportDefinition& re
                       inner.list16(valuesAsTheyAre_, [&](DWORD& value) { inner.int32(value); });
                       inner.int16(summariesAsCategories_);
                       fieldReferenceFields(inner, conditionFormula_, report);
-                      // These summaries are saved with their chart, so no reference can name them.
+                      // Saves these summaries without references to their fields: the fields are saved with
+                      // the chart, where no reference can find them.
                       inner.elements(summaryItems_, count, [&](AnalysisSummaryFieldItem& item) {
                           AnalysisSummaryFieldItem unnamed = item;
                           unnamed.field.set(nullptr);
@@ -158,7 +160,8 @@ void AnalysisGridNode::detailFields(RecordFields& record, RDReportDefinition& re
     analysisMark(record, objectTags::detailEnd);
 }
 
-// As in the definition's record: the indexes, then for each a sort field that names no field.
+// Uses the format of the chart's definition: all summary indexes, and then for each a sort field without a
+// field reference.
 void AnalysisGridNode::sortKeyFields(RecordFields& record, SortKeys& keys, const RDReportDefinition& report) {
     record.record({.tag = objectTags::sortIndexes, .width = LengthWidth::four}, [&](RecordFields& inner) {
         inner.list16(keys, [&](SortKeys::value_type& key) { inner.int16(key.first); });
@@ -201,7 +204,7 @@ void AnalysisGridNode::olapFields(RecordFields& record, const RDReportDefinition
     analysisMark(record, objectTags::olapEnd);
 }
 
-// --- The object
+// --- Objects
 
 AnalysisObjectItem::AnalysisObjectItem(RDAnalysisObject& object)
     : object_(&object),

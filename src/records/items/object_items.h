@@ -1,4 +1,4 @@
-// What charts and maps were like when their values were computed.
+// The first-pass analysis's items for charts and maps: their settings when their values were computed.
 #pragma once
 
 #include <array>
@@ -11,21 +11,22 @@ namespace varnock {
 class ChartHighlightingItem;
 class RDAnalysisObject;
 
-// Which values a chart or map showed. Each kind of definition fills its own members.
+// The settings that decide which values a chart or map shows. Each kind of value definition has its own
+// members.
 class AnalysisGridNode {
 public:
     AnalysisGridNode() = default;
     explicit AnalysisGridNode(const RDValueGridDefinitionBase& values);
 
     bool groupsByText() const;
-    // The outermost groups are those of another field.
+    // Whether the outermost groups are now those of another field.
     bool hasOtherFirstCondition(const RDValueGridDefinitionBase& values) const;
-    // For a definition of the same kind.
+    // `values` must be of the same kind as the definition in the constructor.
     bool isChanged(const RDValueGridDefinitionBase& values, const ChangedFields& changed) const;
     void fields(RecordFields& record, RDReportDefinition& report, ValueGridKind kind);
 
 private:
-    // The index of a summary of the definition, and the direction.
+    // Pairs of the index of a summary in the definition and its sort direction.
     using SortKeys = std::vector<std::pair<WORD, QVSortDirection>>;
 
     void detailFields(RecordFields& record, RDReportDefinition& report);
@@ -36,34 +37,34 @@ private:
     AnalysisGroupItems groupItems_;
     std::vector<AnalysisSummaryFieldItem> summaryItems_;
 
-    // Of values from the details.
+    // Only for values from the details.
     bool forEachRecord_ = false;
     bool summariesAsCategories_ = false;
     std::vector<DWORD> valuesAsTheyAre_;
     std::array<SortKeys, 2> sortKeys_;
     FieldReference conditionFormula_{FieldClaim::observe};
 
-    // Of values from a cross-tab.
+    // Only for values from a cross-tab.
     ValueGridLayout layout_ = ValueGridLayout::none;
     WORD summaryIndex_ = 0;
     AnalysisCrossTabItem crossTabItem_;
 
-    // Of values from an OLAP grid.
+    // Only for values from an OLAP grid.
     ObservedPtr<RDGridObject> olapGrid_;
     OlapChartSettings olapSettings_;
 };
 
 class AnalysisObjectItem {
 public:
-    // What of the object is out of date.
+    // What is out of date: nothing, only the object's values, or its instances too.
     enum class Difference { none, values, instances };
 
     AnalysisObjectItem() = default;
     explicit AnalysisObjectItem(RDAnalysisObject& object);
 
-    // None once it has been deleted.
+    // Returns null once the object has been deleted.
     RDAnalysisObject* object() const noexcept;
-    // Its values are totalled while the records are read.
+    // Whether the object's values are totalled while the records are read.
     bool wasComputedWhileReading() const noexcept { return computedWhileReading_; }
     Difference compare(RDAnalysisObject& object, const ChangedFields& changed, bool textOrderChanged) const;
 
@@ -78,7 +79,7 @@ private:
     WORD level_ = 0;
     ValueGridKind kind_ = ValueGridKind::group;
     AnalysisGridNode values_;
-    // Copies of a chart's rules, whose colours its grids hold.
+    // Copies of the chart's highlighting rules, because its stored values contain their colours.
     std::vector<std::shared_ptr<ChartHighlightingItem>> highlighting_;
     bool computedWhileReading_ = false;
 };

@@ -39,7 +39,7 @@ ErrorNumber DSReportParametersRef::createDrillDown(const GroupPath& path,
     auto made = createCopy(*parameters_);
     DSDataSourceParameters* set = made->parameters_->ownSet();
     if (!set) return setError(errors::notSupported);
-    // The group's records are those that the source of the path finds, not those of this handle's group.
+    // Drops this handle's own group, because `path` alone decides which records are shown.
     set->setDrillDown(nullptr);
     set->setGroupPath(path);
     DataSourceManager& manager = getOwner()->dataSourceManager();
@@ -108,7 +108,7 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
 ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, bool requireValues,
                                                      DSStatusSink* sink) {
     if (ErrorNumber error = prepareOnce(source, requireValues, sink)) return error;
-    // A formula that had no code until then may have brought a parameter into use.
+    // Prepares again if the first time has compiled a formula that needs another parameter.
     const DSDataSourceParameters* set = parameters_->ownSet();
     const bool isFound = parameters_->isComplete(requireValues) && (!source || !set || source->serves(*set));
     return isFound ? errors::none : prepareOnce(source, requireValues, sink);
@@ -126,13 +126,13 @@ ErrorNumber DSReportParametersRef::prepareOnce(DSDataSourceBase*& source, bool r
     if (sink) source->setStatusSink(sink);
     const ErrorNumber error = getOwner()->dataSourceManager().checkForDataSourceChanges(
         source, {.parameters = parameters_.get(), .requireValues = requireValues});
-    // The check may have replaced the source.
+    // Sets the sink again, because the check may have replaced the source.
     if (sink && source) source->setStatusSink(sink);
     setDataSource(source);
     return error;
 }
 
-// --- What it shows
+// --- What the handle shows
 
 bool DSReportParametersRef::isDrillDown() const {
     const DSDataSourceParameters* set = parameters_->ownSet();

@@ -1,5 +1,5 @@
-// Parameters of a run together with the data source that serves them. Jobs and views that run a report alike
-// share one handle, out of the pool of the main document.
+// The parameters of a run together with the data source that supplies its records. Jobs and views with equal
+// runs share one handle, which the main document's pool owns.
 #pragma once
 
 #include "foundation/objects/observed_use.h"
@@ -10,7 +10,7 @@ namespace varnock {
 class DSDataSourceBase;
 class DSStatusSink;
 
-// The way to a run:
+// How to run a report:
 //
 //     std::unique_ptr<DSReportParametersRef> made;
 //     DSReportParametersRef::create(document, {.requireValues = true}, made);
@@ -25,25 +25,27 @@ public:
     static ErrorNumber create(DataDocument& owner, ParameterDemands demands,
                               std::unique_ptr<DSReportParametersRef>& handle);
     static std::unique_ptr<DSReportParametersRef> createCopy(const DSReportParameters& parameters);
-    // For one group of what this handle shows.
+    // Creates a handle that shows only the group at `path`.
     ErrorNumber createDrillDown(const GroupPath& path, std::unique_ptr<DSReportParametersRef>& handle);
 
     DataDocument* getOwner() const noexcept { return parameters_->document(); }
     DSReportParameters& parameters() const noexcept { return *parameters_; }
     ErrorNumber updateParameters(ParameterDemands demands) { return parameters_->update(demands); }
-    // The set takes the place of that of its document, and the data source follows.
+    // Replaces the parameter set of the same document, and binds another data source if the old one doesn't
+    // match.
     void refresh(const DSDataSourceParameters& set);
 
-    // The bound source; one is found or made when none is bound. None when that fails.
+    // Returns the bound source. If none is bound, finds or creates one first; returns null if that fails.
     DSDataSourceBase* getDataSource();
-    // The same, with failures told. A source that was bound for other values takes those of this handle or is
-    // given up, as the setting for parameter changes says.
+    // Like `getDataSource`, but returns the error. If the bound source has other parameter values, the
+    // setting `useSavedDataForParameterChanges` decides whether it gets the new values or is replaced.
     ErrorNumber findDataSource(DSDataSourceBase*& source);
-    // Finds the source and brings it in line with the report (`checkForDataSourceChanges`), ready for a
-    // cursor. The sink becomes the source's own, and hears what that takes.
+    // Finds the source and updates it after changes of the report (`checkForDataSourceChanges`), so that a
+    // cursor can read it. `sink` becomes the source's status sink, and reports the progress of these steps
+    // too.
     ErrorNumber prepareDataSource(DSDataSourceBase*& source, bool requireValues = true,
                                   DSStatusSink* sink = nullptr);
-    // Only to a source that is there already.
+    // Binds the source for these parameters if it exists, but never creates one.
     void bindExistingDataSource();
     DSDataSourceBase* boundDataSource() const noexcept { return source_.get(); }
     void unbind() { setDataSource(nullptr); }
@@ -52,10 +54,11 @@ public:
     bool isDrillDown() const;
     bool isPlain() const { return getOwner() && !isDrillDown() && !hasSelection(); }
     bool isBoundToDrillDownRoot();
-    // The same parameters and the same source; binds both.
+    // Whether both handles have the same parameters and the same source. Binds their sources if necessary.
     bool isSameRun(DSReportParametersRef& other);
 
-    // Uses keep it in the pool. The last one leaves it there too: saved data is found by it.
+    // The pool keeps a handle while it is in use. After the last use the handle stays there too, because
+    // saved data is found through it.
     void addUse() noexcept { ++uses_; }
     void releaseUse() noexcept { --uses_; }
     bool isUnused() const noexcept { return uses_ == 0; }
@@ -69,7 +72,7 @@ private:
     std::unique_ptr<DSReportParameters> parameters_;
     ObservedUse<DSDataSourceBase> source_;
     DWORD uses_ = 0;
-    // What the search for a source announces must not start another one.
+    // Set while a source is searched for, because notifications from the search must not start another one.
     bool searching_ = false;
 };
 

@@ -1,4 +1,4 @@
-// The parameters of runs in a report's file: as records, and in the archives of the oldest files.
+// Saving and loading of run parameters: as records, and from the archives of the oldest files.
 #include "database/definition/database_definition.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
@@ -28,7 +28,7 @@ constexpr RecordKind runEndRecord{.tag = 60, .version = parameterVersion, .width
 constexpr ErrorNumber storedSetFailed{29754};
 constexpr ErrorNumber storedRunFailed{29756};
 
-// The document itself or one of its subreports; none when that has no report.
+// Returns the document itself or one of its subreports; null if that document has no report.
 DataDocument* findStoredDocument(DataDocument* current, bool isCurrent, DWORD number) {
     auto* found =
         !current || isCurrent ? current : static_cast<DataDocument*>(current->findSubdocument(number));
@@ -63,7 +63,7 @@ void readArchivedDocument(ArchiveFields& fields, const CArchive& archive,
 
 }  // namespace
 
-// --- One set
+// --- One parameter set
 
 void DSDataSourceParameters::fields(RecordFields& record) {
     const auto hasField = [](const auto& value) { return value->getParameterField() != nullptr; };
@@ -76,14 +76,15 @@ void DSDataSourceParameters::fields(RecordFields& record) {
         inner.int16(hasDrillDown);
         groupPath_.fields(inner);
         inner.whileBytesRemain();
-        // Files from before shared variables were handed on must find their sources all the same.
+        // Ignores shared variables in older files, which don't store them, so that their sources are found by
+        // the other parameters.
         if (!inner.more()) ignoreVariables_ = true;
         inner.int16(hasVariables);
         inner.int16(ignoreVariables_);
     });
     if (record.error()) return;
 
-    // What follows names its fields in the set's document.
+    // Sets the parameters' own document, because the following records refer to its fields.
     TslvStream& stream = record.stream();
     RecordDocument* outer = stream.document();
     DataDocument& own = *document();
@@ -171,7 +172,8 @@ ErrorNumber DSDataSourceParameters::loadArchive(CArchive& archive) {
     return errors::none;
 }
 
-// The oldest files keep them with the database, by name.
+// Takes the values of stored procedure parameters from the database definition, where the oldest files store
+// them by name.
 void DSDataSourceParameters::takeOlderProcedureValues() {
     const RDReportDefinition& report = *document()->reportDefinition();
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
@@ -190,7 +192,7 @@ ErrorNumber DSDataSourceParameters::readFromArchive(CArchive& archive,
     return readArchivedObject(archive, set);
 }
 
-// --- The sets of a run
+// --- The parameter sets of a run
 
 void DSReportParameters::fields(RecordFields& record) {
     if (!record.loading()) std::erase_if(sets_, [](const auto& set) { return !set->document(); });
@@ -221,7 +223,7 @@ ErrorNumber DSReportParameters::createFromStream(TslvStream& stream,
     auto loaded = std::make_unique<DSReportParameters>();
     if (ErrorNumber error = loadFields(stream, [&](RecordFields& record) { loaded->fields(record); }))
         return error;
-    // An alert of a subreport selects among the main report's records too.
+    // Makes selected alerts of a subreport filter the main report's records too.
     DSDataSourceParameters* own = loaded->ownSet();
     if (own && loaded->hasAnySelection() && !loaded->document()->isSubreport()) own->filtersByAlerts_ = true;
     parameters = std::move(loaded);

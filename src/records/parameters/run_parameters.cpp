@@ -24,7 +24,8 @@ public:
     CString formatMessage() const override { return detail(); }
 };
 
-// Has the number of a cancelled dialog, but nobody has cancelled anything.
+// Returns the error of a cancelled dialog, with the cause `nobodyToAsk`, because there was no user to cancel
+// it.
 ErrorNumber refuseUnanswered(const DSPromptingVarValue& value) {
     return refuseMissingValue(value, errors::userCancelled, ensureCurrentError(errors::nobodyToAsk));
 }
@@ -179,7 +180,7 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
             }
         }
     }
-    // A subreport that runs by itself has nobody who gives the values of its links.
+    // Fails if a subreport runs by itself and lacks a value that its link to the main report would supply.
     const auto unlinked = std::ranges::find_if(missing, [](const DSPromptingVarValue* value) {
         return !value->isGiven() && !isPromptedFor(*value);
     });
@@ -193,7 +194,7 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
     const PromptAnswer answer =
         prompter ? prompter->collectValues(*document(), missing, !document()->isSubreport(), demands.previous)
                  : PromptAnswer::nobodyThere;
-    // What the user didn't answer stays missing, so that the next run asks again.
+    // Leaves the values missing if the user cancelled, so that the next run asks for them again.
     if (answer == PromptAnswer::cancelled) return setError(errors::userCancelled);
     if (answer == PromptAnswer::nobodyThere) {
         return lacksValue ? refuseUnanswered(**unanswered) : errors::none;
@@ -214,7 +215,7 @@ bool DSReportParameters::isEqual(const CZObject& other) const {
     });
 }
 
-// --- For the report
+// --- Called by the report
 
 ErrorNumber DSReportParameters::update() {
     return update({.requireValues = true, .storedProceduresOnly = true});
@@ -230,7 +231,7 @@ ErrorNumber DSReportParameters::collectValues(const RDReportDocument& document,
     if (const DSDataSourceParameters* set = findParameterSet(&document)) {
         DSDataSourceParameters::ValueSets linked;
         set->collectLinkedValues(*this, linked);
-        // The first value for a parameter counts.
+        // Adds the linked values first, because only the first value set of each parameter is used.
         for (const auto& value : linked) collected->add(*value);
         for (const auto& value : set->values()) collected->add(*value);
     }

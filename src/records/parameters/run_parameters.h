@@ -7,13 +7,14 @@
 
 namespace varnock {
 
-// How parameters are brought in line with their report.
+// Options for updating parameters after changes of the report's parameter fields.
 struct ParameterDemands {
-    // Missing values are asked for. Where nobody is there, that is userCancelled with the cause nobodyToAsk.
+    // Whether the user is asked for missing values. If there is no user to ask, the update fails with
+    // userCancelled, whose cause is nobodyToAsk.
     bool requireValues = false;
-    // Only missing values of stored procedures are asked for.
+    // Whether the user is asked only for missing values of stored procedures.
     bool storedProceduresOnly = false;
-    // Their values are offered to the user again.
+    // Earlier parameters whose values are offered to the user again, or null.
     const DSReportParameters* previous = nullptr;
 };
 
@@ -22,66 +23,67 @@ inline constexpr ErrorNumber nobodyToAsk{29799};
 inline constexpr ErrorNumber parameterWithoutValue{4391};
 }  // namespace errors
 
-// Nobody is there without a view, and when it is lost before the user has answered.
+// `nobodyThere` means that no dialog could be shown, or that it was lost before the user answered.
 enum class PromptAnswer { given, cancelled, nobodyThere };
 
-// Asks the user for the values of parameters.
+// The interface that asks the user for parameter values.
 class ParameterPrompter {
 public:
-    // Fills the sets in `values`.
+    // Stores the user's answers in `values`.
     virtual PromptAnswer collectValues(DataDocument& document,
                                        const DSDataSourceParameters::PromptList& values, bool checkLinks,
                                        const DSReportParameters* previous) = 0;
-    // False while nobody is there.
+    // Whether a dialog can be shown to a user.
     virtual bool canAsk() const = 0;
 
 protected:
     ~ParameterPrompter() = default;
 };
 
-// For all documents. It must outlive its use.
+// Sets the prompter for all documents. It must exist until another one is set.
 void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept;
-// False for a parameter that its author keeps from users.
+// Whether users are asked for the value. They aren't if a subreport link supplies it.
 bool isPromptedFor(const DSPromptingVarValue& value);
-// The text says which parameter it is, and of which subreport.
+// Records an error whose text names the parameter and, if it belongs to one, the subreport.
 ErrorNumber refuseMissingValue(const DSPromptingVarValue& value,
                                ErrorNumber code = errors::parameterWithoutValue, CZErrorInfoPtr cause = {});
 
 class DSReportParameters final : public CZObjectWithDependencies, public ReportParameters {
 public:
-    // Without sets until they are updated.
+    // Has no parameter sets until `update` is called.
     explicit DSReportParameters(DataDocument* document = nullptr);
-    // With a serial number of its own.
+    // Copies the parameter sets, but gets a new serial number.
     DSReportParameters(const DSReportParameters& other);
     DSReportParameters& operator=(const DSReportParameters&) = delete;
     ~DSReportParameters() override;
     static ErrorNumber create(DataDocument& document, ParameterDemands demands,
                               std::unique_ptr<DSReportParameters>& parameters);
 
-    // None once the document has ended.
+    // Returns null once the document has been deleted.
     DataDocument* document() const noexcept;
     WORD serialNumber() const noexcept { return serialNumber_; }
-    // Files have it; here it is only compared and saved.
+    // A flag from files, which is only compared and saved.
     bool option = false;
-    // A viewer has opened a subreport for one record: a run beside the one that prints the subreport alone.
+    // Whether a viewer has opened this subreport from one record. Printing the subreport by itself is a
+    // separate run.
     bool isOfOneRecord = false;
 
     const std::vector<std::unique_ptr<DSDataSourceParameters>>& sets() const noexcept { return sets_; }
     DSDataSourceParameters* findParameterSet(const RDReportDocument* document) const;
-    // That of the parameters' own document.
+    // Returns the parameter set of the document to which these parameters belong.
     DSDataSourceParameters* ownSet() const;
-    // A copy, in the place of the set of the same document.
+    // Copies `set`. The copy replaces the existing set of the same document.
     void replaceParameterSet(const DSDataSourceParameters& set);
     void takeGivenValues(const DSDataSourceParameters& set);
     bool hasAnySelection() const;
 
     bool isComplete(bool requireValues) const;
     ErrorNumber update(ParameterDemands demands);
-    // For a run that is about to begin: fails where a value was withdrawn.
+    // Must be called before a run. Fails if a value that the run needs was withdrawn.
     ErrorNumber begin() const;
     bool isEqual(const CZObject& other) const override;
 
-    // --- For the report, when it verifies its database.
+    // --- Called by the report when it verifies its database.
     using CZObjectWithDependencies::update;
     ErrorNumber update() override;
     ErrorNumber syncWithParameterFields() override;
@@ -91,11 +93,11 @@ public:
     ErrorNumber save(TslvStream& stream) const override;
     static ErrorNumber createFromStream(TslvStream& stream, std::unique_ptr<DSReportParameters>& parameters);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // None where the archive has none.
+    // `parameters` becomes null if the archive has none.
     static ErrorNumber readFromArchive(CArchive& archive, std::unique_ptr<DSReportParameters>& parameters);
 
 private:
-    // The own one first.
+    // Returns the parameters' document, followed by its subreports.
     std::vector<DataDocument*> documents() const;
     ErrorNumber promptFor(DSDataSourceParameters::PromptList& missing, ParameterDemands demands);
     void takeSerialNumber(WORD loaded);

@@ -40,7 +40,8 @@ DSReportParametersRef* SharedObjectPool::findParametersRef(const DataDocument& o
     });
 }
 
-// From the last to the first. A handle leaves the pool before it ends, since its end may reach the pool.
+// Deletes all handles that meet the condition, beginning with the last. Removes each from the pool first,
+// because its destructor may use the pool.
 template <class Condition>
 void SharedObjectPool::endHandles(Condition&& condition) {
     for (std::size_t index = handles_.size(); index-- > 0;) {

@@ -1,4 +1,4 @@
-// The parameter handles of a report and its subreports. The main document keeps the one pool.
+// The pool of parameter handles for a report and its subreports. The main document owns it.
 #pragma once
 
 #include "records/parameters/parameter_handle.h"
@@ -12,29 +12,30 @@ public:
     SharedObjectPool() = default;
     ~SharedObjectPool() { clear(); }
 
-    // In the order in which they came.
+    // In the order in which they were added.
     const Handles& handles() const noexcept { return handles_; }
     bool empty() const noexcept { return handles_.empty(); }
 
-    // The pooled handle of the same run; the given one ends if there was such a one already.
+    // Adds the handle and returns it. If the pool has a handle for the same run, returns that one and deletes
+    // the new one.
     DSReportParametersRef& intern(std::unique_ptr<DSReportParametersRef> handle);
-    // The pooled handle with equal parameters, or a new one for these.
+    // Returns the pooled handle with equal parameters, or adds a new one for them.
     DSReportParametersRef& importParameters(std::unique_ptr<DSReportParameters> parameters);
     DSReportParametersRef* findEqual(DSReportParametersRef& handle) const;
     DSReportParametersRef* findHandleForParameters(const DSReportParameters& parameters) const;
     DSReportParametersRef* findParametersRef(const DataDocument& owner, bool skipDrillDowns,
                                              bool skipSelections) const;
 
-    // Ends the handle unless it is in use.
+    // Deletes the handle, unless it is in use.
     void remove(const DSReportParametersRef* handle);
-    // Ends all that aren't in use.
+    // Deletes all handles that aren't in use.
     void purge();
-    // Hands out those of the report and its subreports that aren't in use, and takes them back behind the
-    // others.
+    // Removes all unused handles of the report and its subreports from the pool, and returns them. `putBack`
+    // adds them again after the others.
     Handles takeUnused(const DataDocument& report);
     void putBack(Handles handles);
-    // These two end handles in use too, whose users then forget them: those whose document has left the
-    // report, and all.
+    // These two delete handles even while they are in use, which empties the references to them.
+    // `removeOrphans` deletes only handles whose document no longer belongs to the report.
     void removeOrphans(const DataDocument& root);
     void clear();
 

@@ -31,7 +31,7 @@ bool isNeeded(const RDPromptingVarFieldDefinition& field, const RDPromptingVarLi
            !(links && links->findLink(field.parameterNumber()));
 }
 
-// Those that a run needs values for, but for those of the links.
+// Returns the parameters that a run needs values for, without those whose values come from `links`.
 std::vector<RDPromptingVarFieldDefinition*> neededParameterFields(const DataDocument* document,
                                                                   const RDPromptingVarLinkObject* links) {
     std::vector<RDPromptingVarFieldDefinition*> needed;
@@ -128,8 +128,8 @@ bool DSDataSourceParameters::isComplete(bool requireValues, bool checkLinks) con
                                });
 }
 
-// The values with which a procedure was added count until others are given. True when the field got a new set
-// that way.
+// Until other values are given, uses those with which the stored procedure was added. Returns whether this
+// has created the parameter's value set.
 bool DSDataSourceParameters::takeProcedureValues(RDPromptingVarFieldDefinition& field) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(*document()->reportDefinition());
     const DSPromptingVarValue* stored =
@@ -165,7 +165,7 @@ ErrorNumber DSDataSourceParameters::syncWithParameterFields(bool requireValues, 
         if (!value) {
             prompt(*values_.emplace_back(std::make_unique<DSPromptingVarValue>(field)));
         } else if ((!value->isCurrent(requireValues) && !value->isGiven()) ||
-                   // The members of a group are answered together.
+                   // Asks for all parameters of a group, because they are answered together.
                    (isGroupedBoolean(*field) && unansweredGroups.contains(field->options().groupNumber))) {
             prompt(*value);
         }
@@ -222,7 +222,7 @@ void DSDataSourceParameters::setFormulaVariables(const FLFormulaVariableSet* var
     CountedPtr<FLFormulaVariableSet> copy;
     if (variables) {
         copy = FLFormulaVariableSet::create(*variables, FLFormulaVariableSet::Mode::sharedOnly);
-        // These are the values of one moment, not a view of the main report's.
+        // Detaches the copy from the main report's variables, so that it keeps their current values.
         copy->setParentSource({});
     }
     variables_ = std::move(copy);
@@ -250,7 +250,7 @@ void DSDataSourceParameters::clearSelections() noexcept {
 
 bool DSDataSourceParameters::hasSameDrillDown(const DSDataSourceParameters& other) const {
     if (!drillDown_ || !other.drillDown_) return !drillDown_ && !other.drillDown_;
-    // Without a path, only the records tell which part is meant.
+    // Without a group path, compares the record numbers too, because only these tell which part is shown.
     return drillDown_->isEqual(*other.drillDown_) &&
            (groupPath_.count() > 0 ||
             drillDown_->matchesKey(reinterpret_cast<WordParam>(other.drillDown_.get())));
@@ -268,7 +268,8 @@ bool DSDataSourceParameters::hasValuesOf(const DSDataSourceParameters& run,
                                          const std::function<bool(WORD)>& mayDiffer) const {
     return std::ranges::all_of(values_, [&](const auto& value) {
         const RDPromptingVarFieldDefinition* field = value->getParameterField();
-        // Nothing asks for a parameter that is out of use, but that of a link has chosen the records.
+        // Ignores unused parameters, except in a subreport, where a link may have selected the records by
+        // them.
         if (!value->isCurrent(false) && document() && !document()->isSubreport()) return true;
         if (!field) return false;
         if (mayDiffer && mayDiffer(field->parameterNumber())) return true;

@@ -1,4 +1,5 @@
-// All that one data source needs to know of a run: it is found again by these.
+// The parameters of one data source in a run: values, the group of a drill-down, shared variables and alerts.
+// Later runs find the source by them.
 #pragma once
 
 #include <functional>
@@ -22,7 +23,7 @@ class RDPromptingVarLinkObject;
 class DSDataSourceParameters final : public CZObject {
 public:
     using ValueSets = std::vector<std::unique_ptr<DSPromptingVarValue>>;
-    // Value sets that the user must be asked for; they stay their owners'.
+    // Value sets that the user must be asked for. They remain owned by their parameter sets.
     using PromptList = std::vector<DSPromptingVarValue*>;
 
     explicit DSDataSourceParameters(DataDocument* document = nullptr);
@@ -30,67 +31,72 @@ public:
     DSDataSourceParameters& operator=(const DSDataSourceParameters& other);
     ~DSDataSourceParameters() override;
 
-    // None once the document has ended.
+    // Returns null once the document has been deleted.
     DataDocument* document() const noexcept;
 
-    // None for a main report.
+    // Returns the links of a subreport; null for a main report.
     const RDPromptingVarLinkObject* subreportLinks() const;
 
-    // --- One value set for each parameter field that was in use, also while it isn't.
+    // --- Values. Each parameter field that has ever been in use has one value set.
     const ValueSets& values() const noexcept { return values_; }
     DSPromptingVarValue* findValue(WORD parameterNumber) const;
-    // None for a parameter that no run needs values for, or that a link supplies.
+    // Returns null for a parameter that runs don't need, or whose value a link supplies.
     DSPromptingVarValue* findNeededValue(const RDPromptingVarFieldDefinition& field) const;
-    // Made when there is none. It counts as soon as a run needs it.
+    // Returns the parameter's value set, after creating it if necessary. It has no effect until runs need the
+    // parameter.
     DSPromptingVarValue& valueOf(RDPromptingVarFieldDefinition& field);
-    // In the place of the set of the same parameter, if there is one.
+    // Adds the value set. It replaces the existing set of the same parameter.
     DSPromptingVarValue& setValue(std::unique_ptr<DSPromptingVarValue> value);
-    // Each set takes the first default value of its field.
+    // Sets each value to its field's first default value, or to null if there is none.
     ErrorNumber setDefaultValues();
-    // `checkLinks`: a subreport gets the values of linked parameters from its main report.
+    // Whether all parameters that a run needs have value sets; with `requireValues`, also whether these have
+    // values. With `checkLinks`, ignores parameters whose values a subreport gets from its main report.
     bool isComplete(bool requireValues, bool checkLinks) const;
-    // Adds missing sets, and lists those that somebody has to fill.
+    // Adds missing value sets, and lists in `toPrompt` those for which the user must be asked.
     ErrorNumber syncWithParameterFields(bool requireValues, bool checkLinks, PromptList* toPrompt = nullptr);
-    // For the set of a data source, whose records go with the values that it has: those of parameters that
-    // have come into use since come from `run`. True when somebody has given one.
+    // Called for the parameters of a data source. Copies from `run` the values of parameters that have come
+    // into use since the records were read. Returns whether any of them was given by the user or host.
     bool takeMissingValues(const DSDataSourceParameters& run);
-    // Records are read for the others.
+    // Drops the values of parameters that aren't in use, so that a later run supplies them if they are needed
+    // again.
     void dropUnusedValues();
-    // Of a subreport: the main report's parameter values that links hand to its stored procedures.
+    // Called for a subreport. Collects the main report's parameter values that links pass to the subreport's
+    // stored procedures.
     void collectLinkedValues(const DSReportParameters& parameters, ValueSets& linked) const;
 
-    // --- The group that is shown alone.
+    // --- The group that a drill-down shows.
     DSDrillDownParameters* drillDown() const noexcept { return drillDown_.get(); }
-    // The group path becomes the drill-down's, or empty.
+    // Also takes the group path from `drillDown`, or clears it if `drillDown` is null.
     void setDrillDown(std::unique_ptr<DSDrillDownParameters> drillDown);
     const GroupPath& groupPath() const noexcept { return groupPath_; }
     void setGroupPath(const GroupPath& path) noexcept { groupPath_ = path; }
     WORD getDrillDownLevel() const noexcept;
 
-    // --- Shared variables, as the main report hands them to a subreport.
+    // --- Shared variables that the main report passes to a subreport.
     FLFormulaVariableSet* formulaVariables() const noexcept { return variables_.get(); }
     void setFormulaVariables(const FLFormulaVariableSet* variables);
 
-    // --- Alerts whose records alone are shown.
+    // --- Selected alerts: only records that have triggered one of them are shown.
     bool hasSelection() const noexcept { return filtersByAlerts_ || !selectedAlerts_.empty(); }
     const std::vector<CountedPtr<RDReportAlert>>& selectedAlerts() const noexcept { return selectedAlerts_; }
     RDReportAlert* findSelectedAlert(TextView name) const;
     void addSelectedAlert(RDReportAlert& alert);
     void clearSelections() noexcept;
 
-    // Whether the values of this set are those of `run`, but for the parameters that may differ.
+    // Whether the values of this set are equal to those in `run`, except for the parameters that `mayDiffer`
+    // accepts.
     bool hasValuesOf(const DSDataSourceParameters& run,
                      const std::function<bool(WORD)>& mayDiffer = {}) const;
-    // Whether records that were read for this set are those of `run`, or of the whole report that its group
-    // is in. A parameter that had no values then has none to differ in.
+    // Whether records that were read for this set can be used for `run`; with `wholeReport`, even if `run`
+    // shows only one group of them. Ignores parameters that this set has no values for.
     bool serves(const DSDataSourceParameters& run, bool wholeReport = false) const;
     bool isEqual(const CZObject& other) const override;
 
     ErrorNumber save(TslvStream& stream) const override;
-    // Into a new set.
+    // Must be called on a new set.
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // None where the archive has no set.
+    // `set` becomes null if the archive has none.
     static ErrorNumber readFromArchive(CArchive& archive, std::unique_ptr<DSDataSourceParameters>& set);
 
 private:
