@@ -1,4 +1,4 @@
-// What the first-pass analysis needs of those who own and use it.
+// The interfaces through which the first-pass analysis uses the data sources and their manager.
 #pragma once
 
 #include <vector>
@@ -16,20 +16,22 @@ struct SelectionNode;
 // The manager of the report's data sources.
 class AnalysisHost {
 public:
-    // More than one where the server groups records.
+    // Returns the number of level ranges. There is more than one only if the server groups records.
     virtual std::size_t getLevelRangeCount() const = 0;
-    // The host has asked for the text of the query.
+    // Whether the host program has asked for the text of the query.
     virtual bool isQueryShown() const = 0;
-    // Another number once the database may give other rows for the same report, as in a refresh.
+    // Returns a number that changes whenever the database may return other rows for the same report, as after
+    // a refresh.
     virtual DWORD rowsOrigin() const = 0;
-    // Texts compare in another way now: the formulas that compare texts must be compiled again.
+    // Compiles the formulas that compare texts again. Called when texts compare differently than before.
     virtual ErrorNumber recompileForStringComparison() = 0;
 
-    // --- Throw away what was computed and is out of date.
+    // --- Discarding computed data that is out of date.
     virtual void discardDetailGrids() = 0;
-    // Its saved instances and its grid.
+    // Discards the cross-tab's saved instances and its grids.
     virtual void discardCrossTabData(RDGridObject& crossTab) = 0;
-    // `removeInstances`: the object's instances end, too. Otherwise they only drop their pictures.
+    // Discards the object's values. With `removeInstances`, also deletes its instances; otherwise these
+    // discard only their pictures.
     virtual void discardAnalysisData(RDAnalysisObject& object, bool removeInstances) = 0;
 
 protected:
@@ -39,13 +41,14 @@ protected:
 // The data source whose records are to be selected.
 class SelectionSource {
 public:
-    // Those of its report's parameters.
+    // Returns the values of the report's parameters.
     virtual std::vector<const DSPromptingVarValue*> getParameterValues() const = 0;
-    // With the source's cursor, so that the values of parameters are folded into the code.
+    // Compiles the formula with the source's cursor, so that the values of parameters become constants in the
+    // code.
     virtual ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) = 0;
-    // What confines a drill-down to its group; nothing for other sources.
+    // Collects the conditions that restrict a drill-down to its group. Other sources have none.
     virtual ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) = 0;
-    // The conditions of the alerts on details that it selects by.
+    // Returns the conditions of the selected alerts on details.
     virtual std::vector<RDFormulaFieldDefinition*> getParameterSelections() const = 0;
 
 protected:

@@ -1,4 +1,4 @@
-// The state of the analysis, as it is saved with the records.
+// Saving and loading of the analysis, which is stored with the records.
 #include <algorithm>
 
 #include "database/definition/database_definition.h"
@@ -105,14 +105,15 @@ private:
                 inner.whileBytesRemain();
                 inner.int16(sizes.sqlExpressions);
                 inner.int16(objectCount_);
-                // Whether the database sorts and selects, which each query finds out anew.
+                // Two unused flags: whether the database sorts and selects. Each query decides this again.
                 inner.spare16();
                 inner.spare16();
             });
     }
 
-    // Those that the context has added belong to no report, and are added again after loading. Once summaries
-    // have gone, the file also tells where the values are that no summary of the report shows.
+    // Leaves out summaries that the context has added: they don't belong to the report, and are added again
+    // after loading. But if the records also contain values that no summary uses any more, stores the places
+    // of all values.
     void summaries() {
         if (record_.loading()) return list(stateTags::summaries, seen_.summaryItems);
         std::vector<AnalysisSummaryFieldItem> read;
@@ -128,7 +129,8 @@ private:
             stored.push_back(item);
         }
         stored.insert(stored.end(), seen_.spareSummaryItems.begin(), seen_.spareSummaryItems.end());
-        // The file has only the present text of an SQL expression that was totalled.
+        // Removes the field of a total if its SQL expression has changed since, because the file contains
+        // only the current text.
         for (AnalysisSummaryFieldItem& item : stored) {
             const AnalysisDatabaseFieldItem* totalled =
                 item.computes.summarizedField
@@ -139,7 +141,7 @@ private:
         list(stateTags::summaries, stored);
     }
 
-    // What files hold of the selections isn't used: `takeStoredLayout` takes them from the report.
+    // Saves and loads items that aren't used: `takeStoredLayout` takes the selections from the report.
     void selections() {
         for (const BYTE which : {hasRecordSelectionItem, hasGroupSelectionItem}) {
             if (selectionItems_ & which) AnalysisFormulaFieldItem().fields(record_, report_);
@@ -187,7 +189,8 @@ void addLevelSummaryItems(AnalysisState& state) {
     layOutAddedSummaries(state);
 }
 
-// Loaded keys are used until the first check, and must read no other bytes than the layout allows.
+// Whether the layout has a value for each key. Loaded keys must be checked, because they are used before the
+// first check for changes.
 bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
     return std::ranges::all_of(keys.entries(), [&](const DSKeyEntry& key) {
         const auto isAt = [&](const ValuePlace& place) {
@@ -203,16 +206,18 @@ bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
 
 ErrorNumber takeStoredLayout(AnalysisState& state) {
     SeenReport& seen = state.seen;
-    // Older reports lack some, which the next save would name in the data only.
+    // Creates the special fields that older reports lack. Otherwise the next save would refer to them in the
+    // data, but not store them in the report.
     if (ErrorNumber error = makeSpecialFields(state)) return error;
     RecordLayoutPtr layout = makeLayout(state);
-    // Nothing in the state says that its texts are narrow, but wide ones wouldn't fit.
+    // Tries again with one byte per character if the slots aren't valid, because a loaded state doesn't tell
+    // how wide its characters are.
     if (!layout->isSound() && !std::exchange(seen.hasNarrowTexts, true)) layout = makeLayout(state);
     if (!layout->isSound() || seen.sizes.databaseLength < sequenceNumberLength) return errors::invalidRecord;
     state.layout = std::move(layout);
     if (!areKeysInLayout(state.sortKeys, *state.layout)) state.sortKeys = DSKeyList(seen.textOrder);
 
-    // What the state doesn't hold is taken from the report that was loaded with it.
+    // Takes from the loaded report what the stored state doesn't contain.
     seen.hasDistinctRecords = DBDatabaseDefinition::readsDistinctRecords(state.report());
     seen.recordSelection.take(state.context->getRecordSelectionFormula(), seen.textOrder.ignoresCase());
     seen.groupSelection.take(state.context->getGroupSelectionFormula(), seen.textOrder.ignoresCase());
@@ -232,7 +237,7 @@ ErrorNumber FirstPassAnalysisObject::load(TslvStream& stream) {
     if (!error) addLevelSummaryItems(*state_);
     if (!error) error = takeStoredLayout(*state_);
     if (error) reset();
-    // It fits its records as well as one that has compared the report.
+    // Marks the loaded analysis as valid without a check for changes, because it matches its records.
     state_->analysed = !error;
     return error;
 }

@@ -1,4 +1,4 @@
-// What a first-pass analysis keeps, and the steps that work on it. Only this folder sees it.
+// The state of a first-pass analysis, and the functions that work on it. Only this folder may use them.
 #pragma once
 
 #include <unordered_map>
@@ -16,7 +16,7 @@ namespace varnock {
 
 using FormulaItems = std::vector<AnalysisFormulaFieldItem>;
 
-// A total that orders groups, and what it computed.
+// A sort field for groups and, if it is a total, its computation when it was last compared.
 struct SortFieldItem {
     SortFieldItem() = default;
     explicit SortFieldItem(const RDSortField& sort);
@@ -40,16 +40,17 @@ struct SeenReport {
     std::vector<AnalysisDatabaseFieldItem> sqlExpressionItems;
     std::vector<AnalysisSpecialVarFieldItem> specialItems;
     FormulaItems customFunctionItems;
-    // By their evaluation times, each list in the order of evaluation.
+    // Indexed by evaluation time. Each list is in the order of evaluation.
     FormulaItems formulaItems[3];
     std::unordered_map<const RDSection*, SectionFormulas> printTimeOrder;
-    // Those whose changes running totals watch, in the order of evaluation.
+    // The formulas whose changes are conditions of running totals, in the order of evaluation.
     std::vector<FieldReference> watchedFormulas;
     bool watchedShareVariables = false;
     std::vector<AnalysisSummaryFieldItem> summaryItems;
-    // What the server has totalled for each of its groups and no summary shows any more. They have no field.
+    // Values that the server has computed for its groups, but that no summary uses any more. These items have
+    // no field.
     std::vector<AnalysisSummaryFieldItem> spareSummaryItems;
-    // What the server has totalled. Records have no places for these themselves.
+    // The fields that the server has totalled. Records contain only the totals, not the fields' own values.
     std::vector<AnalysisDatabaseFieldItem> totalledItems;
     std::vector<AnalysisRunningTotalFieldItem> runningTotalItems;
     AnalysisGroupItems groupItems;
@@ -68,15 +69,15 @@ struct SeenReport {
     NullConversion nulls;
 
     RecordSizes sizes;
-    // The slots of texts have a byte for each character.
+    // Whether texts have one byte per character.
     bool hasNarrowTexts = false;
-    // Records that are alike may have been read once.
+    // Whether equal records may have been read only once.
     bool hasDistinctRecords = false;
-    // Anything but `recordsAreRead` for the state of an older file.
+    // `recordsAreRead`, or another number if the state comes from an older file.
     LONG mode = recordsAreRead;
-    // By which the texts were ordered (`userCollationTag`); empty where that isn't known.
+    // The `userCollationTag` by which the texts were sorted; empty if it isn't known.
     CString collation;
-    // Only read from files, and saved again.
+    // Only loaded from files and saved again.
     CString savedText;
 
     FormulaItems& formulasAt(EvaluationTime time) { return formulaItems[static_cast<std::size_t>(time)]; }
@@ -85,11 +86,11 @@ struct SeenReport {
     }
 };
 
-// What `FirstPassAnalysisObject::copy` takes along.
+// The part of the state that `FirstPassAnalysisObject::copy` copies.
 struct AnalysisFindings {
     SeenReport seen;
 
-    // --- What follows from `seen`.
+    // --- Results that are computed from `seen`.
     RecordLayoutPtr layout;
     DSKeyList sortKeys;
     std::unordered_set<const RDFieldDefinition*> deferredFormulas;
@@ -100,7 +101,7 @@ struct AnalysisFindings {
     CountedPtr<DSSummaryInfoList> runningTotalInfos;
 
     ReportChangeSet changes;
-    // False after a failed check: the next one adds its changes to those in `changes`.
+    // Whether the last check has returned `changes`. If it failed, the next check adds its changes to them.
     bool changesAreTold = true;
     bool analysed = false;
     bool forcesSelectionChange = false;
@@ -112,10 +113,10 @@ struct AnalysisState : AnalysisFindings {
 
     RDReportDefinition& report() const noexcept { return context->report(); }
     const std::vector<RDFieldDefinition*>& fieldsOf(FieldKind kind) const;
-    // Those of the context that are in use.
+    // Returns the context's formulas that are in use.
     std::vector<RDFormulaFieldDefinition*> formulasInUse() const;
     EvaluationTime evaluationTimeOf(const RDFieldDefinition& field) const;
-    // Nothing counts as seen but the report's settings.
+    // Clears the state, and then stores the report's current settings.
     void reset();
 
     const CountedPtr<DSReportContext> context;
@@ -128,36 +129,37 @@ struct AnalysisState : AnalysisFindings {
 
 // --- change_check.cpp
 ErrorNumber checkForChanges(AnalysisState& state);
-// These two list in `seen` what the context has now, in its order.
+// These two store the context's current running totals and group sort fields in `seen`.
 void takeRunningTotals(AnalysisState& state);
 void takeGroupSortFields(AnalysisState& state);
-// These two answer whether the tables or alerts are others than those that were seen.
+// These two store the current table names and alerts in `seen`, and return whether they differ from the
+// previous ones.
 bool takeTableNames(AnalysisState& state);
 bool takeAlerts(AnalysisState& state);
 
 // --- formula_analysis.cpp
-// False for formulas of kinds that have no value in records.
+// Whether records have a place for the formula's value. Some kinds of formulas don't have one.
 bool hasValueSlot(const RDFormulaFieldDefinitionBase& formula);
-// Whether a variable of the formula is used by formulas of that time.
+// Whether formulas that are evaluated at `time` use one of the formula's variables.
 bool sharesVariableWith(const RDFormulaFieldDefinitionBase& formula, EvaluationTime time);
 void findDeferredFormulas(AnalysisState& state);
-// Sets the changes of formulas, lists those with other values in `changed`, and lays out their slots anew.
+// Finds the changed formulas, adds those with other values to `changed`, and assigns their slots again.
 void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed);
 
 // --- field_slots.cpp
 void layOutDatabaseFields(AnalysisState& state);
-// Lists the context's summaries in `seen`. False when the records lack values that the database computes for
-// one of them.
+// Stores the context's summaries in `seen`. Returns false if the database should have computed one of them,
+// but the records lack its values.
 bool takeSummaries(AnalysisState& state);
-// After loading, the same for those that the context has added. They have the last slots of the database
-// image, unless the file tells other ones.
+// Called after loading. Adds the summaries that the context has added to the report's. They have the last
+// slots of the database image, unless the file names other places.
 void layOutAddedSummaries(AnalysisState& state);
 void takeTotalledFields(SeenReport& seen);
-// All that records have places for, whether the report shows them or not: one that it came to show later
-// would have no value in the saved constants.
+// Creates all special fields for which records have places, even if the report doesn't show them: if it shows
+// one later, the saved constants must contain its value.
 ErrorNumber makeSpecialFields(const AnalysisState& state);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
-// Gives slots to the formulas of that time, in the order of their items.
+// Assigns slots to the formulas that are evaluated at `time`, in the order of their items.
 void layOutFormulas(AnalysisState& state, EvaluationTime time);
 RecordLayoutPtr makeLayout(const AnalysisState& state);
 DSKeyList makeSortKeys(const AnalysisState& state);
@@ -167,7 +169,7 @@ bool needsTwoPasses(const AnalysisState& state);
 WORD computeLookAheadLevel(const AnalysisState& state);
 
 // --- analysis_records.cpp
-// Makes the layout of items that come from a file; invalidRecord when their slots make no sense.
+// Creates the layout for items that were loaded. Returns invalidRecord if their slots aren't valid.
 ErrorNumber takeStoredLayout(AnalysisState& state);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Holds the report against what was seen of it, and brings that up to date.
+// The check for changes: compares the report with its stored state, and updates this state.
 #include <algorithm>
 
 #include "database/definition/database_definition.h"
@@ -65,7 +65,8 @@ public:
 
 private:
     ErrorNumber checkSettings() {
-        // Any selection, formula, order or total may differ when nulls are converted in another way.
+        // Marks everything as changed if nulls are converted differently, because any selection, formula,
+        // order or total may then differ.
         if (const NullConversion nulls = context_.getNullConversion();
             std::exchange(seen_.nulls, nulls) != nulls) {
             for (const DataChange change :
@@ -79,14 +80,16 @@ private:
             if (ErrorNumber error = state_.host.recompileForStringComparison()) return error;
             seen_.textOrder = order;
             textOrderChanged_ = true;
-            // Nobody has the records that compared otherwise when they were read.
+            // Reads the database again, because records that the selection rejected under the old text order
+            // weren't stored.
             if (selectsByTextOrder()) changes_.set(DataChange::databaseFields);
         }
-        // In an older file, texts were ordered by other rules.
+        // Treats the text order as changed after loading an older file, where texts were sorted by other
+        // rules.
         if (std::exchange(seen_.mode, SeenReport::recordsAreRead) != SeenReport::recordsAreRead)
             textOrderChanged_ = true;
-        // So they were under another locale. Groups of the server keep their order, as nobody has their
-        // records.
+        // Does the same after a change of the locale. Groups of the server keep their order, because their
+        // records aren't available.
         if (const CString present = userCollationTag();
             seen_.collation.empty() || (seen_.collation != present && context_.includesDetails())) {
             textOrderChanged_ |= !seen_.collation.empty();
@@ -114,7 +117,8 @@ private:
             changes_.set(field.isEvaluatedBeforeReading() ? DataChange::constantDatabaseFields
                                                           : DataChange::databaseFields);
         };
-        // The records stay when the report no longer wants distinct ones.
+        // Remains true if the report no longer wants distinct records, because the stored ones are still
+        // distinct.
         seen_.hasDistinctRecords |= DBDatabaseDefinition::readsDistinctRecords(state_.report());
         for (const auto& [kind, items] : {std::pair(FieldKind::database, &seen_.databaseItems),
                                           std::pair(FieldKind::sqlExpression, &seen_.sqlExpressionItems)}) {
@@ -123,14 +127,16 @@ private:
                 if (field->useCount() > 0 && !findItem(*items, *field)) note(*field);
             }
             for (const AnalysisDatabaseFieldItem& item : *items) {
-                // Fewer columns leave fewer records that differ. Totals that nobody shows use some, but read
-                // none.
+                // Reads distinct records again if a column is no longer read, because fewer columns leave
+                // fewer distinct records. Also looks for it in `read`, because unused totals count as uses of
+                // their columns.
                 if (seen_.hasDistinctRecords &&
                     (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
                     changes_.set(DataChange::databaseFields);
                 if (!item.isChanged()) continue;
                 note(*item.field.get());
-                // Totals and keys read its values by their type.
+                // Adds the column to the changed fields, because totals and sort keys read its values by
+                // their type.
                 changed_.push_back(item.field.get());
             }
         }
@@ -180,8 +186,8 @@ private:
         takeGroupSortFields(state_);
     }
 
-    // Totals are kept by the places of their summaries in the lists, so one that has gone is a change as
-    // well.
+    // A deleted summary is a change too, because totals are stored by the indexes of their summaries in the
+    // lists.
     void checkSummaries() {
         const DSReportContext::Summaries summaries = context_.collectSummaries(true);
         const auto isSame = [&](const AnalysisSummaryFieldItem& item,
@@ -215,7 +221,7 @@ private:
         const CString text = viewTime ? viewTime->text() : CString();
         if (std::exchange(seen_.viewTimeSelectionText, text) != text)
             changes_.set(DataChange::viewTimeSelection);
-        // Groups that aren't selected trigger no alerts.
+        // A changed group selection also affects alerts, because only selected groups trigger them.
         if (takeAlerts(state_) || (changes_.has(DataChange::groupSelection) && !seen_.alertFormulas.empty()))
             changes_.set(DataChange::alerts);
     }
@@ -237,13 +243,15 @@ private:
         }
         if (changes_.has(DataChange::grouping)) checkDiscardedRecords();
         if (hasOtherGroups && !context_.includesDetails()) changes_.set(DataChange::databaseFields);
-        // Renewed even without a change: a group may have been replaced by one like it.
+        // Stores the groups again even without a change, because a group may have been replaced by an equal
+        // one.
         AnalysisGroupItems items;
         for (const RDGroupAreaPair* group : groups) items.emplace_back(group->groupOptions());
         seen_.groupItems.swap(items);
     }
 
-    // A specified order may drop the records outside its groups.
+    // Finds out whether records must be read or filtered again, because a specified order may discard the
+    // records outside its groups.
     void checkDiscardedRecords() {
         changes_.set(DataChange::sorting);
         const auto& groups = context_.groups();
@@ -315,7 +323,8 @@ private:
 
     ErrorNumber renewLayout() {
         using enum DataChange;
-        // The first look at the records of an older file finds all of their tables and groups new.
+        // Ignores these changes for records of an older file, because their first check finds all tables and
+        // groups new.
         const bool readsOtherRows = !state_.previousState && changes_.has(linking, groupingRequiresRefresh);
         if (readsOtherRows || changes_.has(databaseFields, constantDatabaseFields) ||
             seen_.sizes.databaseLength == 0) {
@@ -330,7 +339,7 @@ private:
         return errors::none;
     }
 
-    // Records that are read anew have wide texts.
+    // Discards the layout of an older file, because records that are read again have two bytes per character.
     void dropOlderLayout() {
         state_.previousState.reset();
         state_.widening.reset();
@@ -417,7 +426,7 @@ bool takeAlerts(AnalysisState& state) {
 
 namespace {
 
-// SQL that is sent as somebody wrote it names the tables itself.
+// Whether the query contains SQL that was written by a user, and so names the tables itself.
 bool hasOwnSql(const RDReportDefinition& report) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
     if (!database) return false;
@@ -427,7 +436,7 @@ bool hasOwnSql(const RDReportDefinition& report) {
                                [](const RDFieldDefinition* field) { return field->useCount() > 0; });
 }
 
-// Those of its columns.
+// Adds the names of the tables whose columns the field uses.
 void addTablesOf(const RDFieldDefinition* field, std::vector<CString>& names) {
     if (const auto* column = objectCast<RDDatabaseFieldDefinition>(field))
         names.push_back(column->tableName());
@@ -436,7 +445,7 @@ void addTablesOf(const RDFieldDefinition* field, std::vector<CString>& names) {
     }
 }
 
-// Linked tables stay in the query when nothing uses their columns.
+// Whether the table is linked. Linked tables stay in the query even if none of their columns is used.
 bool isTableLinked(const RDReportDefinition& report, const CString& name) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
     const QETableRef* table = database ? database->findTableByAlias(name) : nullptr;
@@ -460,7 +469,8 @@ bool takeTableNames(AnalysisState& state) {
     tidy(state.seen.tableNames);
     const std::vector<CString> former = std::exchange(state.seen.tableNames, names);
 
-    // The rows came with each row of a table that isn't linked, until nothing of it is shown or totalled.
+    // Lists the tables that are shown or totalled in `shown`. Rows are combined with each row of an unlinked
+    // table only as long as one of its columns is used.
     const bool hasOtherCount = former.size() != names.size();
     std::vector<CString> shown = names;
     for (const AnalysisSummaryFieldItem& item : state.seen.summaryItems)
@@ -475,10 +485,10 @@ bool takeTableNames(AnalysisState& state) {
         }
     }
     tidy(read);
-    // A table's new name changes nothing else.
+    // A new table name matters only to SQL that names the table itself.
     if (hasOwnSql(state.report()) && !std::ranges::includes(read, former)) return true;
     return !std::ranges::includes(read, names) || std::ranges::any_of(read, [&](const CString& name) {
-        // A report that uses no column has no rows.
+        // If no column is used any more, the report has no rows.
         return shown.empty() ||
                (!std::ranges::binary_search(shown, name) && !isTableLinked(state.report(), name));
     });

@@ -17,7 +17,7 @@ enum class DataChange {
     recordSelection,
     groupSelection,
     grouping,
-    // These two only say more about `grouping`.
+    // Set only in addition to `grouping`.
     groupingRequiresRefilter,
     groupingRequiresRefresh,
     crossTabGrouping,
@@ -25,7 +25,8 @@ enum class DataChange {
     recurringFormulas,
     printTimeFormulas,
     printTimeFormulaOrder,
-    // Says more about the formulas above: some aren't only new, or evaluated at another time.
+    // Set in addition to the formula changes above if existing formulas have other values, and aren't just
+    // new or evaluated at another time.
     formulaValues,
     linking,
     sorting,
@@ -35,9 +36,10 @@ enum class DataChange {
     viewTimeSelection,
     groupNameFormula,
     analysisObject,
-    // Which alerts fire is found out along with the totals.
+    // Requires new totals, because alerts are evaluated together with them.
     alerts,
-    // The record selection finds other values. No comparison shows that.
+    // The record selection uses values that have changed, such as those of parameters. A comparison of the
+    // report can't detect this.
     selectionValues
 };
 
@@ -59,7 +61,7 @@ public:
 
     bool hasChanges() const { return flags_.any(); }
     bool needsTotalsRebuild() const;
-    // A line for each change.
+    // Writes a line for each change.
     void log(DiagnosticsEvent& event) const;
 
     ReportChangeSet& operator|=(const ReportChangeSet& other) {
@@ -75,7 +77,8 @@ private:
     std::bitset<count> flags_;
 };
 
-// Formulas find other values, such as those of parameters. No comparison shows that either.
+// The changes to set if formulas use values that have changed, such as those of parameters. A comparison of
+// the report can't detect this either.
 inline const ReportChangeSet otherFormulaValues{DataChange::constantFormulas, DataChange::formulaValues};
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Gives each field its slot, and makes the layout and the sort keys of the items.
+// Assigns a slot to each field, and creates the record layout and the sort keys from the items.
 #include <algorithm>
 
 #include "fields/definitions/special_variable_field.h"
@@ -36,7 +36,7 @@ void assignSlot(ImageSlots& slots, AnalysisFieldItem& item) {
     item.valueOffset = place.offset;
 }
 
-// Answers the length of the image.
+// Assigns slots to all items, and returns the length of the image.
 DWORD assignSlots(const std::vector<AnalysisFieldItem*>& items) {
     ImageSlots slots(items.size());
     for (AnalysisFieldItem* item : items) assignSlot(slots, *item);
@@ -104,7 +104,8 @@ private:
             place.length = slotLengthOf(place.type, item.field->usualLength() / 2);
     }
 
-    // Long texts stay with the records only where the layout has a place for them.
+    // Adds a place for a value without a field, because records keep long texts only if the layout has a
+    // place for them.
     void addSpare(const AnalysisSummaryFieldItem& item) {
         if (item.shape.type == ValueType::none) return;
         FieldPlace& place = contents_.places.emplace_back();
@@ -122,7 +123,7 @@ private:
         ++printTimeCount_;
     }
 
-    // They stand right behind the presence bits.
+    // Places the running numbers of groups in record order directly after the presence bits.
     void addGroupOrdinals() {
         const WORD count = seen_.sizes.groupsInRecordOrder;
         const DWORD first = (seen_.sizes.recurringSlots + 7u) / 8;
@@ -149,7 +150,7 @@ private:
             contents_.levelStarts.push_back(printTimeCount_);
             if (level > 0) addPrintTime(groups[level - 1]->groupOptions().groupNameField());
             for (const auto& item : seen_.summaryItems) {
-                // Summaries of cross-tabs count with those of the whole report.
+                // Puts summaries of cross-tabs with those of the whole report.
                 const auto lastLevel = static_cast<LONG>(groups.size());
                 if (item.field && std::clamp(levelOfSummary(item), 0, lastLevel) == static_cast<LONG>(level))
                     addPrintTime(item.field.get());
@@ -252,8 +253,9 @@ void layOutAddedSummaries(AnalysisState& state) {
         item.valueOffset = end;
         item.layoutIndex = static_cast<WORD>(bit + index);
     }
-    // The report may have got summaries after its records were read: the next check finds these. The places
-    // of older files, whose texts are narrow, are known only later.
+    // Adds the summaries only if their slots are free. Otherwise they are newer than the records, and the
+    // next check finds them. In older files, whose texts have one byte per character, the places are known
+    // only later.
     if (end >= storedEnd || !stored->isSound())
         seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
     takeTotalledFields(seen);
@@ -322,7 +324,8 @@ RecordLayoutPtr makeLayout(const AnalysisState& state) {
 DSKeyList makeSortKeys(const AnalysisState& state) {
     const RecordLayout& layout = *state.layout;
     DSKeyList keys(state.seen.textOrder);
-    // A field that is the same for all records, or known only when they are printed, orders none.
+    // Ignores fields that have the same value for all records, or get it only while printing, because they
+    // can't sort records.
     const auto add = [&](const RDFieldDefinition* field, QVSortDirection direction, LONG condition,
                          bool followsValue = false) {
         const FieldPlace* place = field ? layout.find(*field) : nullptr;

@@ -149,7 +149,7 @@ void FirstPassAnalysisObject::markRecordsRead() noexcept {
     state_->seen.mode = SeenReport::recordsAreRead;
 }
 
-// --- What was found
+// --- Results of the last check
 
 const RecordLayoutPtr& FirstPassAnalysisObject::layout() const noexcept {
     return state_->layout;
@@ -180,7 +180,7 @@ bool FirstPassAnalysisObject::isTwoPassesNeeded() const noexcept {
     return state_->twoPassesNeeded;
 }
 
-// Records are read that far ahead, since pages have no placeholders for later totals.
+// Records are read ahead to the end of these groups, because pages have no placeholders for later totals.
 WORD FirstPassAnalysisObject::getLookAheadLevel() const noexcept {
     return state_->lookAheadLevel;
 }

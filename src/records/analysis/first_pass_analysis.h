@@ -1,5 +1,5 @@
-// Remembers what a range of a report's levels was like when its records were read, finds out what has changed
-// since, and lays out the records. It is saved with them.
+// The first-pass analysis. It stores what a range of a report's levels was like when its records were read,
+// finds out what has changed since, and lays out the records. It is saved with them.
 #pragma once
 
 #include <memory>
@@ -23,7 +23,7 @@ class SavedRecordFile;
 class SelectionConditionTree;
 struct AnalysisState;
 
-// The sizes of the records, as files hold them.
+// The sizes of the records, as files store them.
 struct RecordSizes {
     WORD constantDatabaseFields = 0;
     WORD otherDatabaseFields = 0;
@@ -31,7 +31,7 @@ struct RecordSizes {
     WORD sqlExpressions = 0;
     WORD specialFields = 0;
     WORD constantFormulas = 0;
-    WORD recurringSlots = 0;  // with those of the groups in record order
+    WORD recurringSlots = 0;  // including the running numbers of groups in record order
     WORD printTimeFormulas = 0;
     WORD groupsInRecordOrder = 0;
     DWORD constantDatabaseLength = 0;
@@ -41,143 +41,149 @@ struct RecordSizes {
     DWORD specialFieldLength = 0;
 };
 
-// What the database was asked for.
+// Facts about a query that was prepared for the database.
 struct PreparedQuery {
-    // The report uses no column: there is no query.
+    // Whether the report uses no column, so that there is no query.
     bool nothingToRead = false;
-    // No record can pass the selection: the query needn't be opened, and no records are read.
+    // Whether no record can pass the selection, so that the query isn't run.
     bool selectsNothing = false;
-    // The query says all that the selection formulas do. Where the database also compares values as the
-    // report does, the formulas aren't evaluated again.
+    // Whether the query contains the whole selection. If the database also compares values like the report,
+    // the selection formulas aren't evaluated again.
     bool selectionIsWhole = false;
-    // They aren't in any case: there are none, or the records must be those that the server has grouped.
+    // Whether the selection formulas are never evaluated again: there are none, or the server groups the
+    // records that it has selected.
     bool selectionIsDone = false;
 };
 
-// What has become of the report since some records were read.
+// The state of the report, compared with the time when some records were read.
 struct ReportState {
-    // With this they go on. It is the one that they had where nothing has changed.
+    // The analysis to which the records belong from now on. If nothing has changed, it is the one that they
+    // had.
     CountedPtr<FirstPassAnalysisObject> analysis;
     ReportChangeSet changes;
 };
 
-// The levels are those of the context, which is prepared before each call that follows a change of the
-// report.
+// Covers the levels of the context. After each change of the report, the context must be prepared before the
+// next call.
 class FirstPassAnalysisObject final : public Counted<FirstPassAnalysisObject> {
 public:
     static constexpr WORD noLookAhead = 0xFFFF;
 
-    // The host outlives it.
+    // The host must outlive the analysis.
     FirstPassAnalysisObject(DSReportContext& context, AnalysisHost& host);
     FirstPassAnalysisObject(const FirstPassAnalysisObject&) = delete;
     FirstPassAnalysisObject& operator=(const FirstPassAnalysisObject&) = delete;
     ~FirstPassAnalysisObject();
 
     DSReportContext& context() const noexcept;
-    // Forgets all that it has seen.
+    // Discards everything that is stored about the report.
     void reset();
-    // None while it has the records of an older file.
+    // Returns null while the analysis has the records of an older file.
     CountedPtr<FirstPassAnalysisObject> copy() const;
     void swap(FirstPassAnalysisObject& other) noexcept { state_.swap(other.state_); }
 
     // --- Changes.
-    // That of the rows (`AnalysisHost::rowsOrigin`) when it last compared the report.
+    // Returns the `AnalysisHost::rowsOrigin` at the time when the report was last compared.
     DWORD rowsOrigin() const noexcept;
-    // Texts still compare as they did then.
+    // Whether texts still compare as they did when the report was last compared.
     bool hasPresentTextOrder() const;
-    // Whether the record selection differs from the one that was seen last. This one counts as seen
-    // afterwards.
+    // Whether the record selection has changed since the previous call. Stores it for the next call.
     bool compareRecordSelection();
-    // The next comparison says so, whatever it finds.
+    // Makes the next `compareRecordSelection` return true.
     void markRecordSelectionChanged() noexcept;
-    // Brings everything up to date. What a failed check has found is told by the next one.
+    // Compares the report with the stored state, returns the changes, and updates the state. If a check
+    // fails, the next one also returns its changes.
     ErrorNumber checkForChanges(ReportChangeSet& changes, bool recordSelectionChanged);
     bool isAnalysed() const noexcept;
-    // Of the last check.
+    // Returns the changes that the last check found.
     const ReportChangeSet& getChangeSet() const noexcept;
-    // Whether, since this was last asked, the last OLAP grid of an older file has had its view set up.
+    // Whether the last OLAP grid of an older file has had its view set up since the previous call.
     bool checkOlapColumnDimensions();
-    // False for grouped records that a changed selection can't be applied to.
+    // Whether a changed selection can be applied to the records. Grouped records may lack some of its fields.
     bool selectionUsesOnlyReadFields() const;
-    // A source reads grouped records: these lack the totals that no summary shows, also where those of others
-    // have them.
+    // Called when a source reads the database. Prevents the use of totals without a summary, because the new
+    // grouped records lack them, even if those of other sources contain them.
     void forgetUnreadSummaries() noexcept;
-    // After a pass has read and sorted all records. It matters only for analyses of older files, whose texts
-    // were ordered by other rules.
+    // Called after a pass has read and sorted all records. It matters only for analyses of older files, whose
+    // texts were sorted by other rules.
     void markRecordsRead() noexcept;
 
-    // --- What the last check, or loading, has found. The layout is never none, and the same object until it
-    // changes.
+    // --- Results of the last check or of loading. The layout is never null, and a change replaces it.
     const RecordLayoutPtr& layout() const noexcept;
     const DSKeyList& sortKeys() const noexcept;
     const RecordSizes& sizes() const noexcept;
     std::size_t crossTabCount() const noexcept;
-    // Formulas that nothing needs while reading are put off until printing.
+    // Returns when the field is evaluated. Formulas that aren't needed while reading are deferred until
+    // printing.
     EvaluationTime getFieldEvaluationTime(const RDFieldDefinition& field) const;
-    // A selection, or a formula that is evaluated while reading, uses memos.
+    // Whether a selection, or a formula that is evaluated while reading, uses memos.
     bool readsMemoFieldsFirst() const noexcept;
     bool isTwoPassesNeeded() const noexcept;
-    // The outermost level whose groups must be complete before one of their records is printed.
+    // Returns the outermost level whose groups must be complete before one of their records is printed.
     WORD getLookAheadLevel() const noexcept;
 
-    // Those of the section's print-time formulas that aren't evaluated on demand, each after those that it
-    // uses. The record is the cursor's current one.
+    // Evaluates the section's print-time formulas, except those that are evaluated on demand. Each formula
+    // follows those that it uses. `record` must be the cursor's current one.
     ErrorNumber evaluatePrintTimeFormulas(const RDSection& section, DSRecordCursor& cursor,
                                           DSRecordValueCache& record);
-    // Whether the section has such formulas, and whether one of them looks at the previous or next record.
+    // These two return whether the section has print-time formulas, and whether one of them uses the previous
+    // or next record.
     bool hasPrintTimeFormulas(const RDSection& section) const;
     bool usesPreviousOrNext(const RDSection& section) const;
-    // Those whose changes running totals watch run when a record arrives. Sections run them again, but for
-    // those that assign variables.
+    // Returns the formulas whose changes are conditions of running totals. They are evaluated for each new
+    // record. Sections evaluate them again, except those that assign variables.
     const std::vector<FieldReference>& watchedFormulas() const noexcept;
-    // Other formulas use their variables, too, so all run in their sections, and what they assign when a
-    // record arrives doesn't last.
+    // Whether other formulas use variables of the watched formulas. Then sections evaluate all watched
+    // formulas, and the variables are restored after running totals have evaluated them.
     bool watchedShareVariables() const noexcept;
 
-    // --- For the totallers, which share one info. It is made when it is first asked for after a change.
+    // --- For the totallers, which share one info. It is created on the first call after a change.
     ErrorNumber getSharedTotallerInfo(CountedPtr<DSTotallerInfo>& info);
-    // That of the running totals; none before the first check.
+    // Returns the infos of the running totals; null before the first check.
     DSSummaryInfoList* getSummaryInfoList() const noexcept;
 
     // --- The query.
-    // A report that uses no column reads no records.
+    // Whether the report reads records. It doesn't if it uses no column.
     bool readsRecords() const;
-    // Whether the records come in the order of the sort keys. It may connect to the database.
+    // Whether the records arrive in the order of the sort keys. May connect to the database.
     bool decideSortPushDown() const;
-    // The order in which formulas would see the records if a database handed them over; empty where that is
-    // the order of their arrival.
+    // Returns the order in which a database would return the records, because formulas may depend on it.
+    // Empty if the order of arrival can be used.
     DSKeyList orderForReading() const;
-    // Fills the query; binding its columns to the layout's places is left to the caller.
+    // Fills the query. The caller must bind its columns to the places in the layout.
     ErrorNumber prepareTablesForReading(SelectionSource& source, QEQueryBuilder& query,
                                         PreparedQuery& prepared) const;
-    // Fails for a selection that asks for one of several keys which count as the same.
+    // Fails if the selection asks for a key that is so long that several keys count as equal.
     ErrorNumber checkSelectedKeys(SelectionSource& source) const;
-    // All that selects the source's records. `exact`: the tree says the same. For a database the tree has
-    // only what that can do; with `formulasAsFields` it is for the indexes of saved records, and may name
+    // Fills `tree` with the conditions of everything that selects the source's records. Sets `exact` if the
+    // tree selects exactly the same records. By default, includes only conditions that the database can
+    // check. With `formulasAsFields`, the tree is for the indexes of saved records, and may also test
     // formulas.
     ErrorNumber simplifyRecordSelection(SelectionConditionTree& tree, SelectionSource* source, bool& exact,
                                         bool formulasAsFields) const;
 
-    // --- Files. A state that makes no sense is invalidRecord; after an error the object is as after `reset`.
+    // --- Files. Loading returns invalidRecord for an invalid state. After an error, the analysis is empty.
     ErrorNumber save(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream);
-    // The oldest files hold the state in numbered sections between those of the data source. `finishArchive`
-    // ends them, with what the data source has read.
+    // Loads a numbered section of the state. The oldest files store these sections between those of the data
+    // source. `finishArchive` completes the state with the sizes that the data source has read.
     ErrorNumber loadFromArchive(CArchive& archive, WORD section);
     ErrorNumber finishArchive(const RecordSizes& sizes, bool buildSortKeys);
 
-    // --- The records of older files, which have a byte for each character.
-    // The records are laid out as this file has them. The data source reads the file after the next check,
-    // which drops it when it lacks a field of the report. Formulas are evaluated anew.
+    // --- Records of older files, whose texts have one byte per character.
+    // Takes the records of an older file, and lays out the report's records in the same way. The data source
+    // reads them after the next check, which drops them if they lack a field of the report. Formulas are
+    // evaluated again.
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
     SavedRecordFile* previousState() const noexcept;
     void dropPreviousState() noexcept;
-    // Whether `layout` still has a byte for each character. A state that was loaded doesn't say so itself.
+    // Whether texts in `layout` still have one byte per character. A loaded state doesn't tell this itself.
     bool hasNarrowTexts() const noexcept;
     void markNarrowTexts() noexcept;
-    // Makes room for wide texts, once: `layout` and `sortKeys` are new afterwards. A failure changes nothing.
+    // Converts `layout` and `sortKeys` to two bytes per character, unless this has been done. A failure
+    // changes nothing.
     ErrorNumber widenLayout();
-    // Turns the old images into new ones; none before `widenLayout`.
+    // Returns the object that converts old images to the new layout; null before `widenLayout`.
     const ReportRecordLayout* getWidening() const noexcept;
 
 private:

@@ -1,4 +1,4 @@
-// When each formula is evaluated, in which order, and which of them have changed.
+// The analysis of formulas: when each is evaluated, in which order, and which have changed.
 #include <algorithm>
 
 #include "fields/definitions/field_collector.h"
@@ -25,7 +25,8 @@ DataChange changeOfFormulasAt(EvaluationTime time) {
                                                   : DataChange::printTimeFormulas;
 }
 
-// Its value follows from the record alone, and nothing else follows from its evaluation.
+// Whether the formula can wait until printing: its value depends only on the record, and its evaluation has
+// no side effects.
 bool canBeDeferred(const RDFormulaFieldDefinition& formula) {
     const FormulaKind kind = formula.formulaKind();
     const bool isKindToDefer = kind == FormulaKind::ordinary || kind == FormulaKind::groupName ||
@@ -33,7 +34,7 @@ bool canBeDeferred(const RDFormulaFieldDefinition& formula) {
     return isKindToDefer && formula.isEvaluatedWhileReading() && formula.isConstantFormula();
 }
 
-// All that selecting, grouping, sorting and totalling read.
+// Collects the fields that are needed for selecting, grouping, sorting and totalling.
 FieldCollector collectFirstPassFields(const AnalysisState& state) {
     const DSReportContext& context = *state.context;
     FieldCollector needed;
@@ -57,7 +58,7 @@ FieldCollector collectFirstPassFields(const AnalysisState& state) {
     return needed;
 }
 
-// Each formula after those that it uses.
+// A list of formulas in which each one follows those that it uses.
 class DependencyOrder {
 public:
     void add(RDFieldDefinition& field) {
@@ -110,7 +111,8 @@ private:
         return textOrderChanged_ && field.dependsOnStringComparison();
     }
 
-    // In a report that was opened, formulas see the present of its next run, as the page does.
+    // Whether the formula was loaded from a file and uses the current date or time, which is now that of the
+    // next run.
     static bool hasOtherPresent(const AnalysisFormulaFieldItem& item) {
         return !item.hasCode() && item.formula()->facts().usesCurrentDateTime;
     }
@@ -126,7 +128,7 @@ private:
         seen_.customFunctionItems.swap(items);
     }
 
-    // Drops formulas that aren't evaluated at `time` any more. Their slots stay empty, unless one had side
+    // Removes formulas that are no longer evaluated at `time`. Their slots stay unused, unless one had side
     // effects: then the formulas of that time run again.
     void dropIdleItems(EvaluationTime time) {
         const std::unordered_set<const RDFieldDefinition*> wanted(formulas_.begin(), formulas_.end());
@@ -162,7 +164,7 @@ private:
         }
     }
 
-    // To the formulas that use a changed one, and to those that may read the variables of such a formula.
+    // Adds formulas that use a changed one, and those that may read the variables of such a formula.
     void spreadChanges() {
         for (RDFormulaFieldDefinition* formula : formulas_) {
             if (formula->reachesVariables() && dependsOnChanges(formula, changed_))
@@ -177,8 +179,8 @@ private:
             if (dependsOnChanges(formula, changed_)) changes_.set(changeOfFormulasAt(timeOf(*formula)));
             if (dependsOnChanges(formula, withOtherValues_)) changes_.set(DataChange::formulaValues);
         }
-        // Evaluating the constant formulas starts the variables anew, and printing needs what the records
-        // made of them.
+        // Also runs the formulas of records again if they use variables: evaluating the constant formulas
+        // resets all variables, and printing needs their values after the last record.
         if (changes_.has(DataChange::constantFormulas) &&
             std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* formula) {
                 return timeOf(*formula) == EvaluationTime::whileReading && formula->reachesVariables();
@@ -201,7 +203,8 @@ private:
         layOutFormulas(state_, time);
     }
 
-    // All others have their values whenever somebody asks.
+    // Whether the formula is evaluated when a section is printed. The values of all others are always
+    // available.
     static bool runsWithSections(const RDFormulaFieldDefinition& formula) {
         return hasValueSlot(formula) && formula.isEvaluatedWhilePrinting() && !formula.isConstantFormula();
     }
@@ -216,7 +219,8 @@ private:
         }
         seen_.watchedFormulas.clear();
         const auto& watched = order.formulas();
-        // Where others use the same variables, a header may set them first.
+        // Whether formulas outside the watched ones use the variable, because a header may then change it
+        // first.
         const auto isUsedElsewhere = [&](const FLFormulaVariable* variable) {
             return std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* other) {
                 return runsWithSections(*other) && std::ranges::find(watched, other) == watched.end() &&
@@ -232,7 +236,8 @@ private:
         }
     }
 
-    // Before any section of the record, for running totals. Once is enough for what assigns variables.
+    // Whether sections skip the formula, because running totals have already evaluated it for the record. A
+    // formula that assigns variables must run only once.
     bool hasRunForTotals(const RDFormulaFieldDefinition& formula) const {
         return formula.formulaKind() == FormulaKind::runningTotalCondition ||
                (formula.facts().usesNonLocalVariables && !seen_.watchedShareVariables &&
@@ -296,9 +301,9 @@ private:
     ChangedFields& changed_;
     ChangedFields withOtherValues_;
     const bool textOrderChanged_;
-    // Those that have a value in records.
+    // The formulas that have a value in records.
     std::vector<RDFormulaFieldDefinition*> formulas_;
-    // From this time on, variables may hold other values than they did.
+    // The earliest evaluation time at which variables may have other values than before.
     std::optional<EvaluationTime> firstWithOtherVariables_;
 };
 
@@ -322,13 +327,15 @@ void findDeferredFormulas(AnalysisState& state) {
     const FieldCollector firstPass = collectFirstPassFields(state);
     FieldCollector needed(FieldCollector::Choice::all, true);
     for (RDFieldDefinition* field : firstPass.fields()) {
-        // Names of groups and conditions of running totals are computed when somebody needs them.
+        // Leaves out deferrable group names and running total conditions, because they are computed on
+        // demand.
         const auto* formula = objectCast<RDFormulaFieldDefinition>(field);
         if (!formula || formula->formulaKind() == FormulaKind::ordinary || !canBeDeferred(*formula))
             needed.add(*field);
     }
     for (RDFormulaFieldDefinition* formula : formulas) {
-        // What a formula reads of the previous or next record must be stored in that record.
+        // Adds the fields that a formula needs while reading. Fields that it reads from the previous or next
+        // record must be stored in that record.
         const bool staysWhileReading =
             formula->isEvaluatedWhileReading() && hasValueSlot(*formula) && !canBeDeferred(*formula);
         if (!staysWhileReading && !formula->facts().usesPreviousOrNext) continue;

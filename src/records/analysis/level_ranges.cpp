@@ -28,8 +28,8 @@ namespace {
 
 using LevelFields = std::vector<RDFieldDefinition*>;
 
-// None for constant formulas, which no record changes. Conditions run wherever they are asked, whatever they
-// read.
+// Returns the field as a formula whose value may differ between records; null for other fields and for
+// constant formulas. Conditions are always included, because they run wherever they are needed.
 const RDFormulaFieldDefinition* asRecordFormula(const RDFieldDefinition& field) {
     const auto* formula = objectCast<RDFormulaFieldDefinition>(&field);
     if (!formula || formula->useCount() == 0) return nullptr;
@@ -45,7 +45,8 @@ bool hasSharedVariable(const RDFieldDefinition* field) {
            });
 }
 
-// Each rule names the level whose records it needs; the deepest of these is the one that is read.
+// The analysis of how deep records must be read. Each rule requires a level, and the deepest of these is
+// used.
 class GroupByAnalysis {
 public:
     GroupByAnalysis(const RDReportDefinition& report, GroupByPurpose purpose)
@@ -60,7 +61,7 @@ public:
         if (groupingRefused) note(u"Override group-by flag is set");
         const WORD firstVisible = getFirstVisibleLevel(report_);
         event_.logUShort(u"First visible level", firstVisible);
-        // The server makes no total of everything alone.
+        // Requires at least one group, because the server isn't asked for totals of the whole report alone.
         level_ = isFormatting() ? firstVisible : std::max<WORD>(firstVisible, 1);
         if ((groupingRefused && !isFormatting()) || !report_.database()) require(details_);
         if (!isDone()) checkSettings();
@@ -108,7 +109,8 @@ private:
             requireDetails(u"User selected not to group on server");
         if (report_.databaseSettings.convertNullFieldToDefault)
             requireDetails(u"Converting null to default prevents group-by");
-        // The database would sum up the rows before it drops those that are alike.
+        // Requires details for distinct records, because the database would total the rows before it removes
+        // duplicates.
         if (report_.databaseSettings.enableSelectDistinctRecords) require(details_);
         if (isGrouping() && std::ranges::any_of(groups_, [](const RDGroupAreaPair* group) {
                 return group->groupOptions().isSpecifiedOrderDiscardingOthers();
@@ -118,11 +120,13 @@ private:
     }
 
     bool canPushSelection() const {
-        // The additional selection may wait for the printing of records, which must then hold its fields.
+        // Refuses an additional selection: it may be applied only while printing, and the records must then
+        // contain its fields.
         const RDFormulaFieldDefinition* viewTime =
             report_.getSpecialFormula(SpecialFormula::additionalSelection);
         if (viewTime && !viewTime->text().empty()) return false;
-        // What a viewer selects among must be there before it selects.
+        // Also checks a viewer's selection that isn't active yet, because it will select among the records
+        // that are read now.
         return std::ranges::all_of(std::array{report_.getSpecialFormula(SpecialFormula::recordSelection),
                                               report_.viewerSelection().formula()},
                                    [](const RDFormulaFieldDefinition* selection) {
@@ -138,7 +142,7 @@ private:
     void collectLevelFields() {
         levelFields_.resize(details_ + 1u);
         for (const auto& pair : report_.areaPairs()) {
-            // Without the fields that summaries sum up, which only the database reads.
+            // Leaves out the fields that summaries total, because only the database reads them.
             FieldCollector used(FieldCollector::Choice::all, true, false);
             pair->headerArea().collectFields(used, true);
             pair->footerArea().collectFields(used, true);
@@ -151,13 +155,14 @@ private:
             for (const RDFieldDefinition* field : levelFields_[level]) noteSideEffects(*field, level);
         }
         if (!isGrouping()) return;
-        // What runs while records are read runs for each of them, wherever it is shown.
+        // Formulas that are evaluated while reading run for each record, wherever they are shown.
         for (const RDFieldDefinition* formula : report_.getFieldManager()->getFields(FieldKind::formula)) {
             if (formula->isEvaluatedWhileReading()) noteSideEffects(*formula, details_);
         }
     }
 
-    // Without the group's own column, of which only those who show it need more than the group.
+    // Adds the fields of the group's options, except the column that it groups by: only objects that show
+    // this column may need more than the group.
     static void addOptionFields(const RDGroupAreaPair& group, LevelFields& fields) {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         group.groupOptions().collectFields(used, true);
@@ -192,15 +197,16 @@ private:
         }
         for (const auto& alert : report_.alerts().all()) {
             if (!alert->isEnabled()) continue;
-            // It has an instance for each record, and a row of the server stands for many.
+            // Requires details, because each record can trigger the alert, and a row from the server stands
+            // for many records.
             if (isGrouping() && alert->isDetailLevel()) requireDetails(u"Alert tells of records");
             checkWithUsedFields(alert->conditionFormula());
             checkWithUsedFields(alert->messageFormula());
         }
     }
 
-    // All conditions are evaluated, so records must hold the values that they read, directly or through
-    // formulas.
+    // Returns the values that conditions read, directly or through formulas. Records must contain them,
+    // because all conditions are evaluated.
     LevelFields collectConditionValues() const {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         for (const auto& pair : report_.areaPairs()) pair->collectConditionFields(used);
@@ -211,7 +217,8 @@ private:
         return values;
     }
 
-    // Hidden areas and sections end pages, too: at each of their groups or records that asks for it.
+    // Requires the levels at which hidden areas and sections end pages, because they do this for each of
+    // their groups or records.
     void checkPageBreaks(const RDAreaPair& pair) {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         bool endsPages = false;
@@ -228,7 +235,8 @@ private:
             add(area->options());
             for (const auto& section : area->sections()) add(section->getOptions());
         }
-        // The next page begins with the headers of a group that isn't at its end.
+        // The next page repeats the headers of groups that continue there, so the level at which the page
+        // ends matters.
         if (endsPages && std::ranges::any_of(groups_, &RDGroupAreaPair::repeatGroupHeader))
             require(levelOf(pair));
         if (used.fields().empty()) return;
@@ -237,8 +245,9 @@ private:
         if (looksAround(used, true, true)) requireDetails(u"Page break looks at records within a group");
     }
 
-    // A group's header is printed with its first record and its footer with the last one, so that the records
-    // before and after the group are their neighbours. A page may begin and end anywhere.
+    // Whether a formula reads records inside the group. A group's header is printed with its first record and
+    // its footer with the last one, so that the records before and after the group are their neighbours. A
+    // page may begin and end anywhere.
     static bool looksIntoGroup(const RDAreaPair& pair) {
         const bool isOfPage = pair.areaPairKind() == AreaPairKind::page;
         FieldCollector header(FieldCollector::Choice::all, true, false);
@@ -271,8 +280,8 @@ private:
         }
     }
 
-    // A drill-down takes the totals of the levels around it from the records above, which have only those
-    // that their own levels show: the first level that needs another one is read with them.
+    // Requires the first deeper level that needs a total which outer levels don't show. A drill-down takes
+    // the totals of outer levels from their records, which contain only the totals that these levels show.
     void checkTotalsTakenFurtherIn() {
         if (!isGrouping()) return;
         for (WORD level = level_ + 1; level <= details_; ++level) {
@@ -344,7 +353,8 @@ private:
         return level;
     }
 
-    // The outermost one whose groups have a single value of the column; those by months have many days.
+    // Returns the outermost level whose groups have a single value of the column. Groups by month, for
+    // example, have many days.
     LONG levelOfColumn(const RDFieldDefinition& column) const {
         const LONG exact = exactCondition(column.valueType());
         const auto group = std::ranges::find_if(groups_, [&](const RDGroupAreaPair* pair) {
@@ -389,7 +399,8 @@ private:
                 }));
     }
 
-    // The main report, or a subreport, may read what deeper levels leave in shared variables.
+    // Requires details if deeper levels use shared variables, because the main report or a subreport may read
+    // these.
     void checkSharedVariables() {
         if (isDone() || !sharesVariables()) return;
         for (WORD level = details_; level > level_; --level) {
@@ -402,14 +413,14 @@ private:
     const WORD details_;
     const GroupByPurpose purpose_;
     DiagnosticsEvent event_;
-    // Needed so far.
+    // The deepest level that is required so far.
     WORD level_ = 1;
 
     std::vector<LevelFields> levelFields_;
     LevelFields pageFields_;
-    // That the levels checked so far show.
+    // The totals that the levels checked so far show.
     std::unordered_set<const RDSummaryFieldDefinition*> totals_;
-    // The deepest levels that change a variable, and that call a function which keeps a state.
+    // The deepest level that uses each variable, and the deepest one that calls each function with a state.
     std::unordered_map<const FLFormulaVariable*, WORD> variableLevels_;
     std::unordered_map<WORD, WORD> functionLevels_;
 };

@@ -1,5 +1,5 @@
-// How far a report's levels can be served by records that come grouped and summed up, in place of its
-// details.
+// The analysis of which levels of a report can use records that the database has grouped and totalled,
+// instead of the details.
 #pragma once
 
 #include <vector>
@@ -11,8 +11,8 @@ namespace varnock {
 class RDReportDefinition;
 enum class QVSummaryType : LONG;
 
-// Records of level `last` serve the levels up to it that the range before doesn't serve. All ranges are read
-// from level 0 on.
+// The levels that use the same records, namely those of level `last`. These are the levels up to `last` that
+// the previous range doesn't supply. `first` is always 0.
 struct LevelRange {
     WORD first = 0;
     WORD last = 0;
@@ -20,24 +20,24 @@ struct LevelRange {
     friend bool operator==(const LevelRange&, const LevelRange&) = default;
 };
 
-// From the outermost one on; the last one ends with the details.
+// Ordered from the outermost range. The last one ends with the details.
 using LevelRanges = std::vector<LevelRange>;
 
 enum class GroupByPurpose {
-    grouping,   // what the server may group
-    keeping,    // what it may have grouped for the records of older files, which pages need not agree with
-    formatting  // which levels can be formatted without their details
+    grouping,   // finds the levels that the server may group
+    keeping,    // accepts groups of an older file, even if pages would now need details
+    formatting  // finds the levels that can be formatted without their details
 };
 
-// The report's formulas are compiled. `groupingRefused`: grouping on the server had to be given up.
+// The report's formulas must be compiled. `groupingRefused` means that the database can't group after all.
 LevelRanges analyzeGroupBy(const RDReportDefinition& report, GroupByPurpose purpose,
                            bool groupingRefused = false);
 
-// The first level that the range serves; 0 when it isn't one of them.
+// Returns the first level that the range supplies; 0 if it isn't in `ranges`.
 WORD findRangeStart(const LevelRanges& ranges, LevelRange range) noexcept;
-// That of the innermost group that isn't hidden; 0 when there is none.
+// Returns the level of the innermost group that isn't hidden; 0 if there is none.
 WORD getFirstVisibleLevel(const RDReportDefinition& report);
-// It may connect to the database.
+// May connect to the database.
 bool canGroupOnServer(const RDReportDefinition& report);
 bool isServerSummaryOperation(QVSummaryType operation) noexcept;
 

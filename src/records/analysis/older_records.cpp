@@ -57,7 +57,7 @@ void readArchiveSection(ArchiveFields& archive, ArchiveSection section, Analysis
             }
             return;
         case ArchiveSection::selections:
-            // Passed over: `takeStoredLayout` takes the selections from the report.
+            // Reads the selections but ignores them, because `takeStoredLayout` takes them from the report.
             for (AnalysisFormulaFieldItem& unused : FormulaItems(2)) {
                 archivedItem(archive, archivedKind::formula, archivedFormulaUnreadable,
                              [&](ArchiveFields& fields) { readItem(fields, unused); });
@@ -96,7 +96,7 @@ void logLengths(DiagnosticsEvent& event, const CString& when, const RecordSizes&
 }  // namespace
 
 ErrorNumber FirstPassAnalysisObject::loadFromArchive(CArchive& archive, WORD section) {
-    // All data sources of a file bring a state, and the first one counts.
+    // Ignores all states but the first, because each data source in the file has one.
     std::optional<AnalysisState> unused;
     if (state_->archiveIsFinished) unused.emplace(context(), state_->host);
     ArchiveFields fields(archive);

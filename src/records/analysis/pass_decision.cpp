@@ -1,4 +1,4 @@
-// How far records must have been read before one of them can be printed.
+// Decides how far records must be read before one of them can be printed.
 #include <algorithm>
 
 #include "fields/definitions/field_collector.h"
@@ -19,12 +19,12 @@ bool callsPrintTimeLibrary(const RDFormulaFieldDefinition* formula) {
     });
 }
 
-// The outermost level of which the fields need a total, where the groups from `endedLevel` on have just
-// ended.
+// Returns the outermost level for which the fields need a total that isn't known yet. The totals from
+// `endedLevel` on are known, because these groups have just ended.
 WORD outermostOpenLevel(const FieldCollector& used, LONG endedLevel) {
     LONG level = FirstPassAnalysisObject::noLookAhead;
     for (const RDFieldDefinition* field : used.fields()) {
-        // Whether the alerts of groups have fired is known after the last record.
+        // Requires all records, because alerts on groups are evaluated after the last record.
         if (const auto* formula = objectCast<RDFormulaFieldDefinition>(field);
             formula && formula->facts().usesAlerts)
             return 0;
@@ -44,7 +44,7 @@ bool needsTwoPasses(const AnalysisState& state) {
     if (!context.groupSortFields().empty() ||
         std::ranges::any_of(context.areaPairs(), &RDAreaPair::isHierarchical))
         return true;
-    // Printing starts with the values that variables have after the last record.
+    // Printing starts with the values that variables have after the last record, so these must be known.
     const RDFormulaFieldDefinition* selection = context.getRecordSelectionFormula();
     if (selection && sharesVariableWith(*selection, EvaluationTime::whilePrinting)) return true;
     return std::ranges::any_of(state.formulasInUse(), [&](const RDFormulaFieldDefinition* formula) {
@@ -67,7 +67,7 @@ WORD computeLookAheadLevel(const AnalysisState& state) {
           context.getRecordSearchFormula()}) {
         if (test) test->collectFields(early);
     }
-    // Wherever running totals are shown, their conditions are asked for each record.
+    // Includes all running totals, because their conditions are evaluated for each record.
     for (RDFieldDefinition* total : state.fieldsOf(FieldKind::runningTotal)) total->collectFields(early);
     WORD level = FirstPassAnalysisObject::noLookAhead;
     for (const RDAreaPair* pair : context.areaPairs()) {

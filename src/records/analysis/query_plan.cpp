@@ -1,4 +1,4 @@
-// What the database is asked for, and how much of sorting and selecting it takes over.
+// The plan for the query: what it reads, and how much of sorting and selecting the database does.
 #include <algorithm>
 
 #include "database/definition/database_definition.h"
@@ -54,14 +54,14 @@ bool formulasSeeArrivalOrder(const AnalysisState& state) {
                                &AnalysisFormulaFieldItem::formula);
 }
 
-// Sorting here is several times faster than a database's sort in the report's order, so the database is asked
-// only where it groups, or where somebody could tell who has sorted.
+// Whether it matters if the database sorts. Sorting here is several times faster, so the database sorts only
+// if it groups, or if anybody could notice the difference.
 bool mattersWhoSorts(const AnalysisState& state) {
     return !state.context->includesDetails() || limitsRecords(state.report()) ||
            formulasSeeArrivalOrder(state) || state.host.isQueryShown();
 }
 
-// What a database would be asked for; none when the records are sorted here in any case.
+// Returns the sort keys for a database that can sort; none if the records are sorted here in any case.
 std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisState& state) {
     const std::vector<DSKeyEntry>& keys = state.sortKeys.entries();
     // Groups in record order need no sort by the database, as long as nothing is sorted within or around
@@ -81,7 +81,7 @@ std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisSt
         if (key.area != RecordArea::database || !key.field || key.nullValue ||
             key.condition != exactCondition(key.type))
             return std::nullopt;
-        // The database would also sort by times that the report leaves out, before all later keys.
+        // The database would also sort by the times, which the report ignores, before it uses the later keys.
         const bool hidesTimes =
             key.type == ValueType::date && report.databaseSettings.convertDateTimeType == dateTimesAsDates;
         if (hidesTimes && &key != &keys.back()) return std::nullopt;
@@ -93,7 +93,7 @@ std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisSt
     return found;
 }
 
-// None when this database can't do it.
+// Returns the sort keys for this database; none if it can't sort.
 std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState& state) {
     auto keys = findSortKeysForServer(state);
     if (keys && !keys->empty() && !canDatabase(state.report(), DatabaseCapability::pushDownSorting))
@@ -101,7 +101,8 @@ std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState
     return keys;
 }
 
-// Columns that the report no longer uses stay in the records, so that using them again needs no new read.
+// Returns the fields to read. Columns that the report no longer uses stay in the records, so that using them
+// again needs no new read.
 std::vector<RDFieldDefinition*> findFieldsToRead(const AnalysisState& state) {
     const DSReportContext& context = *state.context;
     std::vector<RDFieldDefinition*> fields;
@@ -118,7 +119,7 @@ std::vector<RDFieldDefinition*> findFieldsToRead(const AnalysisState& state) {
     return fields;
 }
 
-// Gathers the conditions of all that selects a source's records.
+// Collects the conditions of everything that selects a source's records.
 class SelectionGatherer {
 public:
     SelectionGatherer(const AnalysisState& state, SelectionSource* source, SelectionConditionTree& tree,
@@ -154,7 +155,8 @@ public:
         return key ? checkLongKeys(*key) : errors::none;
     }
 
-    // Nothing else would confine a drill-down that reads for itself, so these are never dropped.
+    // Always adds these conditions, because nothing else restricts a drill-down that reads the database
+    // itself.
     ErrorNumber addDrillDownRanges() {
         std::vector<SelectionNode> ranges;
         if (ErrorNumber error = source_ ? source_->collectDrillDownRanges(ranges) : errors::none)
@@ -164,8 +166,8 @@ public:
     }
 
 private:
-    // A null in another field makes a specified group pass the record on to the next one, but ends a
-    // selection.
+    // Whether the filter uses only the group's field and parameters. Other fields are excluded, because a
+    // null in them moves the record to the next specified group, but would fail a selection.
     static bool asksOnlyAbout(const RDFieldDefinition* groupField, const RDFormulaFieldDefinition& filter) {
         for (std::size_t index = 0; index < filter.getUsedFieldCount(); ++index) {
             const RDFieldDefinition* field = filter.getUsedField(index);
@@ -179,7 +181,8 @@ private:
             exact_ = false;
     }
 
-    // In a copy, all that is constant in this run is computed: the report's own code serves every run.
+    // Compiles a copy of the selection with the parameter values of this run. The report's own code can't
+    // contain them, because all runs use it.
     ErrorNumber addRecordSelection() {
         const RDFormulaFieldDefinition* selection = context_.getRecordSelectionFormula();
         if (!source_ || !selection || !selection->code()) {

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// Hands each value of the old image to `store`, with its place in the new layout.
+// Passes each value of the old image to `store`, with its place in the new layout.
 template <class Store>
 void widenValues(std::span<const FieldPlace> places, std::span<const BYTE> image, const RecordLayout& layout,
                  Store&& store) {

@@ -1,4 +1,4 @@
-// Moves the records of older files, whose texts have a byte for each character, into the present layout.
+// Converts the records of older files, whose texts have one byte per character, to the current layout.
 #pragma once
 
 #include "rows/layout/record_layout.h"
@@ -8,18 +8,18 @@ namespace varnock {
 class DSConstantRecordBuffer;
 class DSRecordValueBuffer;
 
-// Knows where older records have their values.
+// The layout of older records, with functions that convert them.
 class ReportRecordLayout {
 public:
     explicit ReportRecordLayout(RecordLayoutPtr narrowLayout) : narrow_(std::move(narrowLayout)) {}
 
     const RecordLayout& narrowLayout() const noexcept { return *narrow_; }
 
-    // Begins a new record in the buffer, with the same sequence number. An image that is shorter than the
-    // narrow layout says counts as missing. Memos and blobs are left to the caller.
+    // Begins a new record in the buffer, with the same sequence number, and stores the converted values in
+    // it. Ignores an image that is shorter than in the old layout. The caller must copy memos and blobs.
     void convertRecord(std::span<const BYTE> database, std::span<const BYTE> formulas,
                        DSRecordValueBuffer& record) const;
-    // `area` is one of the two constant ones. Values outside the image are null.
+    // `area` must be one of the two constant areas. Values outside the image become null.
     void convertConstants(RecordArea area, std::span<const BYTE> image, const RecordLayout& layout,
                           DSConstantRecordBuffer& constants) const;
 
