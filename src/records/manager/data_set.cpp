@@ -52,7 +52,8 @@ ErrorNumber DSDataSet::compare(FirstPassAnalysisObject& seen, ReportState& now) 
     FirstPassAnalysisObject& analysis = *now.analysis;
     if (ErrorNumber error = analysis.checkForChanges(now.changes, analysis.compareRecordSelection()))
         return error;
-    // Records that are read anew for other columns have lost their narrow layout already.
+    // Converts the layout of an older file, unless the check has already replaced it because other columns
+    // must be read.
     if (analysis.hasNarrowTexts()) {
         DiagnosticsEvent conversion(u"Beginning Unicode Conversion");
         if (ErrorNumber error = guarded([&] { return analysis.widenLayout(); })) return error;
@@ -62,7 +63,7 @@ ErrorNumber DSDataSet::compare(FirstPassAnalysisObject& seen, ReportState& now) 
         seen.swap(analysis);
         now.analysis = &seen;
     }
-    // Formulas that were compiled meanwhile may have changed the report again.
+    // Stores the result, unless the check has compiled formulas that have changed the report again.
     if (isPrepared_) compared_.emplace_back(&seen, isSame ? ReportState{&seen, {}} : now);
     return errors::none;
 }

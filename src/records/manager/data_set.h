@@ -1,5 +1,5 @@
-// What the data sources of one range of levels share: the part of the report that they read, and its
-// analysis.
+// A data set: what the data sources of one range of levels share, namely the part of the report that they
+// read, and its analysis.
 #pragma once
 
 #include "records/analysis/first_pass_analysis.h"
@@ -12,30 +12,31 @@ class RDReportDefinition;
 
 class DSDataSet {
 public:
-    // The host outlives it.
+    // The host must outlive the data set.
     DSDataSet(RDReportDefinition& report, AnalysisHost& host, LevelRange range);
 
     LevelRange range() const noexcept { return range_; }
     void setLevels(LevelRange range) noexcept;
     bool includesDetails() const;
-    // The report has changed.
+    // Called after a change of the report.
     void markStale() noexcept;
     bool isStale() const noexcept { return compared_.empty(); }
-    // The context follows the report. `rangeStart`: the first level that no outer range serves.
+    // Updates the context after a change of the report. `rangeStart` is the first level that no outer range
+    // supplies.
     void prepare(WORD rangeStart);
     DSReportContext& context() const noexcept { return *context_; }
 
-    // That of the records which a run has asked for last. What is read anew gets its layout, since a file has
-    // one for all sources of the set.
+    // Returns the analysis of the records that the latest run used. Newly read records get its layout,
+    // because a file stores one layout for all sources of the set.
     FirstPassAnalysisObject& analysis() const noexcept { return *analysis_; }
     void setAnalysis(FirstPassAnalysisObject& analysis) noexcept { analysis_ = &analysis; }
-    // A new one, which has seen nothing. Sources keep the old one until their next check.
+    // Replaces the analysis by an empty one. Sources keep the old one until their next check.
     void clearAnalysis();
-    // After `prepare`: holds the report against what was `seen` of it. That stays as it is, since there are
-    // records that were read with it.
+    // Compares the report with its state in `seen`, and returns the result in `now`. Doesn't change `seen`,
+    // because there are records that were read with it. `prepare` must be called first.
     ErrorNumber compare(FirstPassAnalysisObject& seen, ReportState& now);
 
-    // How many data sources use the set, which ends with the last one.
+    // How many data sources use the set. It is deleted with the last one.
     std::size_t nodeCount = 0;
 
 private:
@@ -44,7 +45,8 @@ private:
     CountedPtr<DSReportContext> context_;
     CountedPtr<FirstPassAnalysisObject> analysis_;
     bool isPrepared_ = false;
-    // What was found since the report last changed: a subreport may have thousands of sources.
+    // The results of `compare` since the report last changed, because a subreport may have thousands of
+    // sources.
     std::vector<std::pair<CountedPtr<FirstPassAnalysisObject>, ReportState>> compared_;
 };
 

@@ -20,12 +20,14 @@ namespace varnock {
 
 namespace {
 
-// The compiler makes constants of the present date, and of comparisons between constant texts.
+// Whether the compiled code contains constants that may have changed: the current date or, if `full`,
+// comparisons between constant texts.
 bool isCodeOutdated(const RDFormulaFieldDefinitionBase& formula, bool full) {
     return formula.facts().usesCurrentDateTime || (full && formula.facts().usesStringComparison);
 }
 
-// Never with a cursor: the code serves all data sources, so it must not hold the values of parameters.
+// Compiles the formula if it is in use and has no valid code. Never passes a cursor, because all data sources
+// use the code, and it must not contain the values of parameters.
 ErrorNumber compileUsedFormula(RDFormulaFieldDefinitionBase* formula, bool full) {
     if (!formula || formula->useCount() == 0) return errors::none;
     if (formula->hasCode() && !isCodeOutdated(*formula, full)) return errors::none;
@@ -33,8 +35,8 @@ ErrorNumber compileUsedFormula(RDFormulaFieldDefinitionBase* formula, bool full)
     return error ? setError(sourceErrors::compiling, error) : errors::none;
 }
 
-// An alert's condition and message are each compiled with the other beside it, since their fields must go
-// together.
+// Links an alert's condition and message while it compiles one of them, because their fields must be
+// compatible.
 ErrorNumber compileAlertFormula(RDFormulaFieldDefinition* formula, RDFormulaFieldDefinition* other,
                                 bool full) {
     if (!formula) return errors::none;
@@ -44,8 +46,8 @@ ErrorNumber compileAlertFormula(RDFormulaFieldDefinition* formula, RDFormulaFiel
     return error;
 }
 
-// Any may be missing. While a viewer's formula selects, it is held against what the report's own one has
-// read.
+// Returns the selection formulas; any may be null. Includes the report's own record selection even while a
+// viewer's formula replaces it, because the stored records were selected by it.
 std::array<RDFormulaFieldDefinition*, 4> selectionFormulasOf(const RDReportDefinition& report) {
     using enum SpecialFormula;
     return {report.ownRecordSelection(), report.getSpecialFormula(recordSelection),
@@ -59,13 +61,14 @@ ErrorNumber compileSelectionFormulas(const RDReportDefinition& report, bool full
     return errors::none;
 }
 
-// Those are compiled by themselves, if at all.
+// Whether the formula belongs to an alert. These formulas are compiled separately, and only if the alert is
+// enabled.
 bool isOfAlert(const RDFormulaFieldDefinitionBase& formula) {
     return formula.formulaKind() == FormulaKind::alertCondition ||
            formula.formulaKind() == FormulaKind::alertMessage;
 }
 
-// By index: compiling may add fields to the lists.
+// Accesses the fields by index, because compiling may add fields to the lists.
 ErrorNumber compileFormulasOfKind(const RDFieldManager& fields, FieldKind kind, bool full) {
     for (std::size_t index = 0; index < fields.getFields(kind).size(); ++index) {
         auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(fields.getFields(kind)[index]);
@@ -75,7 +78,8 @@ ErrorNumber compileFormulasOfKind(const RDFieldManager& fields, FieldKind kind, 
     return errors::none;
 }
 
-// A change that reached the report in the middle of a job, such as that of a linked parameter's type.
+// Whether a formula in use has lost its code through a change in the middle of a job, such as a new type for
+// a linked parameter.
 bool lostCode(const RDReportDefinition& report) {
     const auto lacksCode = [](const RDFieldDefinition* field) {
         const auto* formula = static_cast<const RDFormulaFieldDefinitionBase*>(field);
@@ -101,7 +105,8 @@ ErrorNumber DataSourceManager::compileReportFormulas(bool full) {
     if (ErrorNumber error = compileFormulasOfKind(fields, FieldKind::customFunction, full)) return error;
     if (ErrorNumber error = compileSelectionFormulas(report(), full)) return error;
     if (ErrorNumber error = compileFormulasOfKind(fields, FieldKind::formula, full)) return error;
-    // A formula that became another kind of value may have ended the code of a selection.
+    // Compiles selections again if they have lost their code because a formula that they use got another
+    // type.
     if (ErrorNumber error = compileSelectionFormulas(report(), false)) return error;
     for (const auto& alert : report().alerts().all()) {
         if (!alert->isEnabled()) continue;
@@ -122,7 +127,7 @@ ErrorNumber DataSourceManager::recompileForStringComparison() {
 
 // --- Ranges
 
-// Formulas keep what the special fields said when they ran.
+// Evaluates formulas again if the special fields that they use have changed.
 void DataSourceManager::followSpecialValues() {
     std::vector<SpecialValue> values = specialValuesOf(document_);
     if (values == specialValues_) return;
@@ -152,14 +157,15 @@ void DataSourceManager::resetDataSetStates() {
 ErrorNumber DataSourceManager::updateLevelRanges() {
     if (!document_.reportDefinition()) return setError(errors::notSupported);
     document_.completePrintMoment();
-    // Formulas need new code only when the report or that moment changes. Each instance of a subreport comes
-    // by here.
+    // Compiles formulas only if the report or the print date and time have changed, because this function is
+    // called for each instance of a subreport.
     const std::pair printMoment(document_.getPrintDate(), document_.getPrintTime());
     if (std::exchange(compiledForMoment_, printMoment) != printMoment) resetDataSetStates();
     followSpecialValues();
     if (!levelRangesStale_ && !lostCode(report())) return errors::none;
 
-    // Formulas need the types of SQL expressions, which only the database knows, and bring others into use.
+    // Does this twice: formulas need the types of SQL expressions, which only the database knows, and bring
+    // other expressions into use.
     for (int time = 0; time < 2; ++time) {
         if (ErrorNumber error = prepareSqlExpressionFields(*report().getFieldManager())) return error;
         if (ErrorNumber error = compileReportFormulas(false)) return error;
@@ -168,7 +174,8 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     const auto fitsRecords = [this](const LevelRanges& found) {
         return std::ranges::mismatch(levelRanges_, found).in1 == levelRanges_.end();
     };
-    // Older files hold records that the server would no longer group. They stay until they are read anew.
+    // Keeps the groups of an older file, even if the server would no longer make them, until the records are
+    // read again.
     hasRangesOfFile_ = hasRangesOfFile_ && !fitsRecords(ranges) && hasCurrentRows() && hasRecords();
     if (hasRangesOfFile_) {
         LevelRanges kept = analyzeGroupBy(report(), GroupByPurpose::keeping, serverGroupingRefused_);
@@ -177,8 +184,8 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     }
     if (ranges.size() > 1 && hasDetailsOfAll())
         ranges = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
-    // A viewer's formula may need the details of groups that the server has made. Those groups stay where
-    // there are none to be had.
+    // Connects to the database if a viewer's formula needs the details of groups that the server has made. If
+    // this fails, the groups remain.
     if (report().viewerSelection().isOn() && !fitsRecords(ranges) && hasRecords()) {
         if (ErrorNumber error = DBDatabaseDefinition::of(report())->openConnections()) return error;
     }
@@ -193,7 +200,8 @@ bool DataSourceManager::isOneRange() const {
            dataSets_.front()->context().includesDetails();
 }
 
-// The server may have refused to group when they were read, or nobody had asked it to.
+// Whether there are records with the details of all levels. These exist if the server couldn't group them, or
+// wasn't asked to.
 bool DataSourceManager::hasDetailsOfAll() const {
     return isOneRange() && std::ranges::any_of(nodes_, [](const auto& node) {
                const DSDataSourceBase& source = *node.second.source;
@@ -202,7 +210,7 @@ bool DataSourceManager::hasDetailsOfAll() const {
 }
 
 void DataSourceManager::setLevelRanges(LevelRanges ranges) {
-    // Records with all their details serve any groups.
+    // Keeps records that have all their details, because they can be used for any groups.
     if (ranges.size() == 1 && isOneRange()) {
         dataSets_.front()->setLevels(ranges.front());
     } else if (const auto [old, fresh] = std::ranges::mismatch(levelRanges_, ranges);

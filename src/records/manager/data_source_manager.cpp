@@ -20,9 +20,9 @@ namespace varnock {
 
 namespace {
 
-// To the document's views.
+// Tells the document's views that the saved data has been discarded.
 constexpr DWORD savedDataDiscardedHint = 1038;
-// `ReportChange` has no such value, but a container may announce it.
+// `ReportChange` has no such value, but a container of the document may send it.
 constexpr DWORD reportChangingHint = 1005;
 
 }  // namespace
@@ -57,12 +57,12 @@ DataSourceManager::DSDataNode* DataSourceManager::nodeOf(const DSDataSourceBase&
     return found == nodes_.end() ? nullptr : &found->second;
 }
 
-// --- Ending sources
+// --- Deleting sources
 
 void DataSourceManager::removeDataSource(DSDataSourceBase& source) {
     if (source.getKind() == DSDataSourceBase::Kind::reading && source.recordHolder().isBusy())
         return source.invalidate();
-    // Out of all lists first: what its end sets off may come back here.
+    // Removes the source from all lists first, because the notifications below may call this function again.
     auto taken = nodes_.extract(source.handle());
     if (!taken) return;
     DSDataNode& node = taken.mapped();
@@ -76,7 +76,7 @@ void DataSourceManager::removeDataSource(DSDataSourceBase& source) {
     for (const auto& [number, child] : node.children) child->parent = nullptr;
 
     source.notifyDependants(hint::deleted);
-    // A drill-down's instances stay with its parent, unless that is ending too.
+    // Keeps a drill-down's instances for its parent, unless the parent is being deleted too.
     source.getKind() == DSDataSourceBase::Kind::drillDown&& nodeOf(source.recordHolder())
         ? source.releaseObjectInstances(false)
         : dropObjectData(source, false);
@@ -87,8 +87,8 @@ void DataSourceManager::removeDataSource(DSDataSourceBase& source) {
     if (nodes_.empty()) resetDataSetStates();
 }
 
-// From the last to the first, so that drill-downs go before their parents. The end of one source may be that
-// of others.
+// Deletes all sources that meet the condition, beginning with the last, so that drill-downs are deleted
+// before their parents. Deleting a source may delete others.
 template <class Condition>
 void DataSourceManager::removeDataSources(Condition&& condition) {
     for (DWORD before = ~DWORD{0};;) {
@@ -125,7 +125,7 @@ void DataSourceManager::deleteAllDataSources() {
 }
 
 void DataSourceManager::discardAllSavedData(bool includeSubreports) {
-    // Whoever hears that a subreport loses its records must not delete it meanwhile.
+    // Prevents hosts from deleting the subreport when they are notified that its records are discarded.
     std::optional<RDReportDocument::Operation> ofSubreport;
     if (document_.isSubreport()) ofSubreport.emplace(document_);
     document_.dropPreviewPicture();
@@ -133,10 +133,10 @@ void DataSourceManager::discardAllSavedData(bool includeSubreports) {
     removeDataSources([](const DSDataSourceBase& source) { return source.isIdle(); });
     for (const auto& source : observeAllSources()) {
         if (!source) continue;
-        // Hosts hear of it, and may discard all data, too.
+        // Keeps the source alive, because hosts that are notified may discard all data too.
         source->hold();
         source->invalidate();
-        // The records that they were linked for have gone.
+        // Releases the sources of subreports, because they were linked to records that no longer exist.
         source->releaseSubreportDataSources(false);
         source->unhold();
     }
@@ -164,7 +164,7 @@ void DataSourceManager::releaseUnreachableDataSources() {
 }
 
 void DataSourceManager::releaseUnusedDataSources() {
-    // What was read before a refresh has had its day.
+    // Also deletes sources whose records are from before a refresh.
     removeDataSources([this](const DSDataSourceBase& source) {
         if (!source.hasSavedRecords()) return true;
         const DWORD origin = source.recordHolder().run().analysis->rowsOrigin();
@@ -183,7 +183,7 @@ void DataSourceManager::releaseIdleDataSources() {
     for (DataSourceManager* subreport : subreportManagers()) subreport->releaseIdleDataSources();
 }
 
-// --- What is known of the data
+// --- The state of the data
 
 void DataSourceManager::markChanged(bool includeSubreports) {
     changed_ = true;
@@ -199,7 +199,7 @@ bool DataSourceManager::allChanged(bool includeSubreports) const {
 bool DataSourceManager::canUseSavedData() const {
     if (!hasCurrentRows()) return false;
     if (!nodes_.empty()) {
-        // A run whose parameters have other values by now has no source.
+        // Whether the run has a data source. It has none if its parameters have got other values.
         const auto isRead = [this](const auto& run) {
             const DSDataSourceParameters* values = run->parameters().findParameterSet(&document_);
             return !values || !run->isPlain() || run->getOwner() != &document_ || findDataSource(*values);
@@ -208,7 +208,7 @@ bool DataSourceManager::canUseSavedData() const {
                std::ranges::all_of(nodes_,
                                    [](const auto& entry) { return entry.second.source->hasSavedRecords(); });
     }
-    // A subreport that no record has asked for needs no data.
+    // A subreport needs no data if no record of the main report shows it.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
     if (main.nodes_.empty()) return false;
     const RDSubreportObject* object = main.report().subreports().find(&document_);
@@ -236,7 +236,7 @@ ErrorNumber DataSourceManager::expandOlderRecords() const {
     return errors::none;
 }
 
-// --- Telling all sources
+// --- Notifying all sources
 
 void DataSourceManager::markFormulasDirty() {
     for (const auto& [handle, node] : nodes_) node.source->recordHolder().noteChanges(otherFormulaValues);

@@ -1,5 +1,6 @@
-// The data sources of one report document: finds the one for a set of parameters or makes it, keeps them in
-// step with the report, and saves and loads them. The headings name the files of the operations under them.
+// The manager of a report document's data sources: it finds or creates the source for a set of parameters,
+// updates sources after changes of the report, and saves and loads them. The headings name the files that
+// define the functions below them.
 #pragma once
 
 #include <functional>
@@ -43,15 +44,16 @@ class SavedRecordFile;
 class TslvStream;
 struct ExternalSummaries;
 
-// How a data source is brought in line with its report before a run.
+// Options for updating a data source before a run.
 struct RunPreparation {
-    // The run's parameters, if they shall follow the report's parameter fields too.
+    // The run's parameters, if they must be updated after changes of the report's parameter fields too;
+    // otherwise null.
     DSReportParameters* parameters = nullptr;
-    // Missing values are asked for.
+    // Whether the user is asked for missing values.
     bool requireValues = false;
-    // Nothing runs yet, so a report that can't run must pass too.
+    // Whether the report is only being loaded, so that it needn't be able to run.
     bool whileLoading = false;
-    // Records that don't fit into a file beside the others are read anew.
+    // Whether records are read again if a file can't store them together with those of the other sources.
     bool forFile = false;
 };
 
@@ -63,115 +65,125 @@ public:
     DataSourceManager& operator=(const DataSourceManager&) = delete;
 
     DataDocument& document() const noexcept { return document_; }
-    // In the order in which they were made.
+    // In the order in which they were created.
     std::vector<DSDataSourceBase*> dataSources() const;
     std::size_t dataSourceCount() const noexcept;
 
-    // --- Finding and making sources (source_lookup.cpp).
-    // Made when there is none, with those of the outer groups. No DataSourceUse holds a new one yet.
+    // --- Finding and creating sources (source_lookup.cpp).
+    // Returns the source for the parameters. If there is none, creates it, and also those of the outer
+    // groups. A new source isn't in use yet, so the caller must hold it by a DataSourceUse.
     ErrorNumber findDataSourceForParameters(const DSDataSourceParameters& parameters,
                                             DSDataSourceBase*& source);
-    // Fails where one is gone whose source is still there.
+    // Fails if one of the groups no longer exists, although its source does.
     ErrorNumber checkGroups(const DSDataSourceParameters& parameters);
-    // These two never make one.
+    // These two return null if there is no such source.
     DSDataSourceBase* findDataSource(const DSDataSourceParameters& parameters) const;
     DSDataSourceBase* findDataSourceByPath(const DSDataSourceParameters& parameters) const;
 
     // --- Before a run (run_preparation.cpp).
-    // The source may be replaced by another for the same parameters; who keeps it holds a DataSourceUse.
+    // Updates the source after changes of the report. May replace it by another one for the same parameters,
+    // so callers that keep it must hold it by a DataSourceUse.
     ErrorNumber checkForDataSourceChanges(DSDataSourceBase*& source, const RunPreparation& next = {});
-    // The same for all sources, before a save, as far as nothing must be read for it.
+    // Updates all sources before a save, as far as this is possible without reading records.
     ErrorNumber checkForSavedDataChanges();
-    // For the view's run: `ready` tells whether its records are complete, `processed` whether its subreports,
-    // grids and charts have their data too. That needn't be found out when earlier runs lacked some
-    // (`processedSoFar`). With `makeDataSource` what is missing is read.
+    // Prepares the data of the view's run for a save. `ready` tells whether its records are complete, and
+    // `processed` whether its subreports, grids and charts have their data too. The latter isn't checked if
+    // earlier runs lacked data (`processedSoFar` is false). With `makeDataSource`, reads what is missing.
     ErrorNumber prepareDataForParameters(ReportView& view, bool& ready, bool& processed, bool processedSoFar,
                                          bool makeDataSource);
-    // To the end; userCancelled when the records aren't all there afterwards.
+    // Reads all records. Returns userCancelled if they aren't complete afterwards.
     ErrorNumber readToEnd(DSDataSourceBase& source);
-    // It has all its records, and a file has room for them.
+    // Whether the source has all its records, and a file can store them together with those of the other
+    // sources.
     bool isReadyForFile(const DSDataSourceBase& source) const;
-    // Around a search, for which the report uses further columns for a while. What is read for these goes at
-    // its end, and the records that it was to replace are there again.
+    // These two enclose a search, for which the report temporarily uses more columns. `endSearch` discards
+    // the records that were read for the search, and restores those that they replaced.
     void beginSearch();
     void endSearch();
     bool isSearching() const noexcept { return isSearching_; }
-    // Whatever is run from now on reads the database again. `undoRefresh`: as before, with the records that
-    // were there.
+    // Makes all following runs read the database again. `undoRefresh` restores the previous state with its
+    // records.
     void beginRefresh();
-    // The cubes that were shown before the refresh, which fails without them.
+    // Opens the cubes that were shown before the refresh. If this fails, the refresh fails too.
     ErrorNumber reopenCubes();
     void undoRefresh();
-    // Not all subreports have been read since.
+    // Whether there are still records from before the refresh, because not all subreports have been read
+    // since.
     bool hasRecordsFromBeforeRefresh() const;
-    // Around a change of where the tables are or how they are linked. The records are then read anew, unless
-    // the change brings back the place that they came from.
+    // These two enclose a change of the tables' locations or links. Records are then read again, unless the
+    // change restores the tables from which they came.
     void beginTableChange();
-    // Who has logged on otherwise wants to see what the database gives now, in any case.
+    // With `withLogon`, a host has changed the logon, and records are always read again.
     void endTableChange(bool withLogon = false);
-    // Cubes are read again, and their grids made anew.
+    // Deletes the grids of cubes, and closes the cubes, so that they are read again.
     void discardCubeData();
-    // All records came from the tables as they are now.
+    // Whether all records came from the tables as they are now.
     bool hasCurrentRows() const;
-    // Some must stay out of the report's file (`staysOut`).
+    // Whether some records must be left out of the report's file (see `staysOut`).
     bool leavesRecordsOut() const;
-    // The report changed: all is analysed again at the next check.
+    // Called after a change of the report. The next check analyses everything again.
     void resetDataSetStates();
 
     // --- Levels (data_sets.cpp).
-    // The level at which the formatting of the source's records may end; the details' where all are needed.
+    // Returns the level at which the formatting of the source's records may end. This is the level of the
+    // details if they are needed.
     WORD getFormattingRangeEnd(const DSDataSourceBase& source) const;
-    // That of the running totals.
+    // Returns the infos of the running totals.
     const DSSummaryInfoList* getSummaryInfoList(const DSDataSourceBase& source);
 
-    // --- What objects keep for each group; made on first request.
+    // --- The data that objects store for each group. Each manager is created on first use.
     DSObjectInstanceManager& getObjectInstanceManager();
-    // It knows a source by the handle of the one that holds its records.
+    // Identifies data sources by the handle of the one that has the records.
     DSCrossTabGridManager& getCrossTabGridManager();
     DSOlapGridManager& getOlapGridManager();
     DSGridManager& getGridManager();
 
-    // --- Upkeep (data_source_manager.cpp).
-    // "Changed" says that all data is prepared and has stayed valid since: a save needn't go through it
+    // --- Maintenance (data_source_manager.cpp).
+    // "Changed" means that all data has been prepared and is still valid, so that a save needn't prepare it
     // again.
     void markChanged(bool includeSubreports);
     void clearChanged() noexcept { changed_ = false; }
     bool allChanged(bool includeSubreports) const;
     bool canUseSavedData() const;
-    // At least one source has all its records.
+    // Whether at least one source has all its records.
     bool hasRecords() const;
-    // Sources in use stay, without their records.
+    // Deletes all sources that aren't in use. Those in use only lose their records.
     void discardAllSavedData(bool includeSubreports);
     void deleteAllDataSources();
-    // These three go on with the subreports' managers. They end the sources that their own parameters don't
-    // find, those without records, and those that nobody uses.
+    // These three also apply to the subreports' managers. In this order, they delete the sources that can't
+    // be found by their own parameters, those without current records, and those that aren't in use.
     void releaseUnreachableDataSources();
     void releaseUnusedDataSources();
     void releaseIdleDataSources();
-    // Constants such as the file's name are computed again at the next check.
+    // Makes the next check compute constants, such as the file's name, again.
     void markFormulasDirty();
     void resetAllTotallers();
     // Checks the stored records of the sources that weren't checked yet.
     ErrorNumber verifyNextDataSources();
-    // Before a save with data, which would drop what can't be read.
+    // Unpacks the records of older files before a save with data. If this fails, the save must not go on,
+    // because it would lose them.
     ErrorNumber expandOlderRecords() const;
 
-    // A host has set the record selection: the records are selected again, even if it reads as before.
+    // Called when a host sets the record selection. The records are selected again, even if the text is the
+    // same.
     void markRecordSelectionChanged();
-    // Groups from this level inwards have gone or changed places: the drill-downs into them end.
+    // Called when groups from this level inwards have been deleted or moved. Deletes the drill-downs into
+    // them.
     void resetFromGroupLevel(WORD level);
-    // What a change of the report announces may halt the passes that are under way.
+    // Stops running passes if the announced change of the report affects them.
     void onUpdate(DWORD hint);
 
     // --- For the sources.
-    // Those who hold it forget it. One whose pass is under way, further up the stack, only loses its data.
+    // Deletes the source, which empties all references to it. If one of its passes is running further up the
+    // call stack, only discards its data.
     void removeDataSource(DSDataSourceBase& source);
-    // Its values have changed: it is found by the new ones from now on.
+    // Called when the source's parameter values have changed. From now on it is found by the new ones.
     void followParametersOf(const DSDataSourceBase& source);
-    // Hosts edit the query's text and run it themselves, so from now on it has the report's order too.
+    // Called when a host reads the query's text. Hosts edit the text and run it themselves, so from now on it
+    // also contains the report's sort order.
     void noteQueryShown() noexcept { isQueryShown_ = true; }
-    // For a source that reads one group itself: the totals around that group, and what confines a query to it
-    // (drill_down_ranges.cpp).
+    // For a source that reads only one group from the database. These two return the totals of the outer
+    // groups, and the conditions that restrict the query to the group (drill_down_ranges.cpp).
     ErrorNumber takeSummariesFromParent(const DSDataSourceBase& source,
                                         std::vector<ExternalSummaries>& totals);
     ErrorNumber collectDrillDownRanges(const DSDataSourceBase& source, std::vector<SelectionNode>& ranges);
@@ -180,40 +192,42 @@ public:
     void moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to);
     void restampObjectData(const DSDataSourceBase& source);
     void dropGridsOf(const DSDataSourceBase& source);
-    // Makes the data of a grid, chart or map for the cursor's current record.
+    // Computes the data of a grid, chart or map for the cursor's current record.
     ErrorNumber prepareObjectData(RecordCursor& cursor, RDReportObject& object);
 
     // --- Saved data (stored/stored_manager.cpp). DataDocument calls these.
-    // Files count sources in 16 bits.
+    // Whether a file can store all sources, which it numbers with 16 bits.
     bool fitsInFile() const;
-    // Before `store`. Where the report can't be run as it is, its data is saved as it was read.
+    // Must be called before `store`. If the report can't run as it is, its data is saved as it was read.
     ErrorNumber prepareToStore();
     ErrorNumber store(DWORD number, WORD format);
     ErrorNumber load(DWORD number, WORD format, bool& loaded);
     ErrorNumber loadV60(CArchive& archive, WORD schema, bool& loaded);
-    // For the readers of files that keep records outside the report: the first source that is checked takes
-    // them.
+    // For the readers of files that keep records outside the report. The first source that is checked takes
+    // the records.
     ErrorNumber resetDataSetsWithLegacyRecords(std::unique_ptr<SavedRecordFile> records);
     ErrorNumber prepareLoadedSavedData();
-    // The instances and grids follow the sources, in the document's own stream (object_data.cpp).
+    // These two save and load the instances and grids, which follow the sources in the document's own stream
+    // (object_data.cpp).
     ErrorNumber storeObjectData(TslvStream& stream);
     ErrorNumber loadObjectData(TslvStream& stream);
-    // The sources go on without what the file holds of them.
+    // Moves the data of all sources from the file to temporary files, so that they can continue without the
+    // file.
     ErrorNumber discardAllStoredData();
     ErrorNumber closeAllSubStorages();
-    // The place of a source among those that `store` wrote last, 0xFFFF for another one; and the source that
-    // `load` read in that place, if any.
+    // `getStoredIndex` returns the source's index among those that were saved last, or 0xFFFF if it isn't one
+    // of them. `getDataSourceAt` returns the source that was saved or loaded with this index, or null.
     WORD getStoredIndex(const DSDataSourceBase& source) const;
     DSDataSourceBase* getDataSourceAt(WORD index) const;
 
 private:
-    // A source with its place among the others. Those of groups hang below that of the whole report.
+    // A data source and its place in a tree. The sources of groups are below that of the whole report.
     struct DSDataNode {
         std::unique_ptr<DSDataSourceBase> source;
         DSDataSet* dataSet = nullptr;
         DSDataNode* parent = nullptr;
         ObservedUse<DSDataSourceBase> parentUse;
-        // By the numbers of their groups.
+        // The sources of inner groups, by the numbers of these groups.
         std::map<LONG, DSDataNode*> children;
         bool isRoot = false;
         std::string rootKey;
@@ -230,11 +244,12 @@ private:
     RDReportDefinition& report() const;
     std::vector<DataSourceManager*> subreportManagers() const;
     DSDataNode* nodeOf(const DSDataSourceBase& source) const;
-    // For walks during which sources may end.
+    // Returns references that become null if a source is deleted, for loops in which this may happen.
     std::vector<ObservedPtr<DSDataSourceBase>> observeAllSources() const;
     void deleteDataSourcesFromLevel(WORD level);
     void discardAllObjectData();
-    // Computed OLAP grids and open cubes belong to one reading of the database.
+    // These two set aside computed OLAP grids and open cubes before a refresh, and restore them if it is
+    // undone.
     void setCubeDataAside();
     void takeCubeDataBack();
     void removeAllOwnSources();
@@ -255,7 +270,7 @@ private:
     // --- data_sets.cpp
     void followSpecialValues();
     ErrorNumber updateLevelRanges();
-    // All levels are read together, with their details.
+    // Whether all levels are read together, with their details.
     bool isOneRange() const;
     bool hasDetailsOfAll() const;
     void setLevelRanges(LevelRanges ranges);
@@ -267,13 +282,14 @@ private:
     // --- run_preparation.cpp
     ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
                           const RunPreparation& next);
-    // The records came from another place, or texts compared otherwise then. No file tells either.
+    // Whether a save must leave out the records, because the tables have moved or text sorts differently
+    // since they were read. A file can't record either.
     bool staysOut(const FirstPassAnalysisObject& analysis) const;
-    // What it has said of tables and grouping.
+    // Discards what the database has reported about tables and grouping.
     void forgetDatabase();
     void takeFormerRunsBack() const;
     ErrorNumber bringInLine(DSDataSource& source, const RunPreparation* next);
-    // Without a set, those of all.
+    // Returns the sources that read records themselves. If `of` is null, returns those of all data sets.
     std::vector<DSDataSource*> readingSources(const DSDataSet* of = nullptr) const;
     static bool hasColumnsOf(const DSDataSource& source, const FirstPassAnalysisObject& analysis);
     ErrorNumber updateAllLevelRanges();
@@ -281,7 +297,7 @@ private:
     ErrorNumber updateReportParameters();
     bool hasSavedDataChanged();
     bool refuseGroupingOnServer(const DSDataSourceBase& source);
-    // Without a source: before the first one is made.
+    // `source` is null before the first source is created.
     bool needsVerifying(const DSDataSourceBase* source) const;
     // Verifies the database after a check, which may have `failed`, and calls `retry`.
     ErrorNumber verifyAndRetry(ErrorNumber failed, const DSDataSourceParameters& parameters,
@@ -289,7 +305,7 @@ private:
     ErrorNumber verifyDatabase(const DSDataSourceParameters& parameters, DSReportParameters* run);
 
     // --- ../stored/stored_manager.cpp
-    // The source goes on without what the file holds of it.
+    // Moves the source's data from the file to temporary files. Discards damaged data.
     static ErrorNumber discardStoredData(DSDataSource& source);
     ErrorNumber saveDataSets(TslvStream& stream);
     ErrorNumber loadDataSets(TslvStream& stream, WORD format);
@@ -298,9 +314,10 @@ private:
     DataDocument& document_;
     // By the sources' handles.
     mutable std::map<DWORD, DSDataNode> nodes_;
-    // By their parameter values: a linked subreport has a source for each value of its links.
+    // The roots of the trees by their parameter values, because a linked subreport has a source for each
+    // value of its links.
     mutable std::unordered_multimap<std::string, DSDataNode*> roots_;
-    // The numbers of the parameters that had links then.
+    // The numbers of the linked parameters that were used for the keys in `roots_`.
     mutable std::vector<WORD> rootLinks_;
     mutable bool rootsAreStale_ = false;
     mutable TextSortKeys rootTexts_{TextOrder(true)};
@@ -308,20 +325,21 @@ private:
     LevelRanges levelRanges_;
     LevelRanges formattingLevelRanges_;
     bool levelRangesStale_ = true;
-    // The records are those of a file, and no check has found yet that today's rules group them alike.
+    // Whether the records come from a file, and the level ranges of that file may differ from those that the
+    // current rules give.
     bool hasRangesOfFile_ = false;
-    // The print date and time that formulas take for the present.
+    // The print date and time for which the formulas were compiled.
     std::pair<LONG, LONG> compiledForMoment_;
     std::vector<SpecialValue> specialValues_;
     bool serverGroupingRefused_ = false;
     bool isQueryShown_ = false;
     bool isSearching_ = false;
     RowOrigins origins_;
-    // The database was compared with the report since the data was last discarded.
+    // Whether the database has been compared with the report since the data was last discarded.
     bool isVerified_ = false;
     bool changed_ = false;
     DWORD lastVerifiedHandle_ = 0;
-    // The handles of the sources in the file, in their order.
+    // The handles of the stored sources, in the order of the file.
     std::vector<DWORD> storedHandles_;
     std::unordered_map<DWORD, WORD> storedIndexes_;
     std::unique_ptr<DSObjectInstanceManager> objectInstanceManager_;

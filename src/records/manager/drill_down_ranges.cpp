@@ -1,4 +1,5 @@
-// What confines a query to the records of one group: a condition for each level of the group's path.
+// The conditions that restrict a query to the records of one group. There are some for each level of the
+// group's path.
 #include "foundation/dates/date_periods.h"
 #include "foundation/errors/error_chain.h"
 #include "model/areas/area_pair.h"
@@ -13,8 +14,8 @@ namespace varnock {
 
 namespace {
 
-// From the first moment of the group's period to the first one of the next. None for other types than dates
-// and times.
+// Returns the first moment of the group's period, and that of the next period. Returns none for types other
+// than dates and times.
 std::optional<std::pair<BoundValue, BoundValue>> widenToGroupInterval(ValueType type, LONG condition,
                                                                       const void* value) {
     if (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime) return {};
@@ -25,7 +26,8 @@ std::optional<std::pair<BoundValue, BoundValue>> widenToGroupInterval(ValueType 
     std::memcpy(moment, value, storedLength(type));
 
     if (type == ValueType::time) {
-        // For times alone, reports count the periods from 0, or from 8 as in the list for dates and times.
+        // Accepts both codes of a period: reports number the periods of times without dates either from 0 or,
+        // like those of dates with times, from 8.
         getTimeRangeBounds(moment[0], timePrecisionFromCode(condition < 8 ? condition + 8 : condition),
                            low[0], high[0]);
         includesHigh = high[0] + 1 == secondsPerDay;
@@ -42,7 +44,8 @@ std::optional<std::pair<BoundValue, BoundValue>> widenToGroupInterval(ValueType 
     return std::pair(BoundValue(type, low), BoundValue(type, high, includesHigh));
 }
 
-// The records inside or outside the group with that value. None where the database doesn't know the field.
+// Returns the condition for the records inside or outside the group with that value; none if the database
+// doesn't have the field.
 std::optional<FieldRangeSet> makeGroupValueRange(const DSDrillDownParameters::Condition& group,
                                                  LONG condition, bool inside) {
     RDFieldDefinition* field = group.field();
@@ -58,7 +61,7 @@ std::optional<FieldRangeSet> makeGroupValueRange(const DSDrillDownParameters::Co
                          {BoundValue(field->valueType(), group.value())});
 }
 
-// To a database, a null is neither inside nor outside a range.
+// Includes nulls in the condition, because for a database a null is neither inside nor outside a range.
 SelectionNode orNull(SelectionNode outside) {
     SelectionNode isNull = SelectionNode::of({*outside.condition.field(), ConditionKind::isNull});
     return {SelectionNode::Kind::anyOf, {std::move(outside), std::move(isNull)}, {}};
@@ -74,7 +77,8 @@ ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& so
     for (std::size_t level = 1; level <= path.size(); ++level) {
         const RDGroupAreaPair* pair = report().getGroupAreaPair(static_cast<LONG>(level - 1));
         if (!pair) return setError(errors::notSupported);
-        // A source that was itself read for a group knows none of those beside it.
+        // Finds an outer source that has all groups of this level. A source that was read for one group
+        // doesn't know the others.
         DSDataSourceBase* outer = parent;
         while (outer->recordHolder().parameters().groupPath().count() >= level) {
             if (ErrorNumber error = findCompleteParent(outer->recordHolder(), outer)) return error;
@@ -99,7 +103,7 @@ ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& so
             if (ErrorNumber error = confine(*group, true)) return error;
             continue;
         }
-        // The group of the others has all that the groups before it don't have.
+        // Excludes the records of all groups before this one, because it is the group of all others.
         while (numbers.back()-- > 0) {
             if (ErrorNumber error = describe(group)) return error;
             if (ErrorNumber error = confine(*group, false)) return error;

@@ -1,4 +1,4 @@
-// What grids, charts and maps keep for the groups of a report's data sources.
+// The data that grids, charts and maps store for the groups of a report's data sources.
 #include <algorithm>
 
 #include "foundation/errors/error_chain.h"
@@ -42,7 +42,7 @@ DSGridManager& DataSourceManager::getGridManager() {
 
 ErrorNumber DataSourceManager::prepareObjectData(RecordCursor& cursor, RDReportObject& object) {
     if (auto* analysis = objectCast<RDAnalysisObject>(&object)) {
-        // Objects that need values of printing get theirs with the pages.
+        // Skips objects that need values from printing, because they get their data when pages are formatted.
         BoundInstance bound;
         return analysis->needsValuesOfPrinting() ? errors::none : bindInstance(cursor, *analysis, bound);
     }
@@ -54,7 +54,7 @@ ErrorNumber DataSourceManager::prepareObjectData(RecordCursor& cursor, RDReportO
                                                          : errors::none;
 }
 
-// --- Of one source
+// --- The data of one source
 
 void DataSourceManager::dropObjectData(const DSDataSourceBase& source, bool staleOnly) {
     if (objectInstanceManager_) objectInstanceManager_->dropDataSource(source, staleOnly);
@@ -63,7 +63,7 @@ void DataSourceManager::dropObjectData(const DSDataSourceBase& source, bool stal
 
 void DataSourceManager::moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to) {
     if (objectInstanceManager_) objectInstanceManager_->moveDataSource(from, to);
-    // What a drill-down has computed for itself holds for no other source.
+    // Deletes grids that were computed only for this source, because they aren't valid for another one.
     if (gridManager_) gridManager_->dropDataSource(from, false);
 }
 
@@ -98,7 +98,8 @@ void DataSourceManager::setCubeDataAside() {
 
 ErrorNumber DataSourceManager::reopenCubes() {
     if (!document_.reportDefinition()) return errors::none;
-    // Listed first, since opening may ask the user. The report also keeps the cubes of deleted grids.
+    // Lists the cubes before it opens them, because opening may ask the user. Goes by the grids, because the
+    // report also keeps the cubes of deleted ones.
     std::vector<OlapCubePtr> shown;
     for (RDGridObject* object : report().grids().olapGrids()) {
         RDOlapGridObject& grid = *asOlapGrid(object);
@@ -117,7 +118,7 @@ void DataSourceManager::takeCubeDataBack() {
     for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->takeConnectionBack();
 }
 
-// --- In the file
+// --- Saving and loading
 
 ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
     if (!report().grids().olapGrids().empty()) {
@@ -150,8 +151,8 @@ ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
 }
 
 ErrorNumber DataSourceManager::loadObjectData(TslvStream& stream) {
-    // The records are sound without damaged grids, which are computed from them or asked of their cubes
-    // again. A cube may be out of reach, though: none are given up that only the machine failed to read.
+    // Ignores errors in damaged grids, because they can be computed or read from their cubes again. Returns
+    // errors such as too little memory: the grids are still readable, and their cubes may be out of reach.
     const auto passOver = [](ErrorNumber error) {
         if (!error || ensureCurrentError(error)->isOfMachine()) return error;
         clearCurrentError();

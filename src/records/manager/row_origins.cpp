@@ -10,7 +10,8 @@ namespace varnock {
 
 namespace {
 
-// Inner joins give the same rows in any order, and so do left ones to tables that have no other links.
+// Whether the join gives the same rows in any order. Inner joins do, and so do left joins to tables without
+// other links.
 bool canJoinAtAnyTime(const QELink& link, const std::vector<QELink>& links) {
     if (link.joinType == QEJoinType::inner) return true;
     if (link.joinType == QEJoinType::rightOuter || link.joinType == QEJoinType::fullOuter) return false;
@@ -65,7 +66,7 @@ bool RowOrigins::follow(const RDReportDefinition& report) {
     const auto now = std::make_shared<const Places>(report);
     if (*now == *places_[present_]) return false;
     beforeRefresh_.reset();
-    // The last of those that read from there.
+    // Returns to the latest origin with the same tables and links, if there is one.
     present_ = static_cast<DWORD>(places_.size());
     while (present_ > 0 && !(*places_[present_ - 1] == *now)) --present_;
     if (present_-- == 0) {
@@ -90,7 +91,8 @@ void RowOrigins::refresh(const RDReportDefinition& report) {
 
 void RowOrigins::undoRefresh() {
     if (!beforeRefresh_) return;
-    // Nothing comes back to what was read meanwhile.
+    // Clears the tables of this origin, so that nothing returns to the records that were read during the
+    // refresh.
     places_[present_] = std::make_shared<const Places>();
     present_ = *std::exchange(beforeRefresh_, std::nullopt);
 }

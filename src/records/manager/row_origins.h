@@ -1,5 +1,5 @@
-// Where the rows of a report come from, as a number: another one for each place of its tables, for each way
-// of linking them, and whenever the database may give other rows for the same.
+// The origins of a report's rows, as numbers. There is a new number for other tables or links, and whenever
+// the database may return other rows for the same ones.
 #pragma once
 
 #include <memory>
@@ -16,28 +16,30 @@ class RDReportDefinition;
 class RowOrigins {
 public:
     DWORD present() const noexcept { return present_; }
-    // The tables are somewhere else now than when rows of that origin were read.
+    // Whether the tables or links have changed since rows of that origin were read.
     bool isElsewhere(DWORD origin) const;
 
-    // Around a change of tables or links. `follow` answers whether there was one. Tables that are back in
-    // their place have the number back that they had there.
+    // `begin` and `follow` enclose a change of tables or links. `follow` returns whether there was one. If
+    // the change restores earlier tables and links, their origin becomes the present one again.
     void begin(const RDReportDefinition& report);
     bool hasChanged(const RDReportDefinition& report) const {
         return !(Places(report) == *places_[present_]);
     }
     bool follow(const RDReportDefinition& report);
-    // The database may give other rows now.
+    // Called when the database may return other rows. Starts a new origin.
     void renew(const RDReportDefinition& report);
-    // The same, until `undoRefresh`. That does nothing once the tables have changed.
+    // Like `renew`, but `undoRefresh` can restore the previous origin. That does nothing if the tables have
+    // changed since.
     void refresh(const RDReportDefinition& report);
     void undoRefresh();
     std::optional<DWORD> beforeRefresh() const noexcept { return beforeRefresh_; }
 
 private:
     struct Places {
-        // The tables with their links, by their places: they may get other names meanwhile.
+        // Describes the tables by their locations, with their links. Table names are left out, because they
+        // may change.
         CString text;
-        // What hosts have handed over, for each table.
+        // The rows that hosts have supplied, for each table.
         std::vector<std::weak_ptr<const QEHostRows>> rows;
 
         Places() = default;
@@ -46,7 +48,7 @@ private:
         bool operator==(const Places& other) const;
     };
 
-    // By the numbers. Those that follow each refresh share one.
+    // Indexed by origin. Origins that differ only by a refresh share one object.
     std::vector<std::shared_ptr<const Places>> places_{std::make_shared<const Places>()};
     DWORD present_ = 0;
     std::optional<DWORD> beforeRefresh_;

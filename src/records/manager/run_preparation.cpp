@@ -1,4 +1,4 @@
-// Before a run or a save, the data sources are brought in line with the report, its parameters and its
+// Updating the data sources before a run or a save, after changes of the report, its parameters or its
 // database.
 #include <algorithm>
 
@@ -38,8 +38,8 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
         };
         followRun(checked.get());
 
-        // A copy, since each step may end the source. A refused grouping or a verified database calls for
-        // another check.
+        // Copies the parameters, because each step may delete the source. Checks again if the server refuses
+        // to group, or after the database has been verified.
         DSDataSourceParameters parameters = checked->parameters();
         ErrorNumber failed = checkOnce(checked, parameters, next);
         if (!failed && refuseGroupingOnServer(*checked.get())) failed = checkOnce(checked, parameters, next);
@@ -71,7 +71,8 @@ ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
     return bringInLine(source->recordHolder(), &next);
 }
 
-// The one way in which a source follows its report. Without a run to come it reads nothing anew.
+// Updates the source after changes of the report. This is the only place where this happens. If `next` is
+// null, there is no run, and nothing is read again.
 ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPreparation* next) {
     if (DSDataSource* const shown = source.sourceOfRecords()) {
         if (ErrorNumber error = bringInLine(*shown, next)) return error;
@@ -83,7 +84,7 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
     };
     ReportState ofSet;
     if (ErrorNumber error = compare(dataSet.analysis(), ofSet)) return error;
-    // Only now are the formulas compiled, and their times known.
+    // Checks the report only now, because this needs compiled formulas.
     if (ErrorNumber error = next && !next->whileLoading ? report().checkReport() : errors::none) return error;
 
     ReportState now;
@@ -103,7 +104,8 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
         source.markOutOfDate();
         return errors::none;
     }
-    // A file has no room for other columns than those of the set.
+    // Gives the records the columns of the data set, because a file stores the same columns for all its
+    // sources.
     if ((!next || next->forFile) && !isOfSet && source.hasSavedRecords() &&
         !hasColumnsOf(source, *ofSet.analysis) && !readsDatabase()) {
         if (source.run().layout->hasAllColumnsOf(*ofSet.analysis->layout())) {
@@ -140,7 +142,7 @@ ErrorNumber DataSourceManager::updateAllLevelRanges() {
     return errors::none;
 }
 
-// --- What was read before
+// --- Records from earlier reads
 
 std::vector<DSDataSource*> DataSourceManager::readingSources(const DSDataSet* of) const {
     std::vector<DSDataSource*> sources;
@@ -159,7 +161,8 @@ bool DataSourceManager::hasColumnsOf(const DSDataSource& source, const FirstPass
 
 void DataSourceManager::beginSearch() {
     isSearching_ = true;
-    // The search goes back to the records that are there now, and compares its own with them.
+    // Drops the former runs, because the search compares its records with the current ones, and restores
+    // these at its end.
     for (DSDataSource* source : readingSources()) source->dropFormerRun(true);
 }
 
@@ -200,7 +203,8 @@ void DataSourceManager::beginTableChange() {
 void DataSourceManager::endTableChange(bool withLogon) {
     document_.dropPreviewPicture();
     document_.rootReport().discardViewFormatInfos();
-    // Who gives a table the place that it has wants it read.
+    // Reads the tables again even if their locations are the same, because a host that sets them again wants
+    // new records.
     if (!origins_.follow(report()) || withLogon) origins_.renew(report());
     forgetDatabase();
     for (DataSourceManager* subreport : subreportManagers()) {
@@ -233,13 +237,15 @@ bool DataSourceManager::leavesRecordsOut() const {
 }
 
 ErrorNumber DataSourceManager::prepareToStore() {
-    // Where a part of the report was read anew, its file gets what was there before that.
+    // Restores the former records if only a part of the report has been read again, because the file gets
+    // these.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
     main.takeFormerRunsBack();
     for (const DataSourceManager* subreport : main.subreportManagers()) subreport->takeFormerRunsBack();
     if (checkForSavedDataChanges()) {
         clearCurrentError();
-        // Groups may have come or gone, which the failed check hasn't found out.
+        // Updates the number of levels, because groups may have been added or deleted, which the failed check
+        // hasn't taken into account.
         if (dataSets_.size() == 1 && dataSets_.front()->context().includesDetails())
             dataSets_.front()->setLevels({0, static_cast<WORD>(report().getGroupCount() + 1)});
         for (const auto& dataSet : dataSets_) prepare(*dataSet);
@@ -265,7 +271,7 @@ ErrorNumber DataSourceManager::prepareToStore() {
     return errors::none;
 }
 
-// --- The report against what its data was made for
+// --- Changes that need new data
 
 bool DataSourceManager::hasSavedDataChanged() {
     for (const auto& dataSet : dataSets_) {
@@ -282,13 +288,13 @@ ErrorNumber DataSourceManager::applyReportParameters(DSReportParameters& paramet
     report().subreports().removeIncompleteLinks();
     const ErrorNumber error = parameters.update({.requireValues = requireValues});
     if (error && !ensureCurrentError(error)->hasCode(errors::userCancelled)) return error;
-    // The run has taken over the values with which the tables were added.
+    // Discards the parameter values with which the tables were added, because the run has copied them.
     report().discardDatabaseState();
     for (DataSourceManager* subreport : subreportManagers()) subreport->report().discardDatabaseState();
     return errors::none;
 }
 
-// Those of all runs, where the report's parameter fields have changed.
+// Updates the parameters of all runs if the report's parameter fields have changed.
 ErrorNumber DataSourceManager::updateReportParameters() {
     if (document_.isSubreport()) return errors::none;
     SharedObjectPool& pool = document_.getSharedObjectPool();
@@ -306,9 +312,9 @@ ErrorNumber DataSourceManager::updateReportParameters() {
     return errors::none;
 }
 
-// --- The database, when it is about to be read
+// --- The database, before it is read
 
-// True when the database can't group after all, so that the ranges change.
+// Returns true if the database can't group after all, so that the level ranges change.
 bool DataSourceManager::refuseGroupingOnServer(const DSDataSourceBase& source) {
     if (levelRanges_.size() < 2 || source.hasSavedRecords() || canGroupOnServer(report())) return false;
     serverGroupingRefused_ = true;
@@ -332,7 +338,8 @@ bool DataSourceManager::needsVerifying(const DSDataSourceBase* source) const {
 ErrorNumber DataSourceManager::verifyAndRetry(ErrorNumber failed, const DSDataSourceParameters& parameters,
                                               DSReportParameters* run,
                                               const std::function<ErrorNumber()>& retry) {
-    // Verifying may find the column that a formula names. It mends no other failure.
+    // After an error, verifies the database only if a formula failed to compile, because this may find the
+    // column that it uses. Other errors can't be solved in this way.
     const CZErrorInfoPtr reason = ensureCurrentError(failed);
     if (reason && !reason->hasCode(sourceErrors::compiling)) return setCurrentError(reason);
     if (ErrorNumber unverified = verifyDatabase(parameters, run))
@@ -344,13 +351,14 @@ ErrorNumber DataSourceManager::verifyAndRetry(ErrorNumber failed, const DSDataSo
 
 ErrorNumber DataSourceManager::verifyDatabase(const DSDataSourceParameters& parameters,
                                               DSReportParameters* run) {
-    // Stored procedures are described with the values that they will be called with.
+    // Passes the parameters, because stored procedures are described with the values for which they will be
+    // called.
     DSReportParameters own(&document_);
     if (!run) own.replaceParameterSet(parameters);
     if (ErrorNumber error =
             report().resyncParameterSets(true, true, run ? run : &own, false, VerifyReason::run))
         return error;
-    // The verification went through the subreports too.
+    // The verification has included the subreports.
     isVerified_ = true;
     for (DataSourceManager* subreport : subreportManagers()) {
         subreport->isVerified_ = !subreport->report().databaseNeedsVerify;
@@ -365,7 +373,7 @@ ErrorNumber DataSourceManager::prepareDataForParameters(ReportView& view, bool& 
                                                         bool processedSoFar, bool makeDataSource) {
     ready = processed = true;
     const DSDataSourceParameters* parameters = view.parameters().findParameterSet(&document_);
-    // The view's run is that of a subreport alone.
+    // Does nothing if the view's run shows only a subreport, because it has no parameters for this document.
     if (!parameters) return errors::none;
     DSDataSourceBase* source = findDataSource(*parameters);
     if (!source || !isReadyForFile(*source)) {

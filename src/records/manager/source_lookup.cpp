@@ -1,5 +1,5 @@
-// Which data source serves a set of parameters. Each set of values has a tree: its root reads the whole
-// report, and below it hang the sources of the groups that were drilled into.
+// Finding and creating the data source for a set of parameters. Each set of values has a tree of sources: the
+// root reads the whole report, and the sources for drill-downs into groups are below it.
 #include <algorithm>
 
 #include "fields/definitions/parameter_field.h"
@@ -18,12 +18,13 @@ namespace varnock {
 
 namespace {
 
-// A drill-down to records in place of a group has no place in a tree.
+// Whether the parameters select records for a drill-down without a group path. Such a source has no place in
+// a tree.
 bool isStandalone(const DSDataSourceParameters& parameters) {
     return parameters.drillDown() && parameters.groupPath().count() == 0;
 }
 
-// Gives the parameters the group of their path, unless they have it.
+// Sets the drill-down parameters for the group of the path, unless they are already set.
 ErrorNumber findGroup(DSDataSource& holder, DSDataSourceParameters& parameters) {
     if (holder.getSavedRecordCount() == 0) return setError(sourceErrors::noRecordsToDrillInto);
     if (parameters.drillDown()) return errors::none;
@@ -43,8 +44,9 @@ ErrorNumber explain(ErrorNumber error) {
 
 }  // namespace
 
-// The same for sets with equal values of links, and for few others: each of thousands of subreports may be
-// linked to a parameter with thousands of values, of which the first will do.
+// Returns a key for `roots_`. It is equal for sets with the same linked values, and rarely for others. Uses
+// only the first values of each parameter, because thousands of subreports may be linked to a parameter with
+// thousands of values.
 std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& parameters) const {
     constexpr std::size_t mostValues = 8;
     std::vector<BYTE> key;
@@ -79,7 +81,7 @@ DataSourceManager::DSDataNode* DataSourceManager::findRoot(const DSDataSourcePar
         }
         rootsAreStale_ = false;
     }
-    // Several roots may have equal values by now; then the oldest source counts.
+    // Returns the oldest source if several roots have equal values by now.
     DSDataNode* root = nullptr;
     const auto [first, end] = roots_.equal_range(makeRootKey(parameters));
     for (auto candidate = first; candidate != end; ++candidate) {
@@ -92,7 +94,8 @@ DataSourceManager::DSDataNode* DataSourceManager::findRoot(const DSDataSourcePar
     return root;
 }
 
-// `nearest`: where the path has no source, that of the innermost group around it that has one.
+// Returns the node for the parameters' group path. If there is none, returns null or, with `nearest`, the
+// node of the innermost outer group that has one.
 DataSourceManager::DSDataNode* DataSourceManager::findNode(const DSDataSourceParameters& parameters,
                                                            bool nearest) const {
     DSDataNode* node = findRoot(parameters);
@@ -141,7 +144,7 @@ ErrorNumber DataSourceManager::findDataSourceForParameters(const DSDataSourcePar
 ErrorNumber DataSourceManager::checkGroups(const DSDataSourceParameters& parameters) {
     const std::span<const LONG> path = parameters.groupPath().numbers();
     DSDataSourceParameters ofLevel = parameters;
-    // From the outermost group on, since a source can't read a group that is gone.
+    // Begins with the outermost group, because a source can't read a group that no longer exists.
     for (std::size_t level = 0; level < path.size(); ++level) {
         ofLevel.setDrillDown(nullptr);
         ofLevel.setGroupPath(GroupPath(path.first(level)));
@@ -157,7 +160,7 @@ ErrorNumber DataSourceManager::checkGroups(const DSDataSourceParameters& paramet
     return errors::none;
 }
 
-// --- Making sources
+// --- Creating sources
 
 ErrorNumber DataSourceManager::createDataSources(const DSDataSourceParameters& parameters,
                                                  DSDataSourceBase*& source) {
@@ -187,7 +190,7 @@ ErrorNumber DataSourceManager::createRoot(const DSDataSourceParameters& paramete
                                           DSDataSourceBase*& source) {
     DSDataSourceParameters ofReport = parameters;
     ofReport.setDrillDown(nullptr);
-    // Alerts select among the records that the report has without them.
+    // Finds the source without the alerts first, because they select from its records.
     DataSourceUse unselected;
     if (parameters.hasSelection()) {
         DSDataSourceParameters plain = ofReport;
@@ -204,17 +207,20 @@ ErrorNumber DataSourceManager::createRoot(const DSDataSourceParameters& paramete
     return errors::none;
 }
 
-// `source` is that of the group around, and becomes the new one.
+// Creates the source for an inner group. `source` is the source of the outer group, and is set to the new
+// one.
 ErrorNumber DataSourceManager::createChild(const DSDataSourceParameters& parameters,
                                            DSDataSourceBase*& source) {
-    // Without this use, a source that was made only for the way here would stay for ever after a failure.
+    // Keeps the outer source in use, so that it is deleted after a failure if it was created only for this
+    // call.
     DataSourceUse outer(source);
     if (ErrorNumber error = completeFirstPass(source)) return error;
     outer.set(source);
     DSDataSource& holder = source->recordHolder();
     DSDataSourceParameters ofGroup = parameters;
     if (ErrorNumber error = findGroup(holder, ofGroup)) return error;
-    // Below the last level of a range the holder has no records: the group's own are read.
+    // Below the last level of its range, `holder` has no records, so the new source must read those of the
+    // group.
     const LevelRange* range = findLevelRange(parameters.groupPath().count() + 1);
     if (!range) return setError(sourceErrors::noSuchLevel);
     DSDataSet& dataSet = findOrAddDataSet(*range);
@@ -235,7 +241,8 @@ ErrorNumber DataSourceManager::completeFirstPass(DSDataSourceBase*& source) {
     return source->isDataComplete() ? errors::none : setError(errors::userCancelled);
 }
 
-// A source of a group whose outer group has none stays outside the trees, where nobody finds it.
+// Adds the source to a tree. If it is for a group whose outer group has no source, it stays outside the
+// trees, and can't be found.
 DSDataSourceBase& DataSourceManager::addDataSource(std::unique_ptr<DSDataSourceBase> source,
                                                    DSDataSet& dataSet) {
     const DSDataSourceParameters& parameters = source->parameters();
@@ -247,7 +254,7 @@ DSDataSourceBase& DataSourceManager::addDataSource(std::unique_ptr<DSDataSourceB
     node.dataSet = &dataSet;
     ++dataSet.nodeCount;
     node.isRoot = path.count() == 0 && !isStandalone(parameters);
-    // Should memory end here, the roots are made anew.
+    // Marks the roots as stale meanwhile, so that they are built again if memory runs out here.
     if (node.isRoot && !std::exchange(rootsAreStale_, true)) {
         roots_.emplace(node.rootKey = makeRootKey(parameters), &node);
         rootsAreStale_ = false;

@@ -1,5 +1,5 @@
-// A data source as the oldest files hold it: an archive in which the sections of its analysis lie between its
-// own.
+// Loading of data sources from the oldest files, whose archives contain the sections of the analysis between
+// those of the source.
 #include "formula/environment/formula_interface.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
@@ -120,7 +120,8 @@ ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
     if (fields.error()) return fields.error();
     if (ErrorNumber error = analysis.finishArchive(sizes, true)) return error;
 
-    // The records are converted before they are used, and their totals computed anew: `totallerType` stays 0.
+    // Leaves `totallerType` at 0, because the totals are computed again after the records have been
+    // converted.
     run.valid.savedRecords = bool(run.records);
     run.constantDatabaseValues = sizes.constantDatabaseFields;
     run.formulaConstantsLength = sizes.constantFormulaLength;

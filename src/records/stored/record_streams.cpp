@@ -10,7 +10,8 @@ namespace varnock {
 
 namespace {
 
-// A file that is only read keeps it, which is no error.
+// Deletes a stream that has been read. Ignores errors, because a file that was opened only for reading keeps
+// it.
 void removeReadStream(CZDoc& document, TextView name, DWORD number) {
     const CZErrorInfoPtr recorded = getCurrentError();
     document.destroyBinaryData(number, name);

@@ -1,5 +1,5 @@
-// The numbered record streams that a report's saved data has beside its contents. Each is read once: loading
-// removes it, and the next save writes it anew.
+// The numbered streams that a file has for saved data, apart from the report itself. Loading deletes each
+// stream after reading it, and the next save writes it again.
 #pragma once
 
 #include <functional>
@@ -15,18 +15,19 @@ struct RecordStreamName {
     TextView name;
     DWORD number = 0;
     WORD version = TslvStream::reportVersion;
-    // That of the document's saved data.
+    // The format of the document's saved data.
     WORD format = 0;
 };
 
 using RecordStreamUse = std::function<ErrorNumber(TslvStream&)>;
 
-// Compressed, behind a header. After an error there is no stream.
+// Writes a compressed stream with a header. Deletes it after an error.
 ErrorNumber writeRecordStream(CZDoc& document, const RecordStreamName& stream, const RecordStreamUse& write);
-// Older streams have no header. `found` is false, without an error, when the file doesn't have the stream.
+// Reads a stream, with or without a header, and deletes it. `found` is false, without an error, if the file
+// doesn't have the stream.
 ErrorNumber readRecordStream(CZDoc& document, const RecordStreamName& stream, const RecordStreamUse& read,
                              bool& found);
-// The oldest files have an archive in its place. fileNotFound when they don't have it.
+// Reads the archive that the oldest files have instead of the stream. Returns fileNotFound if there is none.
 ErrorNumber readArchiveStream(CZDoc& document, TextView name, DWORD number,
                               const std::function<ErrorNumber(CArchive&)>& read);
 

@@ -18,7 +18,7 @@ void SideStream::discard() {
     adoption_.cancel();
     if (!isStored()) return;
     const RDReportDocument& document = *context_.getDocument();
-    // While a save writes another file, the old one stays as it is.
+    // Keeps the stream while a save writes another file, because the old file must stay as it is.
     const bool destroy = document.homeStorage() == document.rootStorage();
     context_.getSubStorageCache()
         .closeStorage(place_.number, name_, document.homeStorage(), destroy)
@@ -48,7 +48,7 @@ ErrorNumber SideStream::replace(const Write& write, Place& written) {
     if (!file) return setError(errors::fileFailed);
     if (ErrorNumber error = file->seekToEnd(written.offset)) return error;
     if (ErrorNumber error = write(*file, written)) return error;
-    // Attached once the save is kept, so that the next save removes it.
+    // Uses the new part once the save has succeeded. The next save then removes it.
     adoption_.expect(document, [this, written] { attach(written); });
     return errors::none;
 }

@@ -1,4 +1,4 @@
-// A data source's part of a numbered stream beside its records: that of its totals, or of its constants.
+// A data source's part of a numbered stream. It contains the source's totals or its constants.
 #pragma once
 
 #include "foundation/files/file_base.h"
@@ -8,7 +8,8 @@ namespace varnock {
 
 class DSReportContext;
 
-// Only number and place are kept: every save closes the stream. The context outlives it.
+// Stores only the stream's number and the part's position, because every save closes the stream. The context
+// must outlive it.
 class SideStream {
 public:
     struct Place {
@@ -24,15 +25,16 @@ public:
 
     const Place& place() const noexcept { return place_; }
     bool isStored() const noexcept { return place_.number != 0; }
-    // A part of the file that is being read.
+    // Uses a part that the file already contains, instead of the previous one.
     void attach(const Place& place);
-    // The stream leaves the file with its last user, unless the report is being closed.
+    // Ends the use of the part. The last user's call deletes the stream from the file, unless the report is
+    // being closed.
     void discard();
-    // Stands at the part's beginning. invalidRecord when the stream is shorter than the part.
+    // Opens the stream at the beginning of the part. Returns invalidRecord if the stream is too short.
     ErrorNumber openForReading(CZFileBase*& file) const;
 
-    // During a save, when the old part isn't needed any more. `write` appends to the stream and tells where;
-    // the new part is taken over if the save is kept.
+    // Called during a save, when the old part isn't needed any more. `write` appends the new part to the
+    // stream and returns its place in `written`. The new part is used if the save succeeds.
     using Write = std::function<ErrorNumber(CZFileBase& file, Place& written)>;
     ErrorNumber replace(const Write& write, Place& written);
 

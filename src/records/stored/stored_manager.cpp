@@ -1,5 +1,5 @@
-// The data sources of a document in its file: one stream with its data sets, each with its analysis and
-// sources.
+// Saving and loading of a document's data sources. One stream contains its data sets, each with its analysis
+// and its sources.
 #include <algorithm>
 
 #include "foundation/archives/archive_fields.h"
@@ -33,7 +33,8 @@ constexpr RecordKind dataSetEnd{4, managerVersion, LengthWidth::none, managerEnd
 constexpr WORD noStoredIndex = 0xFFFF;
 constexpr WORD schemaWithEntries = 0x0501;
 
-// Other sources are made again from primary ones at no cost.
+// Whether a file must store the source. Other sources can be created from the primary ones without reading
+// records.
 bool isPrimarySource(const DSDataSourceBase& source) {
     return !source.hasParameterSelection() && (!source.hasDrillDownParameters() || source.isDrillDownRoot());
 }
@@ -89,7 +90,8 @@ ErrorNumber DataSourceManager::discardAllStoredData() {
 
 ErrorNumber DataSourceManager::discardStoredData(DSDataSource& source) {
     const ErrorNumber error = source.discardSavedData();
-    // Damaged data is read anew. What only the machine failed to bring in stays, and the save fails.
+    // Discards damaged data, so that it is read again. After errors such as too little memory, keeps the
+    // data, and the save fails.
     if (!error || ensureCurrentError(error)->isOfMachine()) return error;
     source.invalidate();
     return errors::none;
@@ -111,13 +113,13 @@ ErrorNumber DataSourceManager::store(DWORD number, WORD format) {
 ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
     storedHandles_.clear();
     storedIndexes_.clear();
-    // From the outermost range on, so that each source is read after the one above it.
+    // Begins with the outermost range, so that each source is loaded after its outer source.
     std::vector<DSDataSet*> sets;
     for (const auto& dataSet : dataSets_) {
         if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed()) sets.push_back(dataSet.get());
     }
     std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
-    // Sources that are found through others stay out with these.
+    // Also leaves out the inner data sets, because their sources are found through the outer ones.
     sets.erase(std::ranges::find_if(
                    sets, [this](const DSDataSet* dataSet) { return staysOut(dataSet->analysis()); }),
                sets.end());
@@ -129,7 +131,7 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
     for (DSDataSet* dataSet : sets) {
         std::vector<DSDataSourceBase*> sources;
         for (const auto& [handle, node] : nodes_) {
-            // A source on the way to a primary one must be there for that to be found.
+            // Includes the outer sources through which a primary one is found.
             const bool isNeeded = isPrimarySource(*node.source) ||
                                   (levelRanges_.size() > 1 && !node.source->hasParameterSelection());
             if (node.dataSet == dataSet && isNeeded &&
@@ -207,8 +209,8 @@ ErrorNumber DataSourceManager::loadDataSets(TslvStream& stream, WORD format) {
     return loadMark(stream, managerEnd);
 }
 
-// A source that can't be loaded is no error of the file: the report is then without data. Where the machine
-// has failed, the next attempt may find it.
+// Loads the report without data if a source can't be loaded. Returns errors such as too little memory,
+// because the next attempt may succeed.
 ErrorNumber DataSourceManager::loadV60(CArchive& archive, WORD schema, bool& loaded) {
     DiagnosticsEvent event(u"Loading data sources for V60 report");
     storedHandles_.clear();
@@ -256,7 +258,7 @@ ErrorNumber DataSourceManager::resetDataSetsWithLegacyRecords(std::unique_ptr<Sa
 
 ErrorNumber DataSourceManager::prepareLoadedSavedData() {
     if (!document_.isSubreport()) {
-        // Each run keeps its source, and each of those the sources of its subreports. All others go.
+        // Binds each run to its source, which uses the sources of its subreports. Then deletes all others.
         const SharedObjectPool& pool = document_.getSharedObjectPool();
         for (const auto& handle : pool.handles()) handle->bindExistingDataSource();
         releaseUnusedDataSources();

@@ -31,7 +31,7 @@ void offsetTableFields(RecordFields& record, std::vector<DWORD>& offsets) {
     if (isThere) record.list32(offsets, [&](DWORD& offset) { record.int32(offset); });
 }
 
-// The parameters by which the source with the records is found again.
+// Loads the parameters of the source that has the records, and finds the source by them.
 ErrorNumber loadParentSource(TslvStream& stream, const DataDocument& document, DSDataSource*& parent) {
     DSDataSourceParameters parameters;
     if (ErrorNumber error = parameters.load(stream)) return error;
@@ -46,7 +46,7 @@ ErrorNumber loadOwnParameters(TslvStream& stream, const DataDocument& document,
     return parameters.document() == &document ? errors::none : setError(errors::invalidRecord);
 }
 
-// --- What both kinds have
+// --- Data of both kinds of sources
 
 struct StoredBase {
     struct Link {
@@ -92,7 +92,8 @@ void StoredBase::fields(RecordFields& record) {
     for (Alert& alert : alerts) record.int32(alert.count);
 }
 
-// The linked sources can be found already: subreports are loaded before their main report.
+// Links the source to the stored sources of its subreports, which are loaded before their main report, and
+// adds the alerts.
 void StoredBase::giveTo(DSDataSourceBase& source) const {
     const DataDocument& document = source.document();
     for (const Link& link : links) {
@@ -122,7 +123,7 @@ void runFields(RecordFields& record, StoredBase& base, StoredRun& run) {
         record.version() >= versionWithWideLengths ? record.int32(*length) : record.int16(*length);
     }
     record.int32(run.recordCount);
-    record.int16(run.cameSorted);  // 0 in older files, which don't tell
+    record.int16(run.cameSorted);  // 0 in older files, which don't contain it
     record.int32(run.dataDate);
     record.int32(run.dataTime);
     record.int16(valid.savedRecords);
@@ -204,7 +205,7 @@ ErrorNumber loadDrillDown(TslvStream& stream, const SourceSurroundings& surround
     return errors::none;
 }
 
-// The parts that the run's own record announces.
+// Loads the parts that the run's own record announces.
 ErrorNumber loadRecords(TslvStream& stream, const SourceSurroundings& surroundings, StoredRun& run) {
     if (run.valid.savedRecords) {
         run.records = new SRSavedRecords(surroundings.context, surroundings.analysis.layout());

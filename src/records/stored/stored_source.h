@@ -1,11 +1,12 @@
-// One data source in the stream of its manager. Its records, totals and constants lie in streams beside that.
+// Saving and loading of one data source in the manager's stream. Its records, totals and constants are in
+// other streams.
 #pragma once
 
 #include "records/source/data_source_base.h"
 
 namespace varnock {
 
-// What a source is loaded with. Its analysis has been loaded before.
+// The objects that a data source needs for loading. The analysis must have been loaded before.
 struct SourceSurroundings {
     DataDocument& document;
     DSReportContext& context;
@@ -14,10 +15,11 @@ struct SourceSurroundings {
 };
 
 ErrorNumber saveDataSource(TslvStream& stream, DSDataSourceBase& source);
-// None, and no error, for a source of an unknown kind and for one whose parent isn't there.
+// `source` becomes null, without an error, if the file's source is of an unknown kind or its parent doesn't
+// exist.
 ErrorNumber loadDataSource(TslvStream& stream, const SourceSurroundings& surroundings,
                            std::unique_ptr<DSDataSourceBase>& source);
-// The oldest files (archived_source.cpp). Here the analysis is loaded along with the source.
+// Loads a data source from the oldest files, together with the analysis (archived_source.cpp).
 ErrorNumber loadArchivedDataSource(CArchive& archive, const SourceSurroundings& surroundings,
                                    std::unique_ptr<DSDataSourceBase>& source);
 
