@@ -1,4 +1,4 @@
-// The grids of cross-tabs, charts and maps, for the group in which a cursor stands.
+// The grids of cross-tabs, charts and maps, for the group of a cursor's current record.
 #include <algorithm>
 
 #include "fields/definitions/formula_field.h"
@@ -21,7 +21,8 @@ namespace {
 
 constexpr ErrorNumber printTimeFormulasFailed{29737};
 
-// Walks with a cursor of its own, so that the one that asks stays where it is.
+// The records as they are printed. They are read with a separate cursor, so that the original one doesn't
+// move.
 class RecordsAsPrinted final : public PrintedRecords, private RunningTotalSource {
 public:
     explicit RecordsAsPrinted(RecordCursor& origin)
@@ -29,7 +30,8 @@ public:
 
     ErrorNumber walk(DWORD firstIndex, DWORD count, std::span<RDFormulaFieldDefinition* const> formulas,
                      const Visit& visit) override {
-        // Restored at the end, since the formulas are evaluated again when the records are printed.
+        // Saves the variables and restores them at the end, because the formulas are evaluated again when the
+        // records are printed.
         CountedPtr<FLFormulaVariableSet> variables;
         ErrorNumber error =
             origin_.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables);
@@ -46,7 +48,7 @@ private:
         DSDataSourceBase& holder = *cursor_.dataSource();
         const bool isAtOrigin =
             origin_.dataSource()->mapRecordNumber(origin_.getCurrentRecordNumber()) == index;
-        // The first record from `index` on that the group selection keeps.
+        // Finds the first record from `index` on that the group selection keeps.
         DSRecordValueCache first;
         first.addRef();
         if (ErrorNumber error =
@@ -82,7 +84,7 @@ private:
     RecordCursor cursor_;
 };
 
-// None for a grid that isn't to be kept.
+// Returns the key under which the grid is stored; none if it must not be stored.
 ErrorNumber makeKeptGridKey(DSDataSourceBase& source, DWORD record, const RDCrossTabObject& crossTab,
                             std::optional<CrossTabGridKey>& key) {
     DSDataSource& holder = source.recordHolder();
@@ -91,7 +93,8 @@ ErrorNumber makeKeptGridKey(DSDataSourceBase& source, DWORD record, const RDCros
     if (ErrorNumber error = holder.getGroupAt(crossTab.getAreaGroupLevel(), record, group); error || !group)
         return error;
     key = {holder.handle(), {static_cast<LONG>(group->firstRecord())}};
-    // A drill-down counts its records and running totals from its own beginning.
+    // Adds the drill-down to the key, because it counts its records and running totals from its own
+    // beginning.
     if (&source != &holder) {
         key->groupNumbers.push_back(source.getDrillDownLevel());
         key->groupNumbers.push_back(static_cast<LONG>(source.getRecordOffset()));
@@ -122,7 +125,7 @@ ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr
         key->groupNumbers.insert(key->groupNumbers.end(), moment->begin(), moment->end());
         grid = kept.findGrid(crossTab, *key);
         if (grid) return errors::none;
-        // The grid depends on the moment of printing: only the latest one of a group is kept.
+        // Removes the group's previous grid, because its values belong to an earlier moment of printing.
         if (!moment->empty()) kept.removeGridsBelow(crossTab, *group);
     }
     RecordsAsPrinted records(*this);

@@ -1,4 +1,4 @@
-// The values of fields in the records that a cursor has at hand.
+// The values of fields in the previous, current and next record of a cursor.
 #include "database/definition/long_keys.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/parameter_field.h"
@@ -50,7 +50,7 @@ ErrorNumber RecordCursor::readValue(RecordPlace place, const RDFieldDefinition& 
             if (record->skipped) record->clearLevelValues(1);
             setSpecialVariableValue(QVSpecialVarType::recordNumber, recordCounter_ + 2, *record);
         }
-        // Without this cursor, a formula that is evaluated on demand sees `record` as the current one.
+        // Passes no cursor, so that a formula that is evaluated on demand uses `record` as the current one.
         return record->getValue(*kept, value, nullptr);
     }
 
@@ -145,7 +145,8 @@ bool RecordCursor::hasShown(const RDSection* section) const noexcept {
 ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RDSection* section,
                                         bool& same) {
     same = false;
-    // Of running totals only the present values are kept: better one too many than none.
+    // Treats running totals as different, because only their current values are known, and a repeated value
+    // is better than a missing one.
     if (!hasShown(section) || field.getKind() == FieldKind::runningTotal) return errors::none;
     const Record previous = std::exchange(records_[0], shown_[section->code().sectionIndex].last);
     const ErrorNumber error = isSameAsPrevious(field, same);
@@ -155,14 +156,15 @@ ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RD
 
 bool RecordCursor::noteAmount(const void* place) {
     const auto known = std::ranges::find(amounts_, place, &ShownAmount::place);
-    // A section that is laid out anew shows the same copy of the same record again.
+    // An amount also counts as the first if its section is laid out again for the same copy of the same
+    // record.
     if (known != amounts_.end())
         return known->recordCounter == recordCounter_ && known->copy == pageFlags.copy;
     amounts_.push_back({place, recordCounter_, pageFlags.copy});
     return true;
 }
 
-// --- What is computed while printing
+// --- Values that are computed while printing
 
 void RecordCursor::setSpecialVariableValue(QVSpecialVarType type, DWORD value,
                                            DSRecordValueCache& record) const {
@@ -179,7 +181,7 @@ void RecordCursor::setPageNumber(DWORD page) {
 ErrorNumber RecordCursor::setPageCount(std::optional<DWORD> count, DWORD page) {
     DSRecordValueCache* record = currentRecord();
     if (!source_ || !record || &record->layout() != &source_->recordHolder().layout()) return errors::none;
-    // Until the count is known, this page counts as the last one.
+    // Uses this page as the last one until the count is known.
     setSpecialVariableValue(QVSpecialVarType::totalPageCount, count.value_or(page), *record);
     const FieldPlace* place = source_->recordHolder().plan().specialPlace(QVSpecialVarType::pageNofM);
     if (!place) return errors::none;
@@ -195,7 +197,7 @@ ErrorNumber RecordCursor::setPageCount(std::optional<DWORD> count, DWORD page) {
 ErrorNumber RecordCursor::evaluateDependentFormulas(const RDSection& section) {
     FirstPassAnalysisObject* analysis = source_ ? source_->firstPassAnalysis() : nullptr;
     if (!analysis || !currentRecord() || !analysis->hasPrintTimeFormulas(section)) return errors::none;
-    // The report has changed under the cursor.
+    // Fails if the report has changed since the record was read.
     if (analysis->layout() != &currentRecord()->layout()) return setError(valueFailed, errors::notSupported);
     return analysis->evaluatePrintTimeFormulas(section, *this, *currentRecord());
 }

@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// FNV-1a, which is the same in every process: the numbers are saved with the grids.
+// An FNV-1a hash, because this is the same in every process: the numbers are saved with the grids.
 class MomentDigest {
 public:
     void addBytes(std::string_view bytes) {
@@ -77,7 +77,7 @@ ErrorNumber describePrintingMoment(const RDCrossTabObject& crossTab, RecordCurso
         hasRunningTotals = hasRunningTotals || field->getKind() == FieldKind::runningTotal;
         if (field->isFormulaBased() && field->isEvaluatedWhilePrinting()) {
             const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*field);
-            // A function library may have a state of its own.
+            // Gives no answer, because a function library may have a state of its own.
             if (formula.facts().usesNonLocalVariables && !formula.userLibraryFunctions().empty())
                 return errors::none;
             addVariablesOf(formula, cursor.getVariableSet(), digest);

@@ -1,5 +1,5 @@
-// What a cross-tab's values depend on beside the data: variables and special fields, as they stand when it is
-// printed.
+// The values on which a cross-tab depends in addition to the records: variables and special fields, as they
+// are when it is printed.
 #pragma once
 
 #include <optional>
@@ -12,9 +12,9 @@ namespace varnock {
 class RDCrossTabObject;
 class RecordCursor;
 
-// Numbers from 0 on that differ when those values do; empty for a cross-tab that uses none. No answer when it
-// depends on what can't be told at this place: the pages, the states of function libraries, or what variables
-// were on earlier records.
+// Sets `moment` to numbers that differ if these values do; they aren't negative. It becomes empty if the
+// cross-tab uses no such values, and none if they can't be described here, because they depend on pages, on
+// the states of function libraries, or on variables at earlier records.
 ErrorNumber describePrintingMoment(const RDCrossTabObject& crossTab, RecordCursor& cursor,
                                    std::optional<std::vector<LONG>>& moment);
 

@@ -1,11 +1,11 @@
-// Where a record cursor stands, so that another one can go on from there.
+// The position of a record cursor, from which another cursor can continue.
 #pragma once
 
 #include "rows/buffers/record_value_cache.h"
 
 namespace varnock {
 
-// As made, it means the first record that the group selection keeps.
+// By default, the position of the first record that the group selection keeps.
 struct ReadPosition {
     struct Entry {
         LONG record = -1;  // in print order; -1 for none
@@ -17,7 +17,7 @@ struct ReadPosition {
     Entry previous;
     Entry current;
     Entry next;
-    // Records and groups that the walk has left behind.
+    // How many records and groups the cursor has passed.
     DWORD recordCounter = 0;
     DWORD groupCounter = 0;
 

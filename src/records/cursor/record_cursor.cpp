@@ -1,4 +1,4 @@
-// How a cursor moves. Its three buffers take turns, so that a step allocates nothing.
+// The movements of a cursor. It reuses its three record buffers, so that a step allocates no memory.
 #include "records/cursor/record_cursor.h"
 
 #include <algorithm>
@@ -54,7 +54,7 @@ void RecordCursor::update(CZObject*, DWORD hint1, WordParam) {
 
 // --- Moving
 
-// An empty buffer in that place: the one that is there, unless somebody else holds it.
+// Returns an empty record buffer for that place. Reuses the existing one, unless it is shared.
 DSRecordValueCache& RecordCursor::renew(RecordPlace place) {
     Record& record = records_[static_cast<std::size_t>(place)];
     if (record && !record->isShared()) {
@@ -86,7 +86,8 @@ ErrorNumber RecordCursor::seekAndRestore(const ReadPosition& position, const FLF
     return error ? setError(seekFailed, error) : errors::none;
 }
 
-// A record that a walk has been on has passed the selections, and has the marks that the walk gave it.
+// Reads a record that a cursor has visited before. It has passed the selections then, so only its group marks
+// are restored.
 ErrorNumber RecordCursor::fetchKnown(RecordPlace place, const ReadPosition::Entry& entry,
                                      DSStatusSink* sink) {
     const Record record = &renew(place);
@@ -151,13 +152,13 @@ ErrorNumber RecordCursor::moveOn(DSStatusSink* sink, SkipLevel skip) {
         return errors::none;
     }
     current.copyFrom(*recordAt(RecordPlace::previous), true);
-    // Nothing tells which groups began among the records that were passed over.
+    // Clears the values of all groups, because any of them may have changed among the skipped records.
     if (current.skipped) current.clearLevelValues(1);
     if (current.marks.beginsGroup) ++groupCounter_;
     setSpecialVariableValue(QVSpecialVarType::groupNumber, groupCounter_ + 1, current);
 
     if (const SkipLevel own = getSkipLevel()) skip = std::min(*own, skip.value_or(*own));
-    // Records that are passed over count too.
+    // Counts the skipped records too.
     if (skip) recordCounter_ = current.recordNumber;
     setSpecialVariableValue(QVSpecialVarType::recordNumber, recordCounter_ + 1, current);
     if (ErrorNumber error = fetchNext(sink, skip)) return error;
@@ -180,7 +181,7 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
             number = last;
             skips = true;
         } else if (last > number) {
-            // The selections may reject the group's last records, or all that are left of it.
+            // Finds the last record of the group that the selections keep, if there is one.
             const Record lastKept = &renew(RecordPlace::next);
             const RecordRequest request{
                 .record = last, .applyGroupSelection = true, .forward = false, .bound = number};
@@ -192,14 +193,15 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     }
 
     const Record following = &renew(RecordPlace::next);
-    // The group selection asks for totals, which mostly are the same as on the current record.
+    // Copies the current record's totals, because the group selection needs them, and they are mostly the
+    // same.
     if (!skips && !source_->recordHolder().plan().groupSelection.empty())
         following->copyFrom(*current, false);
     if (ErrorNumber error =
             source_->fetchRecord({.record = number, .applyGroupSelection = true}, *following, sink)) {
         return error;
     }
-    // Reading lets the host's messages through, which may end the source.
+    // Reading lets the host process messages, which may delete the source.
     if (!source_) return errors::notSupported;
     following->skipped = skips;
     markEndOfCurrent();
@@ -207,8 +209,8 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     return errors::none;
 }
 
-// The totaller's own mark is missing while the group is open, and too deep when the following groups are
-// rejected.
+// Corrects the mark at which groups end. The totaller's mark is missing while a group is incomplete, and too
+// deep if the following groups are rejected.
 void RecordCursor::markEndOfCurrent() {
     GroupMarks& marks = currentRecord()->marks;
     const DSRecordValueCache& following = *recordAt(RecordPlace::next);
@@ -292,7 +294,7 @@ DWORD RecordCursor::getLastRecordOfGroup(DWORD record, WORD level) const {
     std::optional<TotallerGroup> group;
     if (!source_ || source_->getGroupAt(level, record, group) || !group) return record;
     const DWORD last = group->firstRecord() + group->recordCount() - 1 - source_->getRecordOffset();
-    // The group may be one around a drill-down's own.
+    // Limits the result to the drill-down's records, because the group may contain the drill-down.
     return source_->getKind() == DSDataSourceBase::Kind::drillDown
                ? std::min(last, source_->getSavedRecordCount() - 1)
                : last;
@@ -320,15 +322,16 @@ void RecordCursor::setRunningTotals(std::shared_ptr<const DSGroupSummaries> tota
 }
 
 ErrorNumber RecordCursor::addToRunningTotals() {
-    // Whoever else holds these totals keeps them as they are.
+    // Copies the totals if they are shared, so that the other owners keep them unchanged.
     if (runningTotals_.use_count() > 1) runningTotals_ = std::make_shared<DSGroupSummaries>(*runningTotals_);
     const ErrorNumber error = const_cast<DSGroupSummaries&>(*runningTotals_).addRecord(*this);
-    // A formula that a condition asked for has seen the totals without this record.
+    // Clears formula values that a condition may have used, because they were computed from the totals
+    // without this record.
     if (currentRecord()) currentRecord()->clearOnDemandValues();
     return error;
 }
 
-// --- For formulas
+// --- Called by formulas
 
 void RecordCursor::setInRepeatedGroupHeader(bool repeated) {
     if (std::exchange(isInRepeatedHeader_, repeated) != repeated && currentRecord())

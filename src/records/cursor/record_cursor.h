@@ -1,4 +1,5 @@
-// Walks the records of a data source in print order, with the previous, the current and the next one at hand.
+// A cursor over the records of a data source in print order. The previous and the next record are also
+// available.
 #pragma once
 
 #include <array>
@@ -27,16 +28,16 @@ class RDSection;
 enum class QVSpecialVarType : LONG;
 struct DSRecordSnapshot;
 
-// Of a group on this level that begins with the current record, only the first and the last record are
-// visited. None: every record is.
+// If a group on this level begins with the current record, only the first and the last record of the group
+// are visited. If none, every record is.
 using SkipLevel = std::optional<WORD>;
 
-// When its data source ends, the cursor is at its end and has no values.
+// When its data source is deleted, the cursor is at its end and has no values.
 class RecordCursor final : public DSRecordCursor, public CZObject {
 public:
-    // Ends with its last reference.
+    // Creates a cursor that is deleted with its last reference.
     static CountedPtr<RecordCursor> create(DSDataSourceBase& source);
-    // For the stack or as a member; references then don't end it.
+    // For cursors on the stack or as members, which references don't delete.
     explicit RecordCursor(DSDataSourceBase& source);
     ~RecordCursor() override;
     RecordCursor(const RecordCursor&) = delete;
@@ -46,62 +47,68 @@ public:
     void release() override;
     DSDataSourceBase* dataSource() const noexcept { return source_; }
 
-    // --- Moving. Records are read from the database as far as they are needed. Without a sink, the source's.
-    // Leaves running totals and formula variables as they are.
+    // --- Moving. Reads more records from the database if necessary. If `sink` is null, uses the source's.
+    // Moves to the position, but leaves running totals and formula variables unchanged.
     ErrorNumber seek(const ReadPosition& position, DSStatusSink* sink = nullptr, SkipLevel skip = {});
-    // The same, and the source's variables become `variables`; none means those at the end of the first pass.
+    // Like `seek`, but also restores the source's variables; null means their values at the end of the first
+    // pass.
     ErrorNumber seekAndRestore(const ReadPosition& position, const FLFormulaVariableSet* variables,
                                DSStatusSink* sink = nullptr, SkipLevel skip = {});
-    // Adds the record that it reaches to the running totals.
+    // Moves to the next record, and adds it to the running totals.
     ErrorNumber next(DSStatusSink* sink = nullptr, SkipLevel skip = {});
     ReadPosition getPosition() const;
-    // Stands on one record of the caller's, without neighbours; none lets go of it.
+    // Makes the caller's record the current one, without changing its neighbours. Null releases it.
     void setCurrentRecord(DSRecordValueCache* record);
 
     // --- The current record.
     bool isAtEnd() const noexcept;
-    // At the end, and there never was a record.
+    // Whether the cursor is at the end because there are no records.
     bool hasNoRecords() const noexcept;
-    // Most charts and cross-tabs also count records of groups that are on no page.
+    // Whether the source has selected any records. Most charts and cross-tabs also show records of groups
+    // that are on no page.
     bool selectsRecords() const;
-    // Whether groups and details are shown where it stands. Without a record, only a report that reads
-    // nothing shows them, once, and its selection may still refuse that.
+    // Whether groups and details are shown at the current position. Without a record, they are shown only if
+    // the report doesn't read any, and then once, unless its selection rejects this.
     ErrorNumber showsDetails(bool& shows);
-    // Its place in print order.
+    // Returns the current record's position in print order.
     DWORD getCurrentRecordNumber() const noexcept;
-    // The groups from `startLevel` inwards begin with it, those from `endLevel` inwards end; 0 is the report.
+    // The groups from `startLevel` inwards begin with the current record, and those from `endLevel` inwards
+    // end with it. Level 0 is the report.
     bool startsGroups() const noexcept;
     WORD startLevel() const noexcept;
     bool endsGroups() const noexcept;
     WORD endLevel() const noexcept;
-    // It both begins and ends groups from now on: for a report without records.
+    // Makes the current record begin and end groups, for a report without records.
     void markGroupBoundaries();
-    // The level from which on the details of its groups are passed over, if any.
+    // Returns the level from which inwards the details of groups are skipped, if any.
     SkipLevel getSkipLevel() const noexcept;
-    // At the end, only the whole report is left, the group of level 0.
+    // Whether there is a current group on that level. At the end, only the whole report (level 0) is left.
     bool isInGroup(WORD level) const noexcept { return level == 0 || !isAtEnd(); }
-    // How deep its group on that level stands in a hierarchy; 0 without one.
+    // Returns how deep the record's group on that level is in its hierarchy; 0 without a hierarchy.
     WORD getHierarchyDepth(WORD level) const;
-    // The record itself where it has no group on that level.
+    // Returns the last record of the group on that level that contains `record`; `record` itself if there is
+    // none.
     DWORD getLastRecordOfGroup(DWORD record, WORD level) const;
     DSRecordValueCache* currentRecord() const noexcept { return records_[1].get(); }
 
-    // False for what is in use, but isn't read, such as a column that only an SQL expression names.
+    // Whether the field's values are read. Fields can be in use without being read, such as a column that
+    // only an SQL expression names.
     bool hasField(const RDFieldDefinition& field) const;
-    // --- Values. Those of `getValue` cost no allocation, and memos come as texts.
+    // --- Values. `getValue` allocates no memory, and returns memos as texts.
     ErrorNumber getValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) override;
     std::uint64_t versionOfValues(const RDFieldDefinition& field) const override;
     ErrorNumber getValues(RecordPlace place, const RDFieldDefinition& field, std::vector<const void*>& values,
                           std::vector<BYTE>& rangeFlags) override;
-    // The bytes of a blob field in the current record, valid until the cursor moves; empty for none.
+    // Returns the bytes of a blob in the current record, which are valid until the cursor moves; empty for
+    // null.
     ErrorNumber getBlob(const RDFieldDefinition& field, std::span<const BYTE>& bytes);
     ErrorNumber isSameAsPrevious(const RDFieldDefinition& field, bool& same);
     void setPageNumber(DWORD page);
-    // Also makes the text of "Page N of M".
+    // Also sets the text of the special field "Page N of M".
     ErrorNumber setPageCount(std::optional<DWORD> count, DWORD page);
 
-    // --- What repeats. Sections of details may leave out what the last record that they have shown had as
-    // well. There is no such record at the top of a page and after headers and footers.
+    // --- Repeated values. Sections of details may leave out values that the last record they have shown also
+    // had. There is no such record at the top of a page and after headers and footers.
     void noteShown(const RDSection& section);
     void forgetShown() noexcept {
         shown_.clear();
@@ -109,54 +116,56 @@ public:
     }
     bool hasShown(const RDSection* section) const noexcept;
     ErrorNumber isSameAsShown(const RDFieldDefinition& field, const RDSection* section, bool& same);
-    // The object or text element shows an amount for the current record; whether that is its first since
-    // then.
+    // Called when the object or text element at `place` shows an amount for the current record. Returns
+    // whether this is its first amount since `forgetShown`.
     bool noteAmount(const void* place);
 
-    // --- Formulas that run while printing, and their variables, which are the data source's.
-    // Runs those of the section, in their order, and keeps their results with the current record.
+    // --- Formulas that are evaluated while printing, and their variables, which belong to the data source.
+    // Evaluates the section's formulas in their order, and stores their results with the current record.
     ErrorNumber evaluateDependentFormulas(const RDSection& section);
     ErrorNumber restoreFormulaVariables(const FLFormulaVariableSet* variables);
     ErrorNumber snapshotFormulaVariables(FLFormulaVariableSet::Mode mode,
                                          CountedPtr<FLFormulaVariableSet>& snapshot);
-    // What has been computed for the current record while printing; none when there is nothing to keep.
+    // Returns the values that were computed for the current record while printing; null if there are none.
     std::shared_ptr<const DSRecordSnapshot> takeRecordSnapshot() const;
     void restoreRecordSnapshot(const DSRecordSnapshot& snapshot);
 
-    // --- Running totals. A cursor has none until it is told to start them or is given some.
+    // --- Running totals. A cursor has none until they are started or set.
     bool reportHasRunningTotals() const;
-    // Anew, with the current record as their first. Does nothing in a report without any.
+    // Starts the totals with the current record as their first. Does nothing if the report has no running
+    // totals.
     ErrorNumber startRunningTotals();
-    // As they stand, the current record included. Costs nothing until the cursor moves on.
+    // Returns the current totals, which include the current record. They are copied only when the cursor
+    // moves on.
     std::shared_ptr<const DSGroupSummaries> runningTotals() const noexcept { return runningTotals_; }
-    // Those of the current record.
+    // `totals` must include the current record.
     void setRunningTotals(std::shared_ptr<const DSGroupSummaries> totals);
 
-    // That of the group on the cross-tab's level that holds the current record, of level 0 at the end, too.
-    // There is none without records.
+    // Returns the grid for the current record's group on the cross-tab's level. At the end, there is one only
+    // for level 0. `grid` becomes null if there are no records.
     ErrorNumber getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
-    // Fills an empty grid with what its chart or map shows for the current record's group, which must be
-    // complete.
+    // Fills an empty grid with the values that its chart or map shows for the current record's group, which
+    // must be complete.
     ErrorNumber fillValueGrid(DSGridValueBase& grid);
     // Gives a subreport's parameters the values that its links take from the current record.
     ErrorNumber bindSubreportLinks(const RDPromptingVarLinkObject& links, DSDataSourceParameters& parameters);
 
-    // --- For formulas.
+    // --- Called by formulas.
     bool hasPreviousRecord() const override;
     bool hasNextRecord() const override;
     bool isInRepeatedGroupHeader() const override { return isInRepeatedHeader_; }
-    // Formulas that have asked for it are computed anew.
+    // Also clears the results of formulas that are evaluated on demand, because they may depend on it.
     void setInRepeatedGroupHeader(bool repeated);
     WORD getDrillDownGroupLevel() const override;
     DWORD getDataSourceHandle() const override;
     FLFormulaVariableSet* getVariableSet() const override;
 
-    // What page formatting is doing; the cursor only carries it to the objects.
+    // The state of page formatting. The cursor only passes it to the objects.
     struct PageFlags {
         bool rawOutput = false;
-        // The page is shown before all pages are counted.
+        // Whether the page is shown before all pages are counted.
         bool lacksPageCount = false;
-        // Of the details, from 1.
+        // The number of the current copy of the details, from 1.
         WORD copy = 1;
     };
     PageFlags pageFlags;
@@ -165,7 +174,8 @@ private:
     using Record = CountedPtr<DSRecordValueCache>;
     struct ShownRecord {
         Record last;
-        // The current record takes its place when the cursor moves on: copies of the details repeat it whole.
+        // Whether the current record becomes `last` when the cursor moves on. It doesn't before, because
+        // further copies of the details repeat the whole record.
         bool isCurrent = false;
     };
 
@@ -184,10 +194,10 @@ private:
     ErrorNumber addToRunningTotals();
 
     DSDataSourceBase* source_;
-    // By RecordPlace.
+    // Indexed by RecordPlace.
     std::array<Record, 3> records_;
     std::vector<ShownRecord> shown_;  // by the index of the details section
-    // What has shown an amount, with the record for which it did so first.
+    // An object or text element that has shown an amount, and the record for which it did so first.
     struct ShownAmount {
         const void* place;
         DWORD recordCounter;
@@ -197,8 +207,8 @@ private:
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
-    // Whether the next record has taken over the values that last from record to record. It does so when one
-    // is first asked for.
+    // Whether the next record has copied the values that stay valid from record to record. It does so when
+    // one of them is first needed.
     bool nextHasKeptValues_ = false;
     bool isInRepeatedHeader_ = false;
     DWORD references_ = 0;

@@ -14,7 +14,7 @@ namespace {
 ErrorNumber testConditionFormula(RDFormulaFieldDefinition& formula, RecordCursor& cursor, bool& holds) {
     DSRecordValueCache& record = *cursor.currentRecord();
     const FieldPlace* place = record.layout().find(formula);
-    // No section evaluates the condition of a running total.
+    // Evaluates the condition here, because no section does.
     if (place && place->area == RecordArea::printTime) {
         if (ErrorNumber error = record.evaluateFormula(*place, &cursor)) return error;
     }
@@ -25,12 +25,13 @@ ErrorNumber testConditionFormula(RDFormulaFieldDefinition& formula, RecordCursor
     return errors::none;
 }
 
-// On the cursor's current record. `holds` stays as it is where there is no condition.
+// Tests a condition of a running total for the cursor's current record. Leaves `holds` unchanged if there is
+// no condition.
 ErrorNumber testTotalCondition(const RDRunningTotalCondition* condition, RecordCursor& cursor, bool& holds) {
     switch (condition ? condition->kind() : QVRunningTotalCondition::none) {
         case QVRunningTotalCondition::changeOfField: {
             if (!condition->field()) break;
-            // The first record is a change when it has a value.
+            // For the first record, the field has changed if it has a value.
             const void* value = nullptr;
             bool same = false;
             const ErrorNumber error = cursor.hasPreviousRecord()
@@ -40,7 +41,8 @@ ErrorNumber testTotalCondition(const RDRunningTotalCondition* condition, RecordC
             return error;
         }
         case QVRunningTotalCondition::changeOfGroup:
-            // The view of a group begins inside all groups around it.
+            // The first record always begins a group, even in a drill-down, which starts inside its outer
+            // groups.
             holds = !cursor.hasPreviousRecord() ||
                     (cursor.startsGroups() && cursor.startLevel() <= condition->groupLevel());
             break;
@@ -57,7 +59,7 @@ ErrorNumber testTotalCondition(const RDRunningTotalCondition* condition, RecordC
 
 ErrorNumber addRecordToTotal(const RDRunningTotalFieldDefinition& total, RecordCursor& cursor,
                              DSSummaryValues& values, WORD index) {
-    // A formula that is evaluated on demand must see this cursor.
+    // Evaluates print-time fields with this cursor first, because those that are evaluated on demand need it.
     for (const RDFieldDefinition* field : {total.getSummarizedField(), total.getSecondaryField()}) {
         const void* value = nullptr;
         if (!field || !field->isEvaluatedWhilePrinting()) continue;
@@ -124,12 +126,13 @@ ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
     return errors::none;
 }
 
-// The whole of a percentage: the records from the current one to that before the next reset.
+// Computes the whole for a percentage, from the current record to the last one before the next reset.
 ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinition& total,
                                                 RecordCursor& cursor, bool counts) {
     const std::optional<WORD> index = summaries_.baseValues.findSummaryIndex(total);
     if (!index) return errors::none;
-    // What the conditions assign on the way must not reach the records that are printed.
+    // Saves the variables, because conditions that are tested ahead must not change them for the records that
+    // are printed.
     CountedPtr<FLFormulaVariableSet> variables;
     if (ErrorNumber error =
             cursor.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables))

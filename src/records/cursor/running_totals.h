@@ -16,12 +16,14 @@ class DSGroupSummaries {
 public:
     explicit DSGroupSummaries(const DSSummaryInfoList& list);
 
-    // The cursor's current record: each total starts anew or not, and takes the record or not, as its
-    // conditions say. For a percentage, the records to the end of its period are read ahead.
+    // Adds the cursor's current record. The conditions of each total decide whether it is reset first, and
+    // whether the record is included. For percentages, reads ahead to the end of their period.
     ErrorNumber addRecord(RecordCursor& cursor);
-    // Valid until the next record is added; none for a field that isn't among them.
+    // Returns the field's total, which is valid until the next record is added; null if there is none for
+    // this field.
     ErrorNumber getValue(const RDFieldDefinition& field, const void*& value) const;
-    // To the record that was last added, in another buffer.
+    // Stores the results of the watched formulas in `record`, which must be the last added record in another
+    // buffer.
     void restoreWatchedValues(DSRecordValueCache& record) const;
 
 private:
@@ -32,15 +34,16 @@ private:
     };
 
     static ErrorNumber runWatchedFormulas(RecordCursor& cursor, std::vector<WatchedValue>& values);
-    // `counts`: the current record does.
+    // `counts` tells whether the current record is included.
     ErrorNumber accumulateToReset(const RDRunningTotalFieldDefinition& total, RecordCursor& cursor,
                                   bool counts);
 
     DSGroupSummaryPair summaries_;
     bool hasRecords_ = false;
-    // Of the last record. Those that assign variables can't be computed again on the next page.
+    // The results of the watched formulas for the last record. Formulas that assign variables can't be
+    // evaluated again on the next page.
     std::vector<WatchedValue> watchedValues_;
-    // One for each total, so that a formula can hold the values of several.
+    // One result for each total, so that a formula can use the values of several.
     mutable std::vector<DSSummaryValues::Scratch> results_;
 };
 

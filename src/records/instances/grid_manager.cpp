@@ -22,22 +22,25 @@ constexpr RecordKind gridStreamEnd{.tag = 98, .version = 0x0701, .width = Length
 constexpr RecordKind gridCountRecord{.tag = 106, .version = 0x0701, .width = LengthWidth::one};
 constexpr RecordKind gridsEnd{.tag = 107, .version = 0x0701, .width = LengthWidth::none};
 constexpr TextView analysisGridStreamName = u"AnalysisGridsStream";
-// In earlier forms of the stream, labels have a byte for each character.
+// In earlier versions of the stream, labels have one byte per character.
 constexpr DWORD gridFormWithUnicode = 2;
 
 constexpr ErrorNumber storingGridsFailed{29843};
 constexpr ErrorNumber loadingGridsFailed{29844};
 
-// A drill-down counts running totals from its own beginning; everything else it shares with its parent.
+// Returns the source under which the object's grids are stored. A drill-down has its own grids only for
+// objects that need values from printing, because it counts running totals from its own beginning. It shares
+// all others with its parent.
 DSDataSourceBase& sourceOfGrids(DSDataSourceBase& source, const RDAnalysisObject& object) {
     return object.needsValuesOfPrinting() ? source : source.recordHolder();
 }
 
-// None where there is no group. Reads on until the group is complete.
+// Returns the key of the grid for the current group; none if there is no group. Reads more records until the
+// group is complete.
 ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, std::optional<DSGridKey>& key) {
     if (!cursor.dataSource()) return errors::none;
     const WORD level = object.getValueGridDefinition()->groupLevel();
-    // A cube has values without any records, but a record may choose among them.
+    // A cube has values even without records, but a record may select some of them.
     if (const auto* ofCube = objectCast<RDOlapValueGridDefinition>(object.getValueGridDefinition())) {
         const bool byRecord =
             ofCube->gridObject() && ofCube->gridObject()->isDataDependent() && !cursor.isAtEnd();
@@ -47,7 +50,7 @@ ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, st
     if (key || !cursor.isInGroup(level)) return errors::none;
     const DWORD record = cursor.dataSource()->mapRecordNumber(cursor.getCurrentRecordNumber());
     ErrorNumber error = cursor.dataSource()->recordHolder().completeGroup(level, record, nullptr);
-    // Reading lets messages through, which may end the source.
+    // Gets the source again, because reading lets the host process messages, which may delete it.
     DSDataSourceBase* const source = cursor.dataSource();
     std::optional<TotallerGroup> group;
     if (!error && source) error = source->recordHolder().getGroupAt(level, record, group);
@@ -55,13 +58,15 @@ ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, st
     return error;
 }
 
-// Values of printing come only once, and a cube may be out of reach the next time.
+// Whether the object's values can be computed from the records again. Values from printing are available only
+// once, and a cube may be out of reach the next time.
 bool comesAgainFromRecords(const RDAnalysisObject& object) {
     return !object.needsValuesOfPrinting() && !object.isOlapBased();
 }
 
-// After all other errors a chart or map has no values, and the page goes on. One that lacks them only for a
-// moment must not be missing from a page that passes for whole.
+// Whether the error must stop the page. After other errors, the page is printed without the chart or map. But
+// if its values are missing only for the moment, as with too little memory, the page must not pass for
+// complete.
 bool endsThePage(ErrorNumber error) {
     return error && (error == errors::userCancelled || ensureCurrentError(error)->isOfMachine());
 }
@@ -73,7 +78,8 @@ ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundIn
     if (!cursor.dataSource()) return errors::none;
     DataSourceManager& manager = cursor.dataSource()->getDataSourceManager();
     const ErrorNumber error = manager.getGridManager().getGridInstance(cursor, object, bound.grid);
-    // Nothing else may tell that a cube fails: the chart's grid is often suppressed.
+    // Also returns errors of a cube, because nothing else may report them: the chart's OLAP grid is often
+    // suppressed.
     const bool isOfCube = error && error != errors::notSupported && object.isOlapBased();
     if (endsThePage(error) || isOfCube) return error;
     if (error) clearCurrentError();
@@ -82,7 +88,7 @@ ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundIn
     return errors::none;
 }
 
-// --- Handing out
+// --- Finding and creating grids
 
 DSGridManager::Place DSGridManager::placeOf(const RDAnalysisObject& object, const DSGridKey& key) {
     return {key.dataSource, &object, key.groupLevel, key.instanceNumber};
@@ -138,7 +144,7 @@ void DSGridManager::addGrid(ValueGridPtr grid, DWORD holder) {
     spare_.pop_front();
 }
 
-// --- Ending
+// --- Deleting grids
 
 void DSGridManager::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 != hint::deleted && hint1 != hint::instancesRemoved && hint1 != hint::instancesInvalid) return;
@@ -186,7 +192,7 @@ void DSGridManager::clear() {
     spare_.clear();
 }
 
-// --- In the file
+// --- Saving and loading
 
 ErrorNumber DSGridManager::store(TslvStream& stream) {
     constexpr WORD noIndex = 0xFFFF;
@@ -267,7 +273,8 @@ ErrorNumber DSGridManager::readGrids(TslvStream& own, bool hasUnicodeTexts) {
             return error;
         const DWORD source = grid->key.dataSource;
         const RDAnalysisObject& object = *grid->getOwner();
-        // The records may stand in another order now than when the file was saved, and series with them.
+        // Leaves out grids that can be computed again, because the order of the records, and so of the
+        // series, may have changed since the file was saved.
         if (source != DSGridKey::noDataSource && !comesAgainFromRecords(object) && !object.usesXYData())
             addGrid(std::move(grid), source);
     }

@@ -1,4 +1,5 @@
-// The values of a report's charts and maps, for the groups in which they have been shown.
+// The manager of the values that a report's charts and maps show. It has a grid of values for each group in
+// which they were shown.
 #pragma once
 
 #include <deque>
@@ -18,41 +19,42 @@ class DataDocument;
 class RDAnalysisObject;
 struct DSGridKey;
 
-// A grid lasts while a page shows it, whatever the manager has dropped meanwhile.
+// Keeps a grid alive while a page shows it, even if the manager no longer has it.
 using ValueGridPtr = std::shared_ptr<DSGridValueBase>;
 
-// An object's grids go with the object, and when it says that they don't hold any more.
+// Deletes an object's grids with the object, and when the object announces that they are no longer valid.
 class DSGridManager final : public CZObject {
 public:
-    // Of those that can be computed again at any time; the oldest ones make room.
+    // The most grids to keep that can be computed again at any time. The oldest ones are deleted first.
     static constexpr std::size_t mostSpareGrids = 4096;
 
     explicit DSGridManager(DataDocument& document) : document_(document) {}
 
-    // For the cursor's current record. None, and no error, without records and while the object lacks a
-    // field.
+    // Returns the grid for the cursor's current record. It is null, without an error, if there are no records
+    // or the object lacks a field.
     ErrorNumber getGridInstance(RecordCursor& cursor, RDAnalysisObject& object, ValueGridPtr& grid);
-    // Where a group begins: an object that needs values of printing gets them as they stand now.
+    // Called where a group begins. If the object needs values from printing, computes its grid from the
+    // current ones.
     ErrorNumber renewGrid(RecordCursor& cursor, RDAnalysisObject& object);
     std::size_t gridCount() const noexcept { return grids_.size(); }
 
     void removeGridsOf(const RDAnalysisObject& object);
-    // With those of its drill-downs.
+    // Also removes the grids of the source's drill-downs.
     void removeGridsOfDataSource(const DSDataSourceBase& source);
-    // Those that are made of the records themselves, and may show their order.
+    // Removes the grids that show single records, because the order of the records may have changed.
     void removeDetailGrids();
-    // `staleOnly`: only the grids that the source's latest run hasn't used.
+    // With `staleOnly`, removes only the grids that the source's latest run hasn't used.
     void dropDataSource(const DSDataSourceBase& source, bool staleOnly);
     void restampDataSource(const DSDataSourceBase& source);
     void clear();
 
-    // The grids have a stream of their own, whose number goes into the document's stream.
+    // Saves the grids in a separate stream, whose number is stored in the document's stream.
     ErrorNumber store(TslvStream& stream);
-    // Without that number there is nothing to load. After an error there are no grids.
+    // Loads nothing if the document's stream doesn't contain that number. After an error, there are no grids.
     ErrorNumber load(TslvStream& stream);
 
 private:
-    // Source, object, level and group: those of one source stand together.
+    // Source, object, level and group. The source is first, so that its grids are next to each other.
     using Place = std::tuple<DWORD, const CZObject*, WORD, DWORD>;
     struct Entry {
         ValueGridPtr grid;
@@ -71,13 +73,13 @@ private:
     DataDocument& document_;
     Entries grids_;
     std::deque<Place> spare_;
-    // The objects whose changes it hears of.
+    // The objects that notify the manager of changes.
     std::set<const CZObject*> watched_;
-    // That of the stream which the last save left in the document's file.
+    // The number of the stream that the last save has left in the document's file.
     DWORD streamNumber_ = 0;
 };
 
-// What a chart or map shows for one group.
+// The instance of a chart or map for one group, with the values that it shows.
 struct BoundInstance {
     ObservedPtr<DSObjectInstance> instance;
     ValueGridPtr grid;
@@ -85,8 +87,9 @@ struct BoundInstance {
     explicit operator bool() const noexcept { return instance && grid; }
 };
 
-// The instance for the cursor's current record, with its grid set. An object whose values can't be had stays
-// empty, which is no failure of the report around it: the only errors are userCancelled and those of a cube.
+// Returns the instance for the cursor's current record, with its grid set. If the object's values can't be
+// computed, `bound` is empty, and the report goes on. The only errors are userCancelled, those such as too
+// little memory, and those of a cube.
 ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundInstance& bound);
 
 }  // namespace varnock

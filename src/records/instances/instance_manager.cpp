@@ -33,7 +33,7 @@ constexpr InstanceKind mapInstances{70, "DSMapInstance"};
 constexpr InstanceKind chartInstances{76, "DSChartInstance"};
 constexpr InstanceKind olapGridInstances{120, "DSOlapGridInstance"};
 
-// None where the library has no such class.
+// Returns null if the library has no such class.
 std::unique_ptr<DSObjectInstance> makeInstanceOfKind(const InstanceKind& kind) {
     const CRuntimeClass* found = CRuntimeClass::find(kind.className);
     std::unique_ptr<CObject> made(found && found->create ? found->create() : nullptr);
@@ -60,7 +60,7 @@ ErrorNumber loadInstance(TslvStream& stream, std::unique_ptr<DSObjectInstance>& 
 
 }  // namespace
 
-// --- Handing out
+// --- Finding and creating instances
 
 DSObjectInstance* DSObjectInstanceManager::getInstance(RecordCursor& cursor, RDReportObject& object) {
     DSObjectInstanceKey key;
@@ -92,7 +92,7 @@ DSObjectInstance* DSObjectInstanceManager::findOrCreateInstance(const DSObjectIn
 void DSObjectInstanceManager::registerInstance(std::unique_ptr<DSObjectInstance> instance) {
     const DSObjectInstanceKey& key = instance->key();
     if (!key.dataSource) return;
-    // All that needs memory comes first, so that the lists agree when it runs out.
+    // Allocates all memory first, so that the lists match each other if it runs out.
     if (!watched_.contains(key.object)) {
         key.object->addDependant(this);
         watched_.insert(key.object);
@@ -113,7 +113,8 @@ void DSObjectInstanceManager::measure(Entry& entry) {
     memoryUse_ += now - std::exchange(entry.memoryUse, now);
 }
 
-// The oldest first. The use counts in whole kilobytes.
+// Releases pictures until the instances are within their budget, beginning with the oldest. Counts in whole
+// kilobytes.
 void DSObjectInstanceManager::trimMemory() {
     const auto used = [this] { return memoryUse_ & ~std::size_t{1023}; };
     if (used() <= instanceMemoryBudget) return;
@@ -129,11 +130,12 @@ void DSObjectInstanceManager::releaseCache(Entry& entry) {
     measure(entry);
 }
 
-// --- Ending
+// --- Deleting instances
 
 template <class Condition>
 void DSObjectInstanceManager::endInstances(Condition&& condition) {
-    // They end when the lists are in order again, since their dependants hear of it.
+    // Deletes the instances only at the end, because their dependants are notified, and all lists must be
+    // correct by then.
     Entries ending;
     for (auto next = instances_.begin(); next != instances_.end();) {
         const auto entry = next++;
@@ -173,7 +175,7 @@ void DSObjectInstanceManager::clear() {
     endInstances([](const DSObjectInstance&) { return true; });
 }
 
-// --- Changing
+// --- Changing instances
 
 void DSObjectInstanceManager::releaseCachesOf(const RDReportObject& object, bool keepOwnState) {
     for (Entry& entry : instances_) {
@@ -222,7 +224,7 @@ void DSObjectInstanceManager::restampDataSource(const DSDataSourceBase& source) 
     forEachOfSource(source, [](Entry& entry) { entry.instance->updateStamp(); });
 }
 
-// --- In the file
+// --- Saving and loading
 
 ErrorNumber DSObjectInstanceManager::store(TslvStream& stream) const {
     std::vector<const DSObjectInstance*> filled;

@@ -1,4 +1,5 @@
-// The object instances of one report: made on demand, kept within a budget, and saved with the data.
+// The manager of a report's object instances. It creates them on demand, limits their memory, and saves them
+// with the data.
 #pragma once
 
 #include <list>
@@ -16,26 +17,27 @@ public:
     explicit DSObjectInstanceManager(DataDocument& document) : document_(document) {}
     ~DSObjectInstanceManager() override { clear(); }
 
-    // For the cursor's current record. None for an object of a kind without instances.
+    // Returns the instance for the cursor's current record; null for an object of a kind without instances.
     DSObjectInstance* getInstance(RecordCursor& cursor, RDReportObject& object);
     DSObjectInstance* findOrCreateInstance(const DSObjectInstanceKey& key);
     std::size_t instanceCount() const noexcept { return instances_.size(); }
 
-    // An object's instances also end with the object.
+    // Deletes the object's instances. This also happens when the object is deleted.
     void removeInstancesOf(const RDReportObject& object);
-    // `keepOwnState`: except for instances that have a state of their own.
+    // Releases the pictures of the object's instances. With `keepOwnState`, leaves out instances that have a
+    // state of their own.
     void releaseCachesOf(const RDReportObject& object, bool keepOwnState);
-    // To the filled instances of anything but a chart.
+    // Applies the style to the object's instances that came from saved data, unless the object is a chart.
     void applyStyleTo(const RDReportObject& object, const CZObject& style);
 
     void releaseCachesOfDataSource(const DSDataSourceBase& source);
-    // `staleOnly`: those that weren't handed out in the source's generation.
+    // With `staleOnly`, deletes only the instances that the source's latest run hasn't used.
     void dropDataSource(const DSDataSourceBase& source, bool staleOnly);
     void moveDataSource(const DSDataSourceBase& from, DSDataSourceBase& to);
     void restampDataSource(const DSDataSourceBase& source);
     void clear();
 
-    // The document's stream only tells whether there are instances, which have a stream of their own.
+    // Saves the instances in a separate stream. The document's stream contains only whether there are any.
     ErrorNumber store(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream);
 
@@ -43,7 +45,7 @@ private:
     struct Entry {
         std::unique_ptr<DSObjectInstance> instance;
         std::size_t hash = 0;
-        // As last seen; the sum of these is `memoryUse_`.
+        // As last measured. `memoryUse_` is the sum for all entries.
         std::size_t memoryUse = 0;
     };
     using Entries = std::list<Entry>;
@@ -61,11 +63,12 @@ private:
     DataDocument& document_;
     Entries instances_;
     std::unordered_multimap<std::size_t, Entry*> byHash_;
-    // Sources without instances, which are most, cost nothing when they end.
+    // The number of instances by data source. Most sources have none, and are deleted without a search for
+    // instances.
     std::unordered_map<const DSDataSourceBase*, std::size_t> countBySource_;
-    // The objects whose end it hears of.
+    // The objects that notify the manager when they are deleted.
     std::unordered_set<const CZObject*> watched_;
-    // Measured again when the next instance is handed out, since its pictures are made in between.
+    // Measured again when the next instance is requested, because its pictures are created in between.
     Entry* lastHandedOut_ = nullptr;
     std::size_t memoryUse_ = 0;
 };

@@ -25,7 +25,7 @@ namespace {
 
 constexpr RecordKind instanceKeyRecord{.tag = 69, .version = 0x0701, .width = LengthWidth::four};
 
-// How many of the report's groups lie around it.
+// Returns how many of the report's groups contain the object.
 WORD groupLevelOf(const RDReportObject& object) {
     const RDSection* section = object.getSection();
     return section && section->code().kind == AreaPairKind::group
@@ -33,7 +33,8 @@ WORD groupLevelOf(const RDReportObject& object) {
                : 0;
 }
 
-// A chart's instances outlast a new reading of the records, so its groups are known by their values.
+// Adds the record's group to the key. Identifies it by its value, because a chart's instances remain valid
+// when the records are read again.
 ErrorNumber appendGroupOfRecord(RecordCursor& cursor, const RDGroupOptions& options,
                                 DSObjectInstanceKey& key) {
     const void* value = nullptr;

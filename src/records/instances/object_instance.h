@@ -1,4 +1,5 @@
-// What a chart, map or grid keeps for one group of one data source.
+// Object instances. An instance is the data that a chart, map or grid stores for one group of one data
+// source.
 #pragma once
 
 #include <memory>
@@ -15,41 +16,41 @@ class RDReportObject;
 class RecordCursor;
 class RecordFields;
 
-// Which object, in which group.
+// Identifies an instance by its object, group and data source.
 struct DSObjectInstanceKey {
     RDReportObject* object = nullptr;
     std::vector<LONG> groupNumbers;
     std::vector<CString> strings;
     DSDataSourceBase* dataSource = nullptr;
 
-    // For the cursor's current record.
+    // Sets the key for the cursor's current record.
     ErrorNumber build(RecordCursor& cursor, RDReportObject& forObject);
-    // Drill-downs share the instances of the source whose records they show.
+    // Drill-downs and the source whose records they show count as equal, because they share instances.
     bool isEqual(const DSObjectInstanceKey& other) const;
-    // The same for equal keys.
+    // Returns the same number for equal keys.
     std::size_t hash() const;
-    // The record's stream must know its document.
+    // Saves or loads the key. The record's stream must have a document.
     void fields(RecordFields& record);
 };
 
-// The kinds for charts, maps and OLAP grids live with those, and are made by their class names:
-// "DSChartInstance", "DSMapInstance" and "DSOlapGridInstance".
+// The base class of all instances. Those of charts, maps and OLAP grids are created by the names of their
+// classes: "DSChartInstance", "DSMapInstance" and "DSOlapGridInstance".
 class DSObjectInstance : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(DSObjectInstance)
 
     ~DSObjectInstance() override;
 
     const DSObjectInstanceKey& key() const noexcept { return key_; }
-    // The name under which the report shows the group around a chart or map; empty until a cursor has asked
-    // for the instance.
+    // Returns the name under which the report shows the group that contains the chart or map. Empty until a
+    // cursor has requested the instance.
     const CString& groupName() const noexcept { return groupName_; }
-    // It came from saved data; only such instances are saved again.
+    // Whether the instance came from saved data. Only such instances are saved again.
     bool isFilled() const noexcept { return filled_; }
-    // The generation of its data source when it was last handed out.
+    // Returns the generation that the data source had when the instance was last requested.
     DWORD stamp() const noexcept { return stamp_; }
     DWORD updateStamp();
 
-    // When the grid ends, the instance's dependants hear hint::deleted.
+    // If the grid is deleted, the instance's dependants receive hint::deleted.
     virtual void setValueGrid(CZObjectWithDependencies* grid);
     CZObjectWithDependencies* valueGrid() const noexcept { return valueGrid_; }
     bool hasValueGrid() const noexcept { return valueGrid_ != nullptr; }
@@ -58,23 +59,23 @@ class DSObjectInstance : public CZObjectWithDependencies {
     // Called once a new instance has its key.
     virtual ErrorNumber initialise() { return errors::none; }
     virtual void applyStyle(const CZObject& style) = 0;
-    // Bytes of cached pictures.
+    // Returns the size of the cached pictures in bytes.
     virtual std::size_t getMemoryUse() const = 0;
     virtual void releaseCache() = 0;
-    // A style or the like that the object's definition doesn't have.
+    // Whether the instance has anything that the object's definition doesn't contain, such as a style.
     virtual bool hasOwnState() const = 0;
-    // Its own records, with that of the key (`keyRecord`) between them.
+    // Loads the instance's own records, with that of the key (`keyRecord`) between them.
     virtual ErrorNumber load(TslvStream& stream) = 0;
 
 protected:
     DSObjectInstance() = default;
-    // For `save` and `load`. Loading marks the instance filled.
+    // Saves or loads the key's record. Loading marks the instance as filled.
     void keyRecord(RecordFields& record);
 
 private:
     friend class DSObjectInstanceManager;
 
-    // For the cursor's current record.
+    // Sets the group's name from the cursor's current record.
     void nameGroup(RecordCursor& cursor);
 
     DSObjectInstanceKey key_;
@@ -84,7 +85,7 @@ private:
     bool filled_ = false;
 };
 
-// A cross-tab's, which has nothing of its own to keep.
+// The instance of a cross-tab, which has no data of its own.
 class DSGridInstance : public DSObjectInstance {
     VARNOCK_RUNTIME_CLASS(DSGridInstance)
 

@@ -16,12 +16,13 @@ VARNOCK_STORED_CLASS_RECORD(DSOlapGridInstance, DSGridInstance)
 
 namespace {
 
-// Parameters have their values without a record, too.
+// Whether the field has no value because there are no records. Parameters have values even then.
 bool hasNoValue(const RecordCursor& cursor, const RDFieldDefinition& field) {
     return cursor.hasNoRecords() && field.getKind() == FieldKind::database;
 }
 
-// As the keys of members are written. Empty for null, and for what names no member.
+// Returns the field's value in the form of a member's key. It is empty for null, and for values that name no
+// member.
 ErrorNumber readMemberName(RecordCursor& cursor, const RDFieldDefinition& field, CString& name) {
     name.clear();
     const void* value = nullptr;
@@ -73,7 +74,7 @@ ErrorNumber readParameterCaption(RecordCursor& cursor, RDOlapGridObject& grid,
         return errors::none;
     }
     const CString dimension = condition.dimensionName();
-    // Saved data is shown all the same.
+    // Ignores errors of the cube, because saved data is shown even without it.
     if (grid.prepareView()) clearCurrentError();
     text = grid.findMemberText(dimension, text).value_or(text);
     return errors::none;

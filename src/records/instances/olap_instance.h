@@ -1,4 +1,4 @@
-// OLAP grids, and the charts on them, for the record that a cursor stands on.
+// OLAP grids, and the charts on them, for a cursor's current record.
 #pragma once
 
 #include "model/olap/section_heading.h"
@@ -10,8 +10,8 @@ namespace varnock {
 class DSStatusSink;
 class DSValueGrid;
 
-// Each slice is computed from the grid's own view, so an instance only keeps what another program has stored
-// in it.
+// Each slice is computed from the grid's own view, so an instance only contains what another program has
+// stored in it.
 class DSOlapGridInstance final : public DSGridInstance {
     VARNOCK_RUNTIME_CLASS(DSOlapGridInstance)
 
@@ -25,13 +25,13 @@ private:
     CString viewText_;
 };
 
-// The object itself, or the grid that a chart or map shows; none for other objects.
+// Returns the object itself, or the grid that a chart or map shows; null for other objects.
 RDOlapGridObject* findOlapGridOf(RDReportObject& object);
 
 ErrorNumber readSliceMembers(RecordCursor& cursor, const RDOlapGridObject& grid, OlapSliceMembers& members);
 ErrorNumber getOlapGrid(RecordCursor& cursor, RDOlapGridObject& object, CountedPtr<DSValueGrid>& grid,
                         DSStatusSink* sink = nullptr);
-// What one of the grid's labels says.
+// Returns the text of one of the grid's labels.
 ErrorNumber getOlapLabelText(RecordCursor& cursor, RDOlapGridObject& grid,
                              const RDOlapGridSectionHeadingObject::Element& label, CString& text);
 
