@@ -50,14 +50,15 @@ struct FLType {
     static constexpr bool isNumeric(Code type) { return baseOf(type) == number || baseOf(type) == currency; }
     static constexpr bool isDateLike(Code type) { return baseOf(type) == date || baseOf(type) == dateTime; }
 
-    // The scalar type inside a range, an array or an array of ranges; every other code is answered unchanged.
+    // Returns the scalar type inside a range, an array or an array of ranges, and every other code unchanged.
     static constexpr Code baseOf(Code type) {
         if (type >= numberRange && type <= stringRange) return fromRangeIndex(type - numberRange);
         if (type >= numberArray && type <= stringArray) return static_cast<Code>(type - numberArray + number);
         if (isRangeArray(type)) return fromRangeIndex(type - numberRangeArray);
         return type;
     }
-    // A scalar becomes its range, an array an array of ranges; `none` where there is no range (booleans).
+    // Returns the range type for a scalar, and the type of an array of ranges for an array. Booleans have no
+    // ranges, so their result is `none`.
     static constexpr Code toRangeType(Code type) {
         if (isRangeType(type)) return type;
         const Code base = baseOf(type);
@@ -71,7 +72,7 @@ struct FLType {
         if (isRangeType(type)) return static_cast<Code>(numberRangeArray + (type - numberRange));
         return type == noValue || type == noValueArray ? noValueArray : none;
     }
-    // The type of an array's elements, `none` for anything else.
+    // Returns the type of an array's elements, or `none` for anything else.
     static constexpr Code elementOf(Code type) {
         if (type >= numberArray && type <= stringArray) return static_cast<Code>(type - numberArray + number);
         if (isRangeArray(type)) return static_cast<Code>(type - numberRangeArray + numberRange);
@@ -79,7 +80,7 @@ struct FLType {
     }
 
 private:
-    // Ranges have no boolean kind, so their order skips it.
+    // Returns the scalar type for an index among the range types, which have no boolean.
     static constexpr Code fromRangeIndex(LONG index) {
         return static_cast<Code>(index < 2 ? index + 1 : index + 2);
     }

@@ -1,4 +1,5 @@
-// The values of the formula language: one representation for evaluator, library, folder and variables.
+// The values of the formula language, as evaluator, built-in functions, constant folder and variables use
+// them.
 #pragma once
 
 #include <cstring>
@@ -25,7 +26,7 @@ enum class FLValueKind : BYTE {
     array
 };
 
-// How the bounds of a range are meant.
+// The flags for the bounds of a range.
 namespace rangeFlag {
 inline constexpr BYTE upperIncluded = 1;
 inline constexpr BYTE lowerIncluded = 2;
@@ -37,11 +38,11 @@ inline constexpr BYTE closed = upperIncluded | lowerIncluded;
 struct FLRange;
 struct FLArray;
 
-// Numbers and currency are engine numbers: 64-bit floats that hold the value times 100. Integers are plain.
-// Dates are day numbers, times seconds after midnight, -1 where there is none.
+// A value. Numbers and currency are engine numbers: 64-bit floats that store the value times 100. Integers
+// aren't multiplied. Dates are day numbers and times are seconds after midnight; -1 means null.
 class FLValue {
 public:
-    // The place in the formula text that made the value, for error messages.
+    // The part of the formula text that computed the value, for error messages.
     struct Source {
         LONG start = 0;
         LONG end = 0;
@@ -80,7 +81,8 @@ public:
         return value;
     }
     static FLValue range(FLValue lower, FLValue upper, BYTE flags);
-    // `elementKind` tells what an empty array would hold; for arrays of ranges it is `range`.
+    // `elementKind` is the kind of the elements, which an empty array needs. For arrays of ranges it is
+    // `range`, and `rangeElementKind` is the kind of the bounds.
     static FLValue array(FLValueKind elementKind, std::vector<FLValue> elements = {},
                          FLValueKind rangeElementKind = FLValueKind::none);
 
@@ -88,7 +90,7 @@ public:
     bool isNone() const noexcept { return kind_ == FLValueKind::none; }
     bool isNumeric() const noexcept { return kind_ >= FLValueKind::number && kind_ <= FLValueKind::integer; }
 
-    // The value as an engine number; integers are scaled.
+    // Returns the value as an engine number; integers are multiplied by 100.
     double engineNumber() const noexcept {
         return kind_ == FLValueKind::integer ? moment_.day * 100.0 : number_;
     }
@@ -106,7 +108,8 @@ public:
 
     const Source& source() const noexcept { return source_; }
     void setSource(Source source) noexcept { source_ = source; }
-    // Turn a value that holds no memory into another such value in place: the evaluator's fastest way.
+    // Change a value that owns no memory into another such value in place. This is the evaluator's fastest
+    // way.
     void setNumeric(FLValueKind kind, double engineNumber) noexcept {
         number_ = engineNumber;
         kind_ = kind;
@@ -129,7 +132,8 @@ private:
         copyParts(other);
         other.kind_ = FLValueKind::none;
     }
-    // Part by part, as they were written: reading a value whole just after its parts were stored is slow.
+    // Copies the members one by one, as they were written, because reading a value as a whole just after its
+    // members were stored is slow.
     void copyParts(const FLValue& other) noexcept {
         std::memcpy(static_cast<void*>(&number_), static_cast<const void*>(&other.number_), sizeof number_);
         source_ = other.source_;
@@ -175,19 +179,20 @@ struct FLArray {
     FLValueKind elementKind = FLValueKind::none;
     FLValueKind rangeElementKind = FLValueKind::none;
     std::uint32_t uses = 1;
-    // What comparisons know of a long array that was searched before, until it changes.
+    // The number of searches, and the index that comparisons build if a long array is searched often. Both
+    // are reset when the array changes.
     mutable std::uint32_t searches = 0;
     mutable std::shared_ptr<const FLArrayIndex> index = nullptr;
 };
 
-// What stands where nothing was given: 0, False, no date, no time, "".
+// Returns the value that stands for a missing one: 0, False, a null date or time, or an empty text.
 FLValue defaultValue(FLValueKind kind);
-// What a variable of the type holds before its first assignment; ranges have two such bounds, arrays no
-// elements.
+// Returns the value of a variable before its first assignment. Ranges have two default bounds, and arrays are
+// empty.
 FLValue initialValue(FLType::Code type);
 FLValueKind kindOfType(FLType::Code scalarType);
 
-// Equal kind and content; strings by code unit, numbers exactly.
+// Whether kind and content are equal. Compares strings by code unit, and numbers exactly.
 bool operator==(const FLValue& a, const FLValue& b);
 
 }  // namespace varnock

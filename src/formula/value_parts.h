@@ -1,4 +1,4 @@
-// A value as a row of scalars: the form in which files keep it and library functions take it.
+// Values split into scalars, as files store them and library functions receive them.
 #pragma once
 
 #include "formula/value.h"
@@ -7,18 +7,19 @@
 namespace varnock {
 
 struct FLValueParts {
-    std::vector<FLValue> scalars;  // of a range, the lower and the upper bound
+    std::vector<FLValue> scalars;  // for ranges, the lower and upper bound of each
     std::vector<BYTE> rangeFlags;  // one for each range
 };
 
-// `none` for a value without a type of its own, such as an empty array of no kind.
+// Returns the type of a value, or `none` for a value without a type, such as an empty array of no kind.
 FLType::Code typeOfValue(const FLValue& value) noexcept;
-// Bounds that are missing are there as defaults.
+// Splits a value into scalars. Missing bounds become default values.
 FLValueParts takeApart(const FLValue& value);
-// The scalars are of the type's own kind. Missing flags stand for closed ranges.
+// Makes a value of this type from its parts, whose scalars must have the type's kind. Ranges without flags
+// are closed.
 ErrorNumber putTogether(FLType::Code type, FLValueParts parts, FLValue& value);
 
-// How many scalars each element of the type has.
+// Returns how many scalars each element of the type has.
 constexpr std::size_t scalarsEach(FLType::Code type) noexcept {
     return FLType::isRangeType(type) ? 2 : 1;
 }

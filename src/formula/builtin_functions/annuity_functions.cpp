@@ -1,4 +1,4 @@
-// Annuities. Rates and periods are plain numbers, amounts stay in engine units.
+// Annuity functions. Rates and periods are plain numbers, and amounts remain multiplied by 100.
 #include <cmath>
 
 #include "formula/builtin_functions/financial_calls.h"
@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-// 1 when payments are made at the beginning of each period.
+// Reads when payments are made: 1 for the beginning of each period, 0 for its end.
 bool readTiming(FLFunctionCall& call, LONG index, double& timing) {
     LONG value = 0;
     if (call.has(index) && (!call.whole(index, value) || value < 0 || value > 1)) {

@@ -1,4 +1,4 @@
-// Statistics of arrays, and questions about ranges.
+// Functions for statistics of arrays, and for the bounds of ranges.
 #include <algorithm>
 #include <cmath>
 #include <type_traits>
@@ -39,8 +39,8 @@ bool compute(FLFunctionCall& call) {
     return call.result(isCurrency && keepsKind ? FLValue::currency(result) : FLValue::number(result));
 }
 
-// The greatest or smallest element of an array, or bound of a range. A missing bound has a default in its
-// place.
+// Returns the greatest or smallest element of an array, or bound of a range. A missing bound counts as its
+// default value.
 template <bool greatest>
 bool extreme(FLFunctionCall& call) {
     FLValue& collection = call.argument(0);
@@ -67,7 +67,7 @@ bool extreme(FLFunctionCall& call) {
     return call.result(std::move(value));
 }
 
-// Days of a date range, seconds of a time range; a range of times may pass midnight.
+// Counts the days of a date range, or the seconds of a time range, which may pass midnight.
 bool countRange(FLFunctionCall& call) {
     const FLRange& range = call.argument(0).asRange();
     const bool ofTimes = range.elementKind == FLValueKind::time;
@@ -113,7 +113,7 @@ bool hasBound(FLFunctionCall& call) {
     return call.result(FLValue::boolean(std::ranges::all_of(argument.asArray().elements, has)));
 }
 
-// Of several ranges, the one that reaches furthest answers.
+// Whether a range includes its bound. Checks only the range that extends furthest if there are several.
 template <bool lower>
 bool includesBound(FLFunctionCall& call) {
     const FLValue& argument = call.argument(0);

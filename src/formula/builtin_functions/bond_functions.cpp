@@ -1,4 +1,4 @@
-// Securities with periodic coupons.
+// Functions for securities with periodic coupons.
 #include <cmath>
 
 #include "formula/builtin_functions/financial_calls.h"
@@ -11,7 +11,7 @@ namespace {
 using Part = CouponSchedule::Part;
 using Place = CouponSchedule::Place;
 
-// v + v^2 + ... + v^count for v = 1 / growth.
+// Returns v + v^2 + ... + v^count for v = 1 / growth.
 double discountedSum(double growth, double count) {
     if (growth == 1) return count;
     const double v = 1 / growth;
@@ -81,7 +81,7 @@ bool accruedInterest(FLFunctionCall& call) {
 
 // A bond between its first and last regular coupon.
 struct Bond {
-    double coupon = 0;  // rate a period
+    double coupon = 0;  // rate per period
     double redemption = 100;
     int frequency = 1;
     Place place;  // the elapsed part of this period, and the coupons to come
@@ -96,15 +96,16 @@ struct Bond {
     double remaining() const { return 1 - place.fraction; }
 };
 
-// Where to begin the search for a yield. The estimate means nothing for prices far from the redemption.
+// Returns the yield at which the search begins. This is the rate if the price is too far from the redemption
+// for an estimate.
 double firstGuess(double years, double rate, double price, double redemption) {
     const double estimate = (years * rate * 100 - price + redemption) /
                             (100 * years + (0.5 * years + 0.25) * (price - redemption));
     return std::abs(estimate) < 1 ? estimate : rate;
 }
 
-// From settlement to maturity, for yields. Where months of 30 days are over on the day before, that day
-// counts.
+// Returns the years from settlement to maturity, for yields. Counts calendar days if there is no time left by
+// the basis, as between the 30th and the 31st with months of 30 days.
 double yearsLeft(const FLFunctionCall& call, double periods, int frequency) {
     const bool isOver = std::abs(periods) < 1e-9;
     return isOver ? (dayOf(call, 1) - dayOf(call, 0)) / 360.0 : periods / frequency;
@@ -163,7 +164,8 @@ bool duration(FLFunctionCall& call) {
     const double remaining = 1 - place.fraction;
     const double elapsedGrowth = std::pow(growth, place.fraction);
     const double coupons = elapsedGrowth * coupon * discountedSum(growth, count);
-    // v + 2 v^2 + ... + count v^count for v = 1 / growth. A closed form fails for the smallest yields.
+    // Computes v + 2 v^2 + ... + count v^count for v = 1 / growth in a loop, because the closed form fails
+    // for the smallest yields.
     double weighted = 0;
     double discount = 1;
     for (LONG i = 1; i <= place.coupons; ++i) weighted += i * (discount /= growth);
@@ -174,7 +176,7 @@ bool duration(FLFunctionCall& call) {
     return call.quantityResult(modified ? years / growth : years);
 }
 
-// A bond whose first period is longer or shorter than the others.
+// Computes the price or yield of a bond whose first period is longer or shorter than the others.
 template <bool yieldWanted>
 bool oddFirstPeriod(FLFunctionCall& call) {
     int frequency = 0;
@@ -204,7 +206,7 @@ bool oddFirstPeriod(FLFunctionCall& call) {
     const double accrued = issue.fraction - settlement.fraction + issue.coupons - settlement.coupons;
     const auto price = [=](double yield) {
         const double growth = 1 + yield / frequency;
-        // The coupons behind the first one.
+        // The value of the coupons after the first one.
         const double others =
             std::pow(growth, 1 - untilFirst) * (discountedSum(growth, coupons) - 1 / growth);
         return redemption / std::pow(growth, untilFirst + coupons - 1) +

@@ -1,4 +1,4 @@
-// Payments in even periods and at any dates, and what a loan costs between two periods.
+// Functions for payments in regular periods or at any dates, and for the cost of a loan between two periods.
 #include <algorithm>
 #include <cmath>
 
@@ -53,7 +53,7 @@ bool modifiedInternalRate(FLFunctionCall& call) {
     return call.quantityResult(std::pow(-(future / present), 1 / last) - 1);
 }
 
-// Values and their dates, in two arrays of one size.
+// Payments and their dates, in two arrays of the same size.
 class CashFlow {
 public:
     CashFlow(const FLValue& values, const FLValue& dates)

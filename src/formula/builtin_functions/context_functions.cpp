@@ -1,4 +1,4 @@
-// Functions whose answer comes from the record, the report or the field that is being formatted.
+// Functions whose result depends on the record, the report or the field that is being formatted.
 #include "fields/definitions/formula_field_base.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/special_variable_field.h"
@@ -33,7 +33,7 @@ bool drillDownGroupLevel(FLFunctionCall& call) {
     return call.quantityResult(records ? records->getDrillDownGroupLevel() : 0);
 }
 
-// The day that the report is printed as of.
+// Returns the report's print date, or today's date if there is none.
 ErrorNumber printDay(FLFormulaInterface& environment, LONG& day) {
     day = environment.getToday();
     RDFieldDefinition* field = nullptr;
@@ -94,7 +94,7 @@ bool defaultAttribute(FLFunctionCall& call) {
     return call.result(std::move(value));
 }
 
-// Without a stored value, the formula has no result.
+// Returns a stored value as the result. If it is null, the formula has no result.
 bool answerStoredValue(FLFunctionCall& call, const void* stored, ValueType type) {
     if (!stored) return call.stop();
     FLValue value;
@@ -110,7 +110,7 @@ bool answerHeldValue(FLFunctionCall& call, DSFieldDataValue* holder, ValueType t
 }
 
 bool currentFieldValue(FLFunctionCall& call) {
-    // A cross-tab's header shows a text, but its formulas see the value of its group.
+    // Returns the group's value for the header of a cross-tab, although the header shows a text.
     const RDFormulaFieldDefinitionBase* formula = call.evaluator().formula();
     const auto* header =
         objectCast<RDGroupNameFieldDefinition>(formula ? formula->formattedField() : nullptr);

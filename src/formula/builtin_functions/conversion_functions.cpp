@@ -1,4 +1,4 @@
-// Values into texts and words, and texts into numbers.
+// Functions that convert values to texts and words, and texts to numbers.
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -40,7 +40,7 @@ bool numberToText(FLFunctionCall& call) {
     CString picture;
     const bool hasPicture = hasText(call, 1);
     if (hasPicture) {
-        // The number is written plainly: `applyNumberPicture` puts the separators in.
+        // Writes the number without separators, because `applyNumberPicture` inserts them.
         picture = call.text(next++);
         format.thousandSymbol.clear();
         format.decimalSymbol = u".";
@@ -67,7 +67,8 @@ bool numberToText(FLFunctionCall& call) {
         format.decimalSymbol = decimals;
     }
     FormattedParts parts;
-    // When centred, signs and symbols stay apart from the digits, and only these get the picture.
+    // Formats the number as centred, which keeps signs and symbols apart from the digits, because the picture
+    // applies only to the digits.
     const NumberPlacement placement{.alignment = QVAlignment::centred, .showCurrencySymbol = true};
     if (ErrorNumber error = writeNumber(parts, number.engineNumber(), format, placement))
         return call.fail(error);
@@ -86,7 +87,7 @@ bool dateToText(FLFunctionCall& call) {
     return call.textResult(std::move(text));
 }
 
-// ToText (time, picture, AM text, PM text), likewise for dates with times.
+// ToText (time, picture, AM text, PM text), also for date-times
 bool timeToText(FLFunctionCall& call) {
     const FLValue& moment = call.argument(0);
     const bool hasDate = moment.kind() == FLValueKind::dateTime;
@@ -173,7 +174,8 @@ public:
         bool isValid = false;
         return parseEngineNumber(text_, isValid);
     }
-    // Only as ToText writes large numbers, "1.25e+017": codes of goods look like other forms.
+    // Returns the number with an exponent. Accepts only the form in which ToText writes large numbers, such
+    // as "1.25e+017", because codes of goods look like other forms.
     std::optional<double> withExponent(TextView exponent) const {
         constexpr LONG leastExponent = 17;
         constexpr std::size_t length = 5;
@@ -217,7 +219,7 @@ bool takeSign(TextView& text) {
     return true;
 }
 
-// None for a text that is no number with the separators of that kind.
+// Reads a number with the separators of `kind`, number or currency. None if the text isn't such a number.
 std::optional<double> readDigits(TextView text, FLValueKind kind) {
     const TextView thousands = numberFormat(kind).thousandSymbol;
     const TextView point = numberFormat(kind).decimalSymbol;
@@ -244,8 +246,8 @@ std::optional<double> readDigits(TextView text, FLValueKind kind) {
     return digits.engineNumber();
 }
 
-// As the user writes amounts of money. Numbers may have other separators, as in Switzerland: a text without a
-// currency symbol is read with those of the wanted kind first.
+// Reads a number as the user writes amounts of money. Numbers may have other separators than amounts, as in
+// Switzerland, so a text without a currency symbol is first read with those of the wanted kind.
 std::optional<double> readAmount(TextView text, FLValueKind wanted) {
     const TextView symbol = trimmed(numberFormat(FLValueKind::currency).currencySymbol);
     text = trimmed(text);
@@ -288,7 +290,7 @@ bool isNumericText(FLFunctionCall& call) {
     return call.result(FLValue::boolean(readAmount(call.text(0), FLValueKind::number).has_value()));
 }
 
-// The number that a text begins with, read in the same way under every locale.
+// Returns the number at the beginning of a text, which is read in the same way for every locale.
 bool leadingNumber(FLFunctionCall& call) {
     DigitCollector digits;
     bool isNegative = false;

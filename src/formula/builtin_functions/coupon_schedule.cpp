@@ -24,7 +24,7 @@ double actualYearLength(LONG first, LONG second, const CalendarDay& a, const Cal
     if (a.year == b.year) return daysInYear(a.year);
     const bool isNextYear = b.year == a.year + 1;
     if (isNextYear && a.month == b.month && a.day == b.day) return second - first;
-    // The first date's day in the second date's year.
+    // The anniversary of the first date in the second date's year.
     const LONG length = daysInMonth(b.year, a.month - 1);
     const LONG anniversary = makeDayNumber(b.year, a.month, a.endsMonth() ? length : std::min(a.day, length));
     if (isNextYear && second < anniversary) {

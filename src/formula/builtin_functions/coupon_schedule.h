@@ -1,4 +1,4 @@
-// Day counts and coupon dates, as the functions for securities share them.
+// Day counts and coupon dates for the functions about securities.
 #pragma once
 
 #include "platform/base/types.h"
@@ -14,26 +14,28 @@ struct DayCount {
 };
 
 DayCount countDays(LONG first, LONG second, DayCountBasis basis);
-// For those who divide by the days: months of 30 days have none between the 30th and the 31st, so that of the
-// calendar counts.
+// Like `countDays`, but for callers that divide by the days. Counts calendar days if the basis finds none, as
+// between the 30th and the 31st with months of 30 days.
 DayCount countSomeDays(LONG first, LONG second, DayCountBasis basis);
 
-// Coupons lie at whole periods before and after an anchor date, each at the end of its month if the anchor
-// is.
+// The dates of coupons. They are whole periods before and after an anchor date, and at the end of their month
+// if the anchor is at the end of its month.
 class CouponSchedule {
 public:
     CouponSchedule(LONG anchor, int frequency)
         : anchor_(anchor), frequency_(frequency), months_(12 / frequency) {}
 
-    // The first coupon behind the day, and the one before a coupon. False beyond the years 1 to 9999.
+    // Find the first coupon after a day, and the coupon before another one. False outside of the years 1 to
+    // 9999.
     bool next(LONG day, LONG& coupon) const;
     bool previous(LONG coupon, LONG& earlier) const;
-    // The coupons from the given one up to the anchor, both counted; 0 or less behind the anchor.
+    // Returns the number of coupons from `coupon` to the anchor, including both. It is 0 or less if `coupon`
+    // is after the anchor.
     LONG countUntilAnchor(LONG coupon) const;
 
     struct Place {
         double fraction = 0;  // elapsed or remaining part of the period around the day
-        LONG coupons = 0;     // from the next one up to the anchor
+        LONG coupons = 0;     // number from the next one to the anchor
     };
     enum class Part { elapsed, remaining };
     bool locate(LONG day, DayCountBasis basis, Part part, Place& place) const;

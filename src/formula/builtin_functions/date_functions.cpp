@@ -20,11 +20,12 @@ struct Moment {
     LONG seconds = noTime;
 };
 
-// Days since 30 December 1899 with the time as their fraction, which counts forward also before that day.
+// Converts days since 30 December 1899 to a date and time. The fraction is the time, and counts forward even
+// for negative numbers.
 bool momentOfNumber(double days, Moment& moment) {
     static const LONG dayZero = makeDayNumber(1899, 12, 30);
     constexpr double first = -657434;  // 1 January 100
-    constexpr double last = 2958466;   // behind 31 December 9999
+    constexpr double last = 2958466;   // after 31 December 9999
     if (!(days > first - 1 && days < last)) return false;
     const double whole = std::trunc(days);
     const double seconds = std::floor(std::abs(days - whole) * secondsPerDay + 0.5);
@@ -150,7 +151,7 @@ bool isMoment(FLFunctionCall& call) {
     return isOne ? call.result(FLValue::boolean(true)) : call.fail(evaluationErrors::badCode);
 }
 
-// The first day of the week, 1 for Sunday; 0 asks the user's locale.
+// Reads the first day of the week. 1 is Sunday, and 0 means the first day in the user's locale.
 bool readFirstDay(FLFunctionCall& call, LONG index, LONG& first) {
     first = 1;
     if (!call.has(index)) return true;
@@ -253,7 +254,8 @@ bool dateDiff(FLFunctionCall& call) {
     return call.quantityResult(hasTimes ? whole + to.seconds / unit - from.seconds / unit : whole);
 }
 
-// The first days of a year may lie in the last week of the year before; its last days always count in it.
+// Returns the number of a day's week. The first days of a year may belong to the last week of the year
+// before, but the last days always belong to their own year.
 LONG weekOfYear(LONG day, LONG firstDay, FirstWeek rule) {
     for (LONG year = splitDayNumber(day).year;; --year) {
         const LONG newYear = makeDayNumber(year, 1, 1);

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// No date moves further than this; larger counts only say that the result is out of range.
+// The limit for counts. No date can move this far, so larger counts are out of range anyway.
 constexpr double furthest = 1e12;
 
 ErrorNumber finish(double day, LONG& result) {

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// To decimal places of the plain value, halves away from zero.
+// Rounds a number to decimal places, with halves away from zero.
 double rounded(double value, int decimals) {
     return roundEngineNumber(value * 100, decimals) / 100;
 }
@@ -28,7 +28,7 @@ bool fixedDeclining(FLFunctionCall& call) {
 
     const double rate = rounded(1 - std::pow(call.quantity(1) / cost, 1 / life), 3);
     double depreciation = cost * rate * months / 12;
-    // Each further year takes its part of what is left.
+    // Computes the depreciation of a later year from the remaining value.
     if (period > 1) depreciation = (cost - depreciation) * std::pow(1 - rate, period - 2) * rate;
     return call.quantityResult(isStub ? depreciation * (12 - months) / 12 : depreciation);
 }
@@ -104,7 +104,7 @@ struct Declining {
                     straight = (cost * std::pow(left(), i + 1) - salvage) / (life - i - 1);
                 }
             }
-            // The last period may be a part of one.
+            // The last period may be shorter than the others.
             const double length = std::min(1.0, life - i);
             amount = std::min(amount * length, most() - accumulated);
             accumulated += amount;
@@ -135,14 +135,14 @@ bool variableDeclining(FLFunctionCall& call) {
 
     asset.rate = std::min(factor / asset.life, 1.0);
     // If the declining balance reaches the salvage value before the asset's life ends, equal amounts never
-    // write off more, so nothing switches to them.
+    // write off more, so the method never switches to them.
     const double reaches = std::floor(std::log(asset.salvage / asset.cost) / std::log(asset.left()) + 1);
     constexpr double mostPeriods = 1e6;
     const bool inOneStep = asset.mayNotSwitch || reaches < asset.life || asset.end > mostPeriods;
     return call.quantityResult(inOneStep ? asset.closedForm() : asset.periodByPeriod());
 }
 
-// Depreciation that begins with a part of a year.
+// The arguments for depreciation that begins with a part of a year.
 struct FirstPeriod {
     double cost;
     double most;

@@ -1,4 +1,4 @@
-// Securities that pay at maturity, treasury bills, rates and day counts.
+// Functions for securities that pay at maturity, treasury bills, rates and day counts.
 #include <algorithm>
 #include <cmath>
 
@@ -10,7 +10,8 @@ namespace varnock {
 
 namespace {
 
-// Two dates, two positive amounts or rates, and the basis: what most of these functions begin with.
+// Reads the arguments with which most of these functions begin: two dates, two positive amounts or rates, and
+// the basis.
 bool readSecurity(FLFunctionCall& call, DayCount& count, decltype(countDays)& countBetween = countDays) {
     DayCountBasis basis{};
     if (!requireEarlier(call, 0, 1) || !requirePositive(call, 2) || !requirePositive(call, 3) ||
@@ -27,7 +28,7 @@ bool discountRate(FLFunctionCall& call) {
     return call.quantityResult((call.quantity(3) - call.quantity(2)) / call.quantity(3) / count.fraction());
 }
 
-// The gain on what was paid, as a yearly rate: IntRate and YieldDisc.
+// Returns the gain on the price as a yearly rate, for IntRate and YieldDisc.
 bool gainRate(FLFunctionCall& call) {
     DayCount count{};
     if (!readSecurity(call, count, countSomeDays)) return false;
@@ -56,8 +57,8 @@ bool accruedAtMaturity(FLFunctionCall& call) {
                                countDays(dayOf(call, 0), dayOf(call, 1), basis).fraction());
 }
 
-// Interest is paid with the principal. The length of a year, as found for the accrued interest, counts
-// throughout.
+// Computes the price or yield of a security that pays its interest with the principal. The length of a year
+// is always the one that applies to the accrued interest.
 template <bool yieldWanted>
 bool atMaturity(FLFunctionCall& call) {
     DayCountBasis basis{};
@@ -84,7 +85,7 @@ bool atMaturity(FLFunctionCall& call) {
     return call.quantityResult((repaid / (1 + remaining * call.quantity(4)) - interest) * 100);
 }
 
-// A bill runs for a year at most.
+// Checks the arguments for a treasury bill, which runs for a year at most, and counts its days.
 bool readBill(FLFunctionCall& call, double& days) {
     if (!requireEarlier(call, 0, 1) || !requirePositive(call, 2)) return false;
     LONG anniversary = dayOf(call, 0);
@@ -144,7 +145,8 @@ bool straightInterest(FLFunctionCall& call) {
     return call.quantityResult((present * call.quantity(1) / call.quantity(2) - present) * call.quantity(0));
 }
 
-// Prices whose decimals count fractions, such as 1.02 for one and two sixteenths.
+// Converts prices whose decimals are fractions, such as 1.02 for one and two sixteenths, to decimal prices or
+// back.
 template <bool toDecimal>
 bool fractionalPrice(FLFunctionCall& call) {
     const double price = call.quantity(0);

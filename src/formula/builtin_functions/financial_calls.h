@@ -1,4 +1,4 @@
-// What the financial functions share: reading and refusing their arguments, and answering roots.
+// Helpers of the financial functions, which read and check arguments and return roots.
 #pragma once
 
 #include "formula/builtin_functions/coupon_schedule.h"
@@ -12,16 +12,16 @@ inline LONG dayOf(const FLFunctionCall& call, LONG index) {
     return call.argument(index).day();
 }
 
-// Frequency, basis and counts are rounded down. Each answers false after the argument was refused.
+// Read or check arguments, and return false after reporting an error. Frequency and basis are rounded down.
 bool readFrequency(FLFunctionCall& call, LONG index, int& frequency);
 bool readBasis(FLFunctionCall& call, LONG index, DayCountBasis& basis);
 bool requireEarlier(FLFunctionCall& call, LONG first, LONG second);
 bool requirePositive(FLFunctionCall& call, LONG index);
 bool requireNotNegative(FLFunctionCall& call, LONG index);
-// For arguments that are each sound, but don't go together; always false.
+// Reports arguments that are valid by themselves but not together. Always returns false.
 bool badCombination(FLFunctionCall& call);
 
-// The root near the guess; `failure` when there is none.
+// Returns the root near the guess as the function's result, or reports `failure` if there is none.
 bool answerRoot(FLFunctionCall& call, const FLRootSolver& solver, double guess,
                 ErrorNumber failure = evaluationErrors::noConvergence);
 

@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// As error messages name the function.
+// Returns the function's name as error messages write it.
 TextView nameInMessages(LONG id) {
     switch (id) {
         case functionIds::CUMIPMT:

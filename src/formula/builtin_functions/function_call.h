@@ -1,4 +1,4 @@
-// One call of a built-in function: typed arguments in, one result out.
+// A call of a built-in function, with its arguments and its result.
 #pragma once
 
 #include "formula/value.h"
@@ -22,32 +22,34 @@ public:
     bool has(LONG index) const noexcept { return index < count_; }
     FLValue& argument(LONG index) const noexcept { return arguments_[index]; }
 
-    // Amounts stay in engine units (times 100); quantities such as rates, counts and angles are plain.
+    // Return an argument as a number. Amounts remain multiplied by 100; quantities, such as rates, counts and
+    // angles, don't.
     double amount(LONG index) const noexcept { return arguments_[index].engineNumber(); }
     double quantity(LONG index) const noexcept { return arguments_[index].engineNumber() / 100.0; }
     double quantityOr(LONG index, double missing) const noexcept {
         return has(index) ? quantity(index) : missing;
     }
-    // The whole number at or below a quantity.
+    // Returns a quantity rounded down to a whole number.
     double wholeQuantity(LONG index, double missing = 0) const noexcept;
-    // False when the argument is no whole number of 32 bits; the body then raises its own error.
+    // Reads an argument as a whole number of 32 bits. False if it isn't one; the function then raises its own
+    // error.
     bool whole(LONG index, LONG& out) const noexcept;
     bool truth(LONG index) const noexcept { return arguments_[index].truth(); }
     const CString& text(LONG index) const noexcept { return arguments_[index].text(); }
 
-    // The result replaces the arguments. A number that isn't finite is error 29313.
+    // Set the result, which replaces the arguments. A number that isn't finite raises error 29313.
     bool result(FLValue value);
     bool amountResult(double engineNumber) { return finite(FLValue::number(engineNumber)); }
     bool quantityResult(double plain) { return finite(FLValue::number(plain * 100.0)); }
     bool textResult(CString text);  // error 29319 past 65534 characters
 
-    // Always false.
+    // Raise an error. Always return false.
     bool fail(ErrorNumber error, const CString& detail = {});
     bool argumentOutOfRange(LONG index);
     bool argumentNotEarlier(LONG first, LONG second);
     bool argumentNotSmaller(LONG first, LONG second);
-    // For what has no value in this context: the whole evaluation ends without a result and without an error.
-    // Always true.
+    // Ends the whole evaluation without a result and without an error, because the function has no value in
+    // this context. Always returns true.
     bool stop();
 
 private:

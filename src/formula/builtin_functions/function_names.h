@@ -7,9 +7,10 @@
 namespace varnock {
 
 const WordTable& functionNames();
-// The first name of the number; empty for none.
+// Returns the first name of a function or constant, or an empty text for an unknown number.
 TextView functionName(LONG id);
-// Colours, alignments and other constants have short names in the first syntax: "qvRed" is also "Red".
+// Returns the short names that colours, alignments and other constants have in the first syntax: "qvRed" is
+// also "Red".
 const WordTable& shortConstantNames();
 
 }  // namespace varnock

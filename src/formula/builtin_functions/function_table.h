@@ -1,4 +1,4 @@
-// What functions.inc says of a built-in function or constant.
+// The properties of built-in functions and constants, which are listed in functions.inc.
 #pragma once
 
 #include <optional>
@@ -11,33 +11,35 @@
 namespace varnock {
 
 struct FunctionInfo {
-    // On what its answer depends. Calls that depend on their arguments alone are folded; those that depend on
-    // the run can't stand in a custom function.
+    // On what the function's result depends. Calls that depend only on their arguments are folded. Functions
+    // that depend on the run can't be called in a custom function.
     enum class Dependence { arguments, clock, calendar, run };
 
-    // One letter an argument, of which those behind "|" may be left out, then ">" and the result.
+    // The types of arguments and result: a letter for each argument, with "|" before those that may be left
+    // out, then ">" and a letter for the result.
     //   N number, I number (a whole constant becomes an integer), C number or currency, B boolean, S string,
     //   D date or date-time, X the same as date-time, A string array, M number or currency array,
     //   F number array, E date or date-time array as date-time array
     // The result:
     //   n number, b boolean, d date, t time, x date-time, s string, A string array, a date array,
     //   r date range, T the type of the first argument
-    // Where types depend on each other, compiler/function_checks.cpp has a rule.
+    // If types depend on each other, `ownRule` refers to a rule in compiler/function_checks.cpp.
     static constexpr std::string_view ownRule{};
 
-    // The bytes that its text can have, or one of these; `ownSize` is found in compiler/string_lengths.cpp.
+    // The maximum size of a text that the function returns, in bytes, or one of these values. `ownSize` is
+    // computed in compiler/string_lengths.cpp.
     static constexpr LONG noText = 0, anySize = -1, asFirst = -2, ownSize = -3;
 
     Dependence dependence = Dependence::run;
     std::string_view shape = ownRule;
     LONG textSize = noText;
-    // None for names that the compiler resolves.
+    // Null for functions that the compiler replaces.
     FLFunctionBody body = nullptr;
     std::optional<double> constant;
     bool hasShortName = false;
 };
 
-// The defaults for a number that the table doesn't have.
+// Returns the properties of a function or constant, or default ones for an unknown number.
 const FunctionInfo& functionInfo(LONG id) noexcept;
 
 struct FunctionEntry {

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// The result has the kind of the argument: number or currency.
+// Returns a result of the same kind as the first argument: number or currency.
 bool likeFirst(FLFunctionCall& call, double engineNumber) {
     const bool isCurrency = call.argument(0).kind() == FLValueKind::currency;
     if (!std::isfinite(engineNumber)) return call.fail(evaluationErrors::numericOverflow);

@@ -19,14 +19,14 @@ void changeLetters(CString& text, char16_t (*change)(char16_t)) {
     std::ranges::transform(text, text.writable(text.length()), change);
 }
 
-// Searches in one text for another, with or without regard to case. Positions are those of the text itself.
+// A search for one text in another, which may ignore letter case. Positions are those in the original text.
 class Searcher {
 public:
     Searcher(const CString& text, const CString& wanted, bool ignoresCase) : text_(text), wanted_(wanted) {
         if (!ignoresCase) return;
         for (CString* one : {&text_, &wanted_}) changeLetters(*one, toSmallLetterLocale);
     }
-    // The first place from `from` on, or -1.
+    // Returns the first position from `from` on, or -1.
     LONG next(LONG from) const noexcept { return text_.find(wanted_, from); }
     LONG lastBefore(LONG end) const noexcept {
         const std::size_t found = text_.view().substr(0, static_cast<std::size_t>(end)).rfind(wanted_.view());
@@ -39,7 +39,7 @@ private:
     CString wanted_;
 };
 
-// The last argument of the searches: 0 respects case, 1 doesn't.
+// Reads the last argument of searches: 0 respects letter case, 1 ignores it.
 bool readCompare(FLFunctionCall& call, LONG index, bool& ignoresCase) {
     LONG compare = 0;
     if (call.has(index) && (!call.whole(index, compare) || compare < 0 || compare > 1)) {
@@ -87,7 +87,7 @@ bool reversed(FLFunctionCall& call) {
     CString text = source;
     char16_t* next = text.writable(text.length());
     while (!rest.empty()) {
-        // Halves of a character, and its accents, keep their order.
+        // Keeps the order within surrogate pairs, and of letters and their accents.
         std::size_t start = rest.size() - 1;
         while (start > 0 && (isCombiningMark(rest[start]) ||
                              (isLowSurrogate(rest[start]) && isHighSurrogate(rest[start - 1])))) {
@@ -118,7 +118,7 @@ bool inString(FLFunctionCall& call) {
     const LONG first = call.argument(0).isNumeric() ? 1 : 0;
     LONG start = 1;
     if (first == 1 && (!call.whole(0, start) || start < 1)) return call.fail(evaluationErrors::startPosition);
-    // Any other number than 1 respects case.
+    // Only 1 ignores letter case; all other numbers respect it.
     const bool ignoresCase = call.has(first + 2) && getRoundedInteger(call.argument(first + 2)) == 1;
     const CString& text = call.text(first);
     if (start > text.length()) return call.quantityResult(0);
@@ -166,7 +166,7 @@ bool replicate(FLFunctionCall& call) {
     return call.textResult(TextView(copies));
 }
 
-// How often something is done at most; -1 means without end.
+// Reads how often something is done at most. -1 means that there is no limit.
 bool readLimit(FLFunctionCall& call, LONG index, LONG& limit) {
     limit = -1;
     if (call.has(index) && (!call.whole(index, limit) || limit < -1)) return call.argumentOutOfRange(index);
@@ -252,7 +252,8 @@ bool readCharacterCode(FLFunctionCall& call, LONG& code) {
            call.fail(evaluationErrors::numericOverflow);
 }
 
-// A character of two bytes has its lead byte in the low half of the code.
+// Returns the character for a code. If the character has two bytes, its lead byte is in the low half of the
+// code.
 bool characterOfCode(FLFunctionCall& call) {
     LONG code = 0;
     if (!readCharacterCode(call, code)) return false;

@@ -1,4 +1,4 @@
-// Values as ToText writes them without further arguments.
+// Conversion of values to text, as ToText does it without further arguments.
 #pragma once
 
 #include "formula/value.h"

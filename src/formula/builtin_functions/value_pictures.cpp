@@ -43,7 +43,7 @@ struct PictureRow {
     DWORD longest;
 };
 
-// Of a month or a day, in any language.
+// The longest name of a month or day in any language.
 constexpr DWORD longestName = 30;
 
 constexpr PictureRow pictures[] = {{u"yy", Picture::shortYear, 2},
@@ -67,8 +67,8 @@ constexpr PictureRow pictures[] = {{u"yy", Picture::shortYear, 2},
                                    {u"t", Picture::halfDayLetter, 1},
                                    {u"tt", Picture::halfDay, 0}};
 
-// Walks a picture token by token: `visit` gets each with its letters or its literal text. False for a picture
-// that makes no sense.
+// Calls `visit` for each token of a picture, with its literal text and its maximum length. False if the
+// picture is invalid.
 template <class Visit>
 bool forEachToken(TextView text, bool allowsDates, bool allowsTimes, Visit visit) {
     const auto isLetter = [=](char16_t c) {
@@ -99,7 +99,7 @@ bool forEachToken(TextView text, bool allowsDates, bool allowsTimes, Visit visit
 
 class Writer {
 public:
-    // Some languages have a form of their own for months that stand with a day.
+    // `hasDay` selects the names of months, because some languages have a different form next to a day.
     Writer(LONG day, LONG seconds, TextView am, TextView pm, bool hasDay, CString& text)
         : day_(day),
           date_(splitDayNumber(std::max<LONG>(day, 0))),
@@ -164,7 +164,7 @@ public:
 private:
     void number(LONG value, bool zeros, int width = 2) {
         CString digits;
-        // Ranges that are open into the past begin in a negative year.
+        // Writes a minus sign, because date ranges that are open into the past begin in a negative year.
         if (value < 0) text_ += u'-';
         formatULong(digits, static_cast<DWORD>(std::abs(value)), zeros, width);
         text_ += digits;
@@ -199,14 +199,14 @@ bool writePicture(LONG day, LONG seconds, TextView picture, bool dates, bool tim
     return isSound;
 }
 
-// The digits of a picture with the number's own in them: a 0 shows where there is no digit, a # leaves a
+// Inserts a number's digits into a picture. Where there is no digit, a "0" becomes 0, and a "#" becomes a
 // blank.
 std::u16string merged(TextView picture, TextView digits, TextView separator, bool hasExponent) {
     std::u16string text;
     bool hasDigit = false;
     std::size_t next = 0;
     for (const char16_t position : picture) {
-        // Nothing takes a text that long.
+        // Stops, because no text can be that long.
         if (text.size() > std::size_t{longestText}) break;
         if (position == u',') {
             if (hasDigit && !hasExponent) text += separator;
@@ -220,7 +220,8 @@ std::u16string merged(TextView picture, TextView digits, TextView separator, boo
     return text;
 }
 
-// Positions for the `count` digits that have none in the picture, in groups as long as its first whole one.
+// Returns positions for `count` digits that have none in the picture, in groups as long as its first complete
+// one.
 std::u16string positionsInFront(TextView picture, std::size_t count) {
     std::u16string positions;
     const std::size_t leading = picture.find(u',');

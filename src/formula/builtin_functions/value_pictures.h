@@ -1,4 +1,4 @@
-// Format texts that a formula gives: "dd.MM.yyyy", "hh:mm tt", "#,##0.00".
+// Pictures, the format texts in formulas, such as "dd.MM.yyyy", "hh:mm tt" and "#,##0.00".
 #pragma once
 
 #include "formula/value.h"
@@ -6,16 +6,17 @@
 
 namespace varnock {
 
-// Each appends to the text; false for a picture that can't be read.
+// Append a formatted value to `text`, or replace the digits in `number` by formatted ones. False if the
+// picture is invalid.
 bool formatDatePicture(LONG day, TextView picture, CString& text);
 bool formatTimePicture(LONG seconds, TextView picture, TextView am, TextView pm, CString& text);
 bool formatDateTimePicture(LONG day, LONG seconds, TextView picture, TextView am, TextView pm, CString& text);
 bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView decimalSeparator,
                         CString& number);
-// How many digits a number's picture has behind the point.
+// Returns how many digits a number's picture has after the decimal point.
 LONG decimalsOfPicture(TextView picture);
 
-// The most characters that the picture can yield.
+// Returns the maximum length of a text in this format.
 DWORD maxPictureLength(TextView picture, DWORD longestHalfOfDay, bool allowsDates, bool allowsTimes);
 
 }  // namespace varnock

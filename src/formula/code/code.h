@@ -149,11 +149,11 @@ enum class FLOpcode : BYTE {
     Redim,
     RedimPreserve,
     SetLoopLimit,
-    // Where the formula goes on when it next meets a null, which would otherwise be its result.
+    // Sets where the formula continues when it next reads a null, which would otherwise be its result.
     SetNullTarget
 };
 
-// Instructions of one family stand in the order of their types.
+// Returns the instruction `steps` after `first`. Instructions of one family are in the order of their types.
 constexpr FLOpcode operator+(FLOpcode first, LONG steps) {
     return static_cast<FLOpcode>(static_cast<LONG>(first) + steps);
 }
@@ -161,12 +161,12 @@ constexpr FLOpcode operator+(FLOpcode first, LONG steps) {
 struct FLInstruction {
     FLOpcode code = FLOpcode::End;
     FLValue::Source source;  // the place in the formula text
-    // The instruction that a jump goes to, a place among the code's references, constants or parameters, a
-    // built-in function, the type of an array, or the flags of a range.
+    // The target of a jump, an index into the code's references, constants or parameters, the number of a
+    // built-in function, the type of an array, the flags of a range, or the limit of loop passes.
     DWORD operand = 0;
     DWORD count = 0;  // of arguments, parameters, elements or values
-    // In a call, the custom function among the references, or that of a library. Where a custom function
-    // begins, how many of its parameters may be left out. Behind a pass of a `for` loop, its test.
+    // In a call, the index of the custom function in the references, or the number of the library function.
+    // In `EnterFunction`, how many parameters are optional. In `ForStep`, the index of the loop's `ForTest`.
     DWORD extra = 0;
 
     friend bool operator==(const FLInstruction& a, const FLInstruction& b) = default;
@@ -176,10 +176,11 @@ class FLCode {
 public:
     std::vector<FLInstruction> instructions;
     std::vector<FLValue> constants;
-    // Variables, fields, alerts and custom functions. They outlive the code, since the formula holds its
-    // uses.
+    // Variables, fields, alerts and custom functions. They outlive the code, because the formula keeps them
+    // in use.
     std::vector<CZObject*> references;
-    // Of a custom function, each as its variable's place among the references, from the last to the first.
+    // The parameters of a custom function, from the last to the first, each as the index of its variable in
+    // `references`.
     std::vector<DWORD> parameters;
 
     friend bool operator==(const FLCode& a, const FLCode& b) = default;

@@ -1,4 +1,4 @@
-// Writes instructions one behind the other, with their operands, references and jumps.
+// A writer that appends instructions with their operands, references and jumps.
 #pragma once
 
 #include <memory>
@@ -32,7 +32,7 @@ public:
     }
     void addParameter(DWORD reference) { code_.parameters.push_back(reference); }
 
-    // A jump whose target is filled in later, by `land`; answers its own place.
+    // Writes a jump and returns its index. `land` fills in the target later.
     std::size_t jump(FLOpcode code, const FLParseNode& node) {
         write(code, node);
         return position() - 1;

@@ -23,12 +23,13 @@ constexpr ErrorNumber exitForOutside{29304};
 
 using enum FLOpcode;
 
-// Kinds and instructions of one family stand in the same order.
+// Returns how many places the node's kind is after `first`. Instructions of one family are in the same order
+// as their node kinds.
 LONG stepsFrom(FLNodeKind first, const FLParseNode& node) {
     return static_cast<LONG>(node.kind) - static_cast<LONG>(first);
 }
 
-// The flags of the range that each operator makes, from `rangeTo` on.
+// The range flags for each operator that makes a range, in the order of the node kinds from `rangeTo` on.
 constexpr BYTE flagsOfRangeMakers[] = {3, 1, 2, 0, 11, 10, 7, 5};
 
 class Encoder {
@@ -46,7 +47,7 @@ public:
 
 private:
     struct Loop {
-        std::size_t depth;  // values on the stack while its body begins
+        std::size_t depth;  // number of values on the stack when the loop's body begins
         std::vector<std::size_t> exits;
     };
 
@@ -87,7 +88,7 @@ private:
     std::vector<Loop> whileLoops_;
     std::vector<Loop> forLoops_;
     std::vector<std::size_t> functionExits_;
-    // Values that the running formula or function has on the stack here.
+    // How many values the formula or custom function has on the stack at this point of the code.
     std::size_t depth_ = 0;
 };
 
@@ -99,7 +100,7 @@ void Encoder::emit(const FLParseNode* node) {
     depth_ = depth + 1;
 }
 
-// Leaves one value, whatever the construct.
+// Writes the instructions of one node. They always leave exactly one value on the stack.
 void Encoder::emitNode(const FLParseNode& one) {
     const FLParseNode* const node = &one;
     if (node->isConstant()) return code_.writeConstant(node->value, *node);
@@ -194,7 +195,7 @@ void Encoder::emitSequence(const FLParseNode& node) {
     const std::size_t depth = depth_;
     for (const FLParseNode* statement : statements) {
         const bool isLast = statement == statements.back();
-        // Before the last statement, a declaration does nothing at run time.
+        // Skips declarations before the last statement, because they do nothing at run time.
         const bool isDeclaration = statement && (statement->kind == FLNodeKind::variable ||
                                                  statement->kind == FLNodeKind::declarationValue);
         if (!isLast && isDeclaration) continue;
@@ -269,10 +270,10 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
 void Encoder::emitIf(const FLParseNode& node) {
     std::vector<std::size_t> ends;
     const std::size_t depth = depth_;
-    // In the formula that puts specified groups in order, a condition without a value isn't met.
+    // In the formula that orders specified groups, treats a condition that is null as false.
     const bool passesOverNulls =
         &node == tree_ && formula_ && formula_->formulaKind() == FormulaKind::groupOrder;
-    // Chains of "else if" need no recursion.
+    // Handles a chain of "else if" in a loop instead of by recursion.
     const FLParseNode* condition = &node;
     for (;;) {
         const FLParseNode& branches = *condition->right;
@@ -334,7 +335,7 @@ void Encoder::emitPostTestedLoop(const FLParseNode& node) {
 
 void Encoder::emitFor(const FLParseNode& node) {
     const FLParseNode& counter = *node.left->left->left;
-    // The counter, the last value and the step stay until the loop ends.
+    // Leaves the counter, the last value and the step on the stack until the loop ends.
     emit(node.left.get());
     const std::size_t top = code_.position();
     const std::size_t done = code_.jump(ForTest, node);
@@ -356,7 +357,7 @@ void Encoder::emitExit(const FLParseNode& node) {
         const bool isBasic = formula_ && formula_->syntax() == QVFormulaSyntax::basic;
         return fail(isFor ? exitForOutside : isBasic ? exitDoOutside : exitWhileOutside, node);
     }
-    // What inner loops and half-computed expressions keep on the stack goes first.
+    // Pops the values that inner loops and half-computed expressions have left on the stack.
     code_.write(PopValues, node, 0, depth_ - (isFunction ? 0 : loops.back().depth));
     if (isFunction) code_.writeConstant(FLValue::boolean(true), node);
     (isFunction ? functionExits_ : loops.back().exits).push_back(code_.jump(LoopJump, node));

@@ -1,4 +1,4 @@
-// Turns a typed tree into instructions.
+// The encoder, which turns a typed parse tree into instructions.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,8 @@ class FLEncoder {
 public:
     explicit FLEncoder(FLFormulaInterface& environment) : environment_(environment) {}
 
-    // An empty tree gives no code and no error. `formula` may be missing for bare expressions.
+    // Encodes `tree`. An empty tree sets `code` to null without an error. `formula` may be null for bare
+    // expressions.
     ErrorNumber encode(const RDFormulaFieldDefinitionBase* formula, FLParseNode* tree,
                        std::shared_ptr<const FLCode>& code);
 

@@ -9,7 +9,8 @@ namespace {
 using Kind = FLNodeKind;
 using enum FLOpcode;
 
-// The rows of an operator stand together, so that a search begins at its first one.
+// The table of operators. All rows of an operator are adjacent, so that a search can begin at the first of
+// them.
 class OperatorTable {
 public:
     consteval OperatorTable() {

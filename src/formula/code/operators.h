@@ -1,4 +1,4 @@
-// Every operator once: the operands it takes, the type of what it gives, and its instruction.
+// The table of operators: the types of their operands and results, and their instructions.
 #pragma once
 
 #include "formula/code/code.h"
@@ -8,14 +8,14 @@ namespace varnock {
 
 struct FLOperator {
     FLNodeKind kind;
-    FLType::Code left;  // `none` takes every type that the type rules let through
+    FLType::Code left;  // `none` accepts any type that the type rules allow
     FLType::Code right;
-    FLType::Code result;  // `none` where the node got its type when it was made
+    FLType::Code result;  // `none` if the type rules set the type themselves
     FLOpcode code;
 };
 
-// Null when the operator doesn't take operands of these types in this order. The type rules swap operands to
-// find the order that it takes.
+// Returns the operator for the node's kind and operand types, or null if it doesn't take these types in this
+// order. The type rules swap operands to find the order that it takes.
 const FLOperator* findOperator(const FLParseNode& node) noexcept;
 
 }  // namespace varnock

@@ -30,7 +30,7 @@ DWORD lengthOfType(ValueType type) {
 bool FLFormulaCompiler::fail(ErrorNumber error, const FLParseNode* at, const CString& text,
                              ErrorNumber cause) {
     if (firstError_ || !error) return false;
-    // Statements in a row have the value of the last one.
+    // Reports the error at the last statement of a sequence, which determines the value of the sequence.
     while (at && at->kind == FLNodeKind::sequence && at->right) at = at->right.get();
     if (!cause) cause = findRefusedExpression();
     firstError_ = setFormulaError(error, formula_, at ? at->start : 0, at ? at->end : 0, cause, text);
@@ -108,10 +108,10 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
     formula_ = &formula;
     resultVariable_ = formula.syntax() == QVFormulaSyntax::basic ? basicResult : CString();
 
-    // Held until the formula has its new list, which may name the same variables.
+    // Holds the formula's variables until it has its new list, which may contain some of them.
     const std::vector<FLFormulaVariable*> held = formula.variables();
     for (FLFormulaVariable* variable : held) variable->hold();
-    // Outlives the passes, since it holds the fields that it refers to.
+    // Declared here, so that it outlives the passes: it keeps the fields in use that it refers to.
     Node tree;
     std::shared_ptr<const FLCode> code;
     const FormulaShape oldShape = formula.shape();
@@ -135,7 +135,7 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
         formula.discardCompiledCode();
     }
 
-    // The latest first: the variables' manager searches from its end.
+    // Releases the last variable first, because the variable manager searches from its end.
     for (FLFormulaVariable* variable : held | std::views::reverse) variable->unhold();
     for (FLFormulaVariable* variable : variables_ | std::views::reverse) variable->unhold();
     tree.reset();

@@ -1,5 +1,5 @@
-// Compiles one formula: checks types, finds out what the formula uses and when it can run, and makes its
-// code.
+// The compiler for one formula. It checks types, finds out what the formula uses and when it can run, and
+// makes its code.
 #pragma once
 
 #include <deque>
@@ -36,7 +36,8 @@ public:
     ErrorNumber createSummaryFromCall(RDFormulaFieldDefinitionBase& formula, Node& call);
 
 protected:
-    // Every check answers false after an error was reported; only the first one counts.
+    // Reports an error, unless one was reported before, and returns false. All checks return false after an
+    // error.
     bool fail(ErrorNumber error, const FLParseNode* at, const CString& text = {}, ErrorNumber cause = 0);
     bool checked(ErrorNumber error, const FLParseNode* at) { return !error || fail(error, at); }
 
@@ -44,14 +45,14 @@ protected:
     virtual bool checkNode(Node& node);
     bool checkOperands(Node& node);
     bool checkList(Node& list);
-    // A variable that stands where a value is read.
+    // If the node is a variable, puts a node above it that reads the variable's value.
     void readAsValue(Node& node);
     bool applyRule(Node& node);
     bool checkArrayLiteral(FLParseNode& node);
     bool checkSubscript(FLParseNode& node);
     bool checkIf(FLParseNode& node);
     bool checkBranches(FLParseNode& pair);
-    // Both are arrays or neither is, and conversions can give them one type.
+    // Requires that both or none are arrays, and that conversions can give them the same type.
     bool requireSameShape(const FLParseNode& first, const FLParseNode& other);
     bool checkFor(FLParseNode& node);
     bool checkRedim(FLParseNode& node);
@@ -60,7 +61,7 @@ protected:
     bool requireType(Node& value, FLType::Code type) {
         return checked(convertToType(value, type), value.get());
     }
-    // Brings all values into the one type that takes them in, and answers it.
+    // Converts all values to a common type, and returns it in `type`.
     bool unify(const std::vector<Node*>& values, bool ofArray, FLType::Code& type);
 
     // Operators (operator_rules.cpp).
@@ -75,11 +76,11 @@ protected:
     bool checkOrder(FLParseNode& node);
     bool checkIn(FLParseNode& node);
     bool checkRangeMaker(FLParseNode& node);
-    // Gives the node its result type; false when the operands don't fit as they are.
+    // Sets the node's result type. False if the operator doesn't take operands of these types.
     bool takeOperator(FLParseNode& node);
     bool requireAmount(const FLParseNode& value);
     bool convertBoth(FLParseNode& node, ErrorNumber (*convert)(Node&));
-    // Where one side is currency or date-time, the other one becomes so too.
+    // Converts both operands to currency or date-time if one of them has this type.
     bool shareBase(FLParseNode& node);
 
     // Variables and evaluation time (variable_rules.cpp).
@@ -90,11 +91,11 @@ protected:
     void settleVariableType(FLParseNode& variable, FLType::Code type);
     bool collectVariable(FLParseNode& variable);
     bool declareTime(Node& call);
-    // The formula can still be left until records are printed.
+    // Whether the formula may still wait until records are printed.
     bool canWaitForPrinting() const noexcept {
         return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
     }
-    // Each notes what the formula uses, and answers false when it must be evaluated too early for that.
+    // Each function notes what the formula uses. False if the formula must run too early for that.
     bool allowRecordData();
     bool allowSummaries();
     bool allowRunningTotals();
@@ -125,14 +126,14 @@ protected:
     bool checkCustomFunction(Node& call);
     bool replaceByConstant(Node& call, double engineNumber);
 
-    // Fields and what functions make of them (field_uses.cpp, summary_calls.cpp).
+    // Fields and functions of fields (field_uses.cpp, summary_calls.cpp).
     bool checkField(FLParseNode& node);
     bool compileReferenced(RDFormulaFieldDefinitionBase& formula, const FLParseNode& at);
     virtual bool typeFromField(const RDFieldDefinition& field, FLParseNode& node);
     bool typeFromValueType(ValueType type, DWORD length, FLParseNode& node);
     bool visitReferences(FLParseNode* node);
     bool visitField(FLParseNode& node);
-    // False when the field is known already.
+    // Adds a field to those that the formula uses. False if it was already added.
     bool useField(RDFieldDefinition& field);
     bool takeFormulaFacts(const RDFormulaFieldDefinitionBase& formula, const FLParseNode& at);
     bool checkSummarizedField(const RDFieldDefinition& field, const FLParseNode& at);
@@ -158,8 +159,8 @@ private:
     bool setResultType(const FLParseNode& tree);
     bool storeSignature(Node& tree);
     void storeFacts(std::shared_ptr<const FLCode> code);
-    // Why the database refuses an SQL expression of the formula: its values have no type then, and the
-    // formula only seems to be at fault.
+    // Returns the error with which the database refuses an SQL expression of the formula, if any. The type of
+    // such an expression is unknown, which causes misleading errors in the formula.
     ErrorNumber findRefusedExpression() const;
 
     FLType::Code treeType_ = FLType::none;
@@ -168,18 +169,18 @@ private:
     DWORD usualLength_ = longestStringLength;
     std::vector<RDFieldDefinition*> usedFields_;
     std::vector<const RDSQLExpressionFieldDefinition*> unpreparedExpressions_;
-    // Folding takes references out of the tree, but the formula uses their fields all the same.
+    // Keeps the fields in use, because folding may remove the nodes that refer to them.
     std::deque<FieldReference> claims_;
     std::set<const RDFieldDefinition*> seenFields_;
     std::vector<CountedPtr<ReportAlert>> alerts_;
     std::vector<FLFormulaVariable*> variables_;
     std::set<const FLFormulaVariable*> seenVariables_;
     std::set<WORD> libraryFunctions_;
-    // Types that untyped variables took from their first assignment.
+    // The types that variables without a declared type got from their first assignment.
     std::unordered_map<std::u16string, FLType::Code> variableTypes_;
 };
 
-// The arguments of a call in their order, each where it can be replaced.
+// Returns pointers to the arguments of a call, through which they can be replaced.
 inline std::vector<FLParseNode::Ptr*> argumentsOf(FLParseNode& call) {
     return listPlaces(call.right);
 }

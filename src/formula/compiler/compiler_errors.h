@@ -1,4 +1,4 @@
-// What the compiler finds wrong.
+// The errors that the compiler reports.
 #pragma once
 
 #include "formula/types.h"
@@ -82,9 +82,10 @@ inline constexpr ErrorNumber alertVariablesLocal{29276};
 inline constexpr ErrorNumber runningTotalUsesFormula{29277};
 }  // namespace compilerErrors
 
-// "A number is required here." and its like.
+// Returns the error that says which type is required, such as "A number is required here."
 ErrorNumber requiredTypeError(FLType::Code type) noexcept;
-// As `requiredTypeError`, unless the value is only an array that lacks its subscript.
+// Like `requiredTypeError`, but if the value is an array of the wanted type, returns the error for a missing
+// subscript.
 ErrorNumber wrongTypeError(FLType::Code have, FLType::Code wanted) noexcept;
 
 }  // namespace varnock

@@ -13,7 +13,7 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(FLFormulaCompilerFront, CZObject)
 
-// Knows just what the formula form of a field is made of: names in braces, and calls that name a summary, a
+// A compiler for texts that name a field. It knows only names in braces, and calls that name a summary, a
 // group or a special variable.
 class FLFormulaCompilerFront::FieldText : public FLFormulaCompiler {
 public:
@@ -56,7 +56,7 @@ protected:
     }
 
     bool typeFromField(const RDFieldDefinition& field, FLParseNode& node) override {
-        // Pictures can be named, too, though formulas can only test them for null.
+        // Treats pictures as texts, because they can be named although formulas can only test them for null.
         const ValueType type = isBlobType(field.valueType()) ? ValueType::persistentMemo : field.valueType();
         return typeFromValueType(type, field.valueLength(), node);
     }
@@ -100,7 +100,7 @@ ErrorNumber FLFormulaCompilerFront::begin(const RDFormulaFieldDefinitionBase& fo
 void FLFormulaCompilerFront::end(ErrorNumber failure) {
     const RDFormulaFieldDefinitionBase* const formula = compiling_.back();
     compiling_.pop_back();
-    // Without room for this note, the formula is only compiled once more.
+    // Ignores a lack of memory, which only means that the formula is compiled once more.
     if (failure) guarded([&] { failures_.emplace_back(formula, failure); }).ignore();
     if (compiling_.empty()) failures_.clear();
 }
@@ -113,7 +113,7 @@ void FLFormulaCompilerFront::announceChanges(RDFormulaFieldDefinitionBase& formu
     }
     if (!compiling_.empty() || announcing_) return;
     announcing_ = true;
-    // What a failure leaves is announced after the next compile.
+    // Ignores a failure: the remaining changes are announced after the next compile.
     guarded([&] {
         while (!changes_.empty()) {
             const FormulaShape oldShape = changes_.front().old;

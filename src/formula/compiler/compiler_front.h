@@ -1,4 +1,4 @@
-// The compiler as formula fields and others see it.
+// The interface of the compiler for formula fields and other callers.
 #pragma once
 
 #include <list>
@@ -11,14 +11,14 @@ namespace varnock {
 
 class FLFormulaInterface;
 
-// Each compile runs in a compiler of its own, so that a formula may compile those that it refers to. On
-// success the formula holds its code and facts; on failure it holds no code, and the thread's last error
-// tells why.
+// Compiles each formula with a separate `FLFormulaCompiler`, because a formula may first have to compile
+// others that it refers to. After a success, the formula has its code and facts. After a failure it has no
+// code, and the thread's current error says why.
 class FLFormulaCompilerFront : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaCompilerFront)
 
-    // How many formulas may use each other in a chain. A longer one could use up the stack, when compiled or
-    // let go.
+    // The length of the longest chain of formulas that use each other. A longer chain could overflow the
+    // stack when it is compiled or released.
     static constexpr std::size_t mostNestedFormulas = 200;
 
     explicit FLFormulaCompilerFront(FLFormulaInterface& environment);
@@ -28,33 +28,34 @@ class FLFormulaCompilerFront : public CZObject {
     void init();
 
     ErrorNumber compile(RDFormulaFieldDefinitionBase& formula);
-    // For formulas whose place demands a type of result.
+    // Compiles a formula that must have a result of this type.
     ErrorNumber compileWithResultType(RDFormulaFieldDefinitionBase& formula, ValueType type);
-    // Selection and search formulas must answer a boolean.
+    // Compiles a selection or search formula, whose result must be a boolean.
     ErrorNumber compileSelection(RDFormulaFieldDefinitionBase& formula);
-    // Is the formula being compiled now, for itself or for another one that uses it?
+    // Whether the formula is being compiled now, for itself or because another formula uses it.
     bool isCompiling(const RDFormulaFieldDefinitionBase& formula) const noexcept;
 
-    // Makes the summary field that a function call names, and puts a reference to it in the place of the
-    // call.
+    // Creates the summary field that a function call names, and replaces the call by a reference to the
+    // field.
     ErrorNumber createSummaryFromCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& call);
-    // The field that a text such as "{Orders.Amount}" or "Sum ({Orders.Amount})" names; none when it names
-    // none. A field that was made for the text lives as long as it is claimed.
+    // Finds the field that a text such as "{Orders.Amount}" or "Sum ({Orders.Amount})" names. Fails if there
+    // is none, and leaves `field` empty. A field that is created for the text exists as long as something
+    // refers to it.
     ErrorNumber findField(const CString& text, FieldReference& field);
 
 private:
     friend class FLFormulaCompiler;
     class FieldText;
 
-    // Around the passes over one formula. `begin` refuses those that nest too deep through their references.
+    // Called before and after the passes over a formula. `begin` fails if references are nested too deep.
     ErrorNumber begin(const RDFormulaFieldDefinitionBase& formula);
     void end(ErrorNumber failure);
-    // What a formula failed with since the outermost compile began: formulas that share a broken one would
-    // compile it again and again.
+    // Returns the error with which a formula has already failed since the outermost compile began. Without
+    // this, formulas that share a broken one would compile it again and again.
     ErrorNumber findFailure(const RDFormulaFieldDefinitionBase& formula) const noexcept;
 
-    // When the outermost compile is through, those who use the changed formulas hear of it. Formulas that
-    // this changes are announced next.
+    // Notes a formula's change. After the outermost compile, notifies the users of all changed formulas, and
+    // then of those that change meanwhile.
     void announceChanges(RDFormulaFieldDefinitionBase& formula, const FormulaShape& old);
 
     std::vector<const RDFormulaFieldDefinitionBase*> compiling_;

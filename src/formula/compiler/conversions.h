@@ -1,4 +1,4 @@
-// Puts a value into another type by a node above it.
+// Conversions of values to other types, each by a node above the value.
 #pragma once
 
 #include "formula/tree/parse_node.h"
@@ -6,19 +6,19 @@
 
 namespace varnock {
 
-// Each leaves a value alone that has the type already, and answers an error where there is no way.
+// Convert a value unless it already has the type. Fail if the value can't be converted.
 ErrorNumber convertToCurrency(FLParseNode::Ptr& value);
 ErrorNumber convertToDateTime(FLParseNode::Ptr& value);
 ErrorNumber convertToRange(FLParseNode::Ptr& value);
 ErrorNumber convertToArray(FLParseNode::Ptr& value);
-// Brings the value into exactly the type.
+// Converts a value to exactly this type.
 ErrorNumber convertToType(FLParseNode::Ptr& value, FLType::Code type);
 
 bool hasCurrencyBase(FLType::Code type) noexcept;
 bool hasDateTimeBase(FLType::Code type) noexcept;
-// Whether values of both types can be brought into one type.
+// Whether values of both types can be converted to a common type.
 bool areRelated(FLType::Code a, FLType::Code b) noexcept;
-// The type that takes in both.
+// Returns the common type of both.
 FLType::Code unifiedType(FLType::Code running, FLType::Code next) noexcept;
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// References to fields: their type, and what they say about the formula's own time.
+// References to fields: their types, and what they mean for the time at which the formula can run.
 #include "fields/definitions/special_variable_field.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "formula/builtin_functions/function_ids.h"
@@ -76,7 +76,8 @@ bool FLFormulaCompiler::checkField(FLParseNode& node) {
         return false;
     }
     const auto* const expression = objectCast<RDSQLExpressionFieldDefinition>(&field);
-    // A text is also what an expression has that the database has never judged.
+    // Notes SQL expressions that may not really be texts, because expressions that the database hasn't
+    // checked have the same type.
     if (expression && !expression->isPrepared() && expression->valueType() == ValueType::string)
         unpreparedExpressions_.push_back(expression);
     return typeFromField(field, node);
@@ -146,7 +147,8 @@ bool FLFormulaCompiler::useField(RDFieldDefinition& field) {
 
 bool FLFormulaCompiler::visitField(FLParseNode& node) {
     RDFieldDefinition& field = *node.field.get();
-    // The checks below ask which fields the alert uses: those of its new text, not of its old one.
+    // Sets the fields of the alert's new text, because the checks below need these instead of those of its
+    // old text.
     if (isAlertFormula() && !seenFields_.contains(&field)) formula_->setUsedFields(usedFields_);
     if (!useField(field)) return true;
 
@@ -199,7 +201,8 @@ bool FLFormulaCompiler::visitField(FLParseNode& node) {
     }
 }
 
-// Functions that take a field itself: its neighbours' values, and tests for missing ones.
+// Checks functions that need a field as their argument: for its value in the previous or next record, and for
+// a test for null.
 bool FLFormulaCompiler::checkFieldFunction(Node& call, LONG id) {
     using namespace functionIds;
     if (!call->right) return fail(notEnoughArguments, call.get());

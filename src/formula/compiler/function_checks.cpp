@@ -1,4 +1,5 @@
-// Calls of built-in functions: their arguments, their result, and what some of them turn into.
+// Calls of built-in functions: checks of their arguments, types of their results, and replacements for some
+// of them.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -23,7 +24,7 @@ bool isOneOf(FLType::Code type, std::initializer_list<FLType::Code> types) {
     return std::ranges::find(types, type) != types.end();
 }
 
-// What an argument must be by its letter (function_table.h), and the error when it isn't.
+// Checks an argument against the letter for its type (function_table.h), and converts it if necessary.
 ErrorNumber checkArgument(char letter, Node& argument) {
     const FLType::Code type = argument->type;
     switch (letter) {
@@ -157,7 +158,7 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
     }
     if (isFrom(id, Choose, Switch)) return checkChoice(call, id);
     if (id == MakeArray) {
-        // `MakeArray` is an array literal in another form.
+        // Changes the call to an array literal, which means the same.
         call->kind = FLNodeKind::arrayLiteral;
         call->left = std::move(call->right);
         return checkArrayLiteral(*call);
@@ -226,12 +227,12 @@ bool FLFormulaCompiler::checkBoundTest(Node& call, LONG id) {
         return true;
     }
     if (FLType::toRangeType(type) == FLType::none) return fail(numberOrDateRequired, arguments[0]->get());
-    // A single value is its own bound, which it includes.
+    // Replaces the call by True, because a single value has both bounds and includes them.
     call = FLParseNode::constant(FLValue::boolean(true), call->start, call->end);
     return true;
 }
 
-// Functions that sum up an array, or the records of a report when they are given a field.
+// Checks functions that summarize an array or, if the argument is a field, the records of a report.
 bool FLFormulaCompiler::checkArrayFunction(Node& call, LONG id) {
     const std::vector<Node*> arguments = argumentsOf(*call);
     if (arguments.empty()) return fail(notEnoughArguments, call.get());
@@ -339,7 +340,7 @@ bool FLFormulaCompiler::checkToText(Node& call) {
                 second->toIntegerConstant();
                 firstText = 2;
             } else if (second->type == FLType::string) {
-                // A format, then the number of decimals.
+                // The second argument is a format, and the third is the number of decimals.
                 most = 5;
                 firstText = 3;
                 if (arguments.size() > 2 && !requireNumber(**arguments[2])) return false;
@@ -397,7 +398,7 @@ bool FLFormulaCompiler::checkFormattingFunction(Node& call, LONG id) {
         if (formatted->namesGridGroup()) formatted = formatted->getGroupField();
         return formatted ? typeFromField(*formatted, *call) : fail(noGridGroup, call.get());
     }
-    // GridRowColumnValue
+    // The only remaining function is GridRowColumnValue.
     if (!checkCount(*call, arguments, 1, 1)) return false;
     const FLParseNode& name = **arguments[0];
     if (name.kind != FLNodeKind::string) return fail(stringRequired, &name);

@@ -1,5 +1,5 @@
-// What operators take and give: operands are converted and swapped until their pair stands in the table of
-// operators.
+// The type rules of operators. They convert and swap operands until the table of operators has a row for
+// them.
 #include "formula/code/operators.h"
 #include "formula/compiler/compiler.h"
 
@@ -25,7 +25,7 @@ bool isDayAndMoment(const FLParseNode& day, const FLParseNode& moment) {
     return day.type == FLType::date && moment.type == FLType::dateTime;
 }
 
-// The operand that remains takes over the operator's place in the text.
+// Replaces an operator by its operand, which gets the operator's place in the text.
 void replaceByOperand(FLParseNode::Ptr& node, FLParseNode::Ptr operand) {
     operand->start = node->start;
     operand->end = node->end;
@@ -97,7 +97,7 @@ bool FLFormulaCompiler::checkOperator(Node& node) {
 bool FLFormulaCompiler::checkNot(Node& node) {
     if (!requireBoolean(*node->left)) return false;
     node->type = FLType::boolean;
-    // Two in a row cancel each other.
+    // Removes two negations in a row, which cancel each other.
     if (node->left->kind == FLNodeKind::logicalNot) replaceByOperand(node, std::move(node->left->left));
     return true;
 }
@@ -108,7 +108,7 @@ bool FLFormulaCompiler::requireAmount(const FLParseNode& value) {
     return fail(isArray ? subscriptRequired : numberOrCurrencyRequired, &value);
 }
 
-// Signs and currency marks before constants become part of them.
+// Checks a sign or currency mark. Before a constant, it becomes part of the constant.
 bool FLFormulaCompiler::checkPrefix(Node& node) {
     FLParseNode& operand = *node->left;
     if (!requireAmount(operand)) return false;
@@ -157,7 +157,7 @@ bool FLFormulaCompiler::checkAdd(FLParseNode& node) {
     const FLType::Code left = node.left->type;
     const FLType::Code right = node.right->type;
     if (takeOperator(node)) {
-        // Whole numbers that count days and seconds run faster as integers.
+        // Converts whole numbers of days and seconds to integers, which are faster.
         if (isMoment(left)) node.right->toIntegerConstant();
         return true;
     }
@@ -170,7 +170,7 @@ bool FLFormulaCompiler::checkAdd(FLParseNode& node) {
         case FLType::currency:
             return fail(currencyRequired, node.right.get());
         case FLType::boolean:
-            // Two truth values can only be joined, as arrays.
+            // Booleans can be added only as arrays, which are joined.
             return fail(right == FLType::boolean ? booleanArrayRequired : numberOrDateRequired,
                         node.left.get());
         case FLType::string:
@@ -227,7 +227,7 @@ bool FLFormulaCompiler::checkEqual(FLParseNode& node) {
         return isRange(side) || FLType::isArray(side.type);
     };
     if (isCollection(*node.left) && areRelated(node.left->type, node.right->type)) node.left.swap(node.right);
-    // Equal to a date means that the date-time lies within the day.
+    // Puts the date on the right, because a date-time equals a date if it is within that day.
     if (isDayAndMoment(*node.left, *node.right)) node.left.swap(node.right);
     if (isCollection(*node.right) || isDayAndMoment(*node.right, *node.left)) {
         node.kind = FLNodeKind::in;
@@ -287,7 +287,7 @@ bool FLFormulaCompiler::checkIn(FLParseNode& node) {
 bool FLFormulaCompiler::checkRangeMaker(FLParseNode& node) {
     const bool hasTwoBounds = node.kind <= FLNodeKind::rangeToOpen;
     if (hasTwoBounds) {
-        // Only the values of a date and a date-time tell which end of the range the date is.
+        // Converts a date only at run time, because only the values show which end of the range it is.
         if (isDayAndMoment(*node.left, *node.right) || isDayAndMoment(*node.right, *node.left)) {
             node.type = FLType::dateTimeRange;
             return true;

@@ -34,14 +34,14 @@ bool isTextual(const FLParseNode& node) {
     return node.type == FLType::string || node.type == FLType::stringArray;
 }
 
-// The whole number of a literal; false for anything else.
+// Reads the whole number of a literal. False for any other node.
 bool literalNumber(const FLParseNode* node, double& value) {
     if (!node || (node->kind != FLNodeKind::number && node->kind != FLNodeKind::integer)) return false;
     value = std::max(0.0, std::floor(wholeIfNear(node->value.engineNumber() / 100.0)));
     return true;
 }
 
-// What a value is written with: the arguments of ToText, from the value on, with the sizes of those that are
+// A value that is converted to text: the arguments of ToText, beginning with the value, and their sizes as
 // texts.
 struct TextRequest {
     std::span<FLParseNode* const> arguments;
@@ -52,7 +52,7 @@ struct TextRequest {
         return index < arguments.size() ? arguments[index] : nullptr;
     }
     bool hasPicture() const { return at(1) && at(1)->type == FLType::string; }
-    // A picture that isn't known yet can make any text.
+    // Whether the picture is a literal. Any other picture could produce a text of any length.
     bool hasKnownPicture() const { return at(1) && at(1)->kind == FLNodeKind::string; }
     DWORD lengthOf(std::size_t index, DWORD otherwise) const {
         return index < sizes.size() ? sizes[index] / 2 - 1 : otherwise;
@@ -65,7 +65,7 @@ DWORD charactersOfNumber(const TextRequest& request) {
     const std::size_t decimalsAt = request.hasPicture() ? 2 : 1;
     const DWORD separator = request.lengthOf(decimalsAt + 1, 5);
     const DWORD point = request.lengthOf(decimalsAt + 2, 15);
-    // Signs and symbols.
+    // Room for signs and symbols.
     const DWORD rest = request.value().type == FLType::currency ? 12 : 7;
     if (request.hasPicture()) {
         CString widest(std::u16string(wholeDigits, u'9'));
@@ -79,7 +79,7 @@ DWORD charactersOfNumber(const TextRequest& request) {
     return groups * separator + static_cast<DWORD>(std::min(decimals, 1000.0)) + wholeDigits + point + rest;
 }
 
-// 0 when it may be any length.
+// Returns the maximum length of the text, or 0 if it may have any length.
 DWORD charactersOfText(const TextRequest& request) {
     if (request.hasPicture() && !request.hasKnownPicture()) return 0;
     constexpr DWORD longestHalfOfDay = 16;  // in any language
@@ -185,7 +185,8 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
     if (!hasStackRoom()) return fail(*node, formulaErrors::tooComplex);
     switch (node->kind) {
         case FLNodeKind::field:
-            // A formula may run only now, and change the variables that it shares with this one.
+            // Assumes that shared variables may have any text from here on, because the field's formula may
+            // run only now and change them.
             if (node->field->isFormulaBased()) forgetSharedVariables();
             break;
         case FLNodeKind::sequence: {
@@ -215,7 +216,7 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
         case FLNodeKind::logicalAnd:
         case FLNodeKind::logicalOr:
         case FLNodeKind::logicalImp:
-            // The right side doesn't always run.
+            // Counts the right side as a branch, because it doesn't always run.
             sizeOf(node->left.get());
             ++branches_;
             sizeOf(node->right.get());
@@ -229,7 +230,8 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
             sizeOf(node->left.get());
             sizeOf(node->right.get());
             --loops_;
-            // A later pass may leave the function with what was assigned behind the exit.
+            // Notes the exits of the loop again, because a later pass may leave the function with a value
+            // that is assigned after the exit.
             if (loops_ == 0 && earlyExit_ > 0) noteEarlyExit();
             return emptyText;
         case FLNodeKind::exitFunction:
@@ -332,7 +334,8 @@ DWORD FLStringLengthAnalyser::sizeOfTextual(const FLParseNode& node) {
 DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     using namespace functionIds;
     const std::vector<FLParseNode*> arguments = listElements(call.right.get());
-    // Measures each argument once, whatever the function does with it: any may assign a variable.
+    // Measures each argument once, regardless of what the function does with it, because any argument may
+    // assign a variable.
     std::vector<DWORD> sizes;
     for (const FLParseNode* argument : arguments) sizes.push_back(sizeOf(argument));
     const LONG id = call.left->functionId;
@@ -356,7 +359,7 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
         case Replace: {
             const double text = sizes[0] - emptyText;
             const double with = sizes[2] - emptyText;
-            // A text that isn't known yet may be as short as one character.
+            // Assumes a single character if the text to be replaced isn't a literal.
             const bool isLiteral = arguments[1]->kind == FLNodeKind::string;
             const double find = isLiteral ? arguments[1]->text.length() * 2.0 : 2.0;
             if (find == 0 || find >= with) return sizes[0];

@@ -1,4 +1,4 @@
-// How long the text that a formula computes can get. Records make room for it.
+// The maximum length of the text that a formula returns, for which records reserve memory.
 #pragma once
 
 #include <unordered_map>
@@ -11,16 +11,17 @@ namespace varnock {
 
 class FLFormulaInterface;
 
-// Sizes are bytes with the closing zero: 2 for an empty text, 131070 for the longest.
+// Analyses the tree of a formula. Sizes are bytes with the closing zero: 2 for an empty text, 131070 for the
+// longest.
 class FLStringLengthAnalyser {
 public:
-    // Of the texts in fields: some may be longer than usual.
+    // Whether texts in fields count with their longest or with their usual length.
     enum class Lengths { longest, usual };
 
     FLStringLengthAnalyser(FLFormulaInterface& environment, const RDFormulaFieldDefinitionBase& formula,
                            const std::vector<FLFormulaVariable*>& variables, Lengths ofFields);
 
-    // The caller's arguments, for the definition of a custom function.
+    // Sets the sizes of the caller's arguments, to analyse the definition of a custom function.
     void setArguments(std::vector<DWORD> sizes) { arguments_ = std::move(sizes); }
     ErrorNumber run(const FLParseNode* tree, DWORD& size);
 
@@ -43,8 +44,8 @@ private:
     DWORD earlyExit_ = 0;
     int loops_ = 0;
     int branches_ = 0;
-    // Counts the calls of custom functions that were looked into. They are limited, as functions that call
-    // each other could make far too many.
+    // The number of calls of custom functions that were analysed. It is limited, because functions that call
+    // each other could lead to far too many.
     int ownCalls_ = 0;
     int* calls_ = &ownCalls_;
     ErrorNumber error_;

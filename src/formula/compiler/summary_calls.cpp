@@ -1,4 +1,4 @@
-// Calls that name a summary, a group or a special variable become references to such a field.
+// Calls that name a summary, a group or a special variable, which are replaced by references to its field.
 #include <cmath>
 
 #include "fields/definitions/summary_operations.h"
@@ -13,7 +13,7 @@ using namespace compilerErrors;
 
 namespace {
 
-// By `summaryFunction` or `percentageFunction`.
+// Returns the summary operation of a function. `functionOf` is `summaryFunction` or `percentageFunction`.
 QVSummaryType operationOf(LONG id, TextView (*functionOf)(QVSummaryType)) {
     const CString function = CString(functionName(id)) + u" (";
     LONG operation = 0;
@@ -114,7 +114,8 @@ bool FLFormulaCompiler::checkPercentageSummary(Node& call, LONG id) {
     if (!summarizable(field, needsNumbers(settings.operation))) return false;
     settings.field = field.field.get();
 
-    // Field, group [, condition] [, total group [, total condition]]: only a condition is a text.
+    // The arguments are field, group [, condition] [, total group [, total condition]]. Only conditions are
+    // texts, which tells them apart from groups.
     const auto at = [&arguments](std::size_t index) {
         return index < arguments.size() ? arguments[index]->get() : nullptr;
     };

@@ -29,7 +29,7 @@ void FLFormulaCompiler::readAsValue(Node& node) {
 }
 
 bool FLFormulaCompiler::checkNode(Node& node) {
-    if (!node || node->isConstant()) return true;  // constants know their type
+    if (!node || node->isConstant()) return true;  // constants already have their type
     if (!hasStackRoom()) return fail(formulaErrors::tooComplex, node.get());
     switch (node->kind) {
         case FLNodeKind::exitLoop:
@@ -50,8 +50,8 @@ bool FLFormulaCompiler::checkNode(Node& node) {
         case FLNodeKind::list:
             return checkList(node);
         case FLNodeKind::sequence: {
-            // The statements of a long text are a long chain, which is checked from its beginning, without
-            // recursion.
+            // Checks the statements from the first one on and without recursion, because a long text makes a
+            // long chain of them.
             std::vector<FLParseNode*> chain;
             Node* first = &node;
             for (; *first && (*first)->kind == FLNodeKind::sequence; first = &(*first)->left) {
@@ -66,7 +66,8 @@ bool FLFormulaCompiler::checkNode(Node& node) {
             return true;
         }
         case FLNodeKind::customFunction:
-            // Parameters are declared here, not read.
+            // Checks only the default values of parameters, because parameters are declared here and not
+            // read.
             for (FLParseNode* parameter : listElements(node->left.get())) {
                 if (parameter->kind == FLNodeKind::optionalParameter &&
                     (!checkNode(parameter->right) || !requireType(parameter->right, parameter->left->type))) {
@@ -92,7 +93,7 @@ bool FLFormulaCompiler::checkList(Node& list) {
 }
 
 bool FLFormulaCompiler::checkOperands(Node& node) {
-    // The left side of these is written to, not read.
+    // Whether the left side must remain a variable instead of being read as a value.
     const bool writesLeft = node->kind == FLNodeKind::assignment || node->kind == FLNodeKind::forCounter ||
                             node->kind == FLNodeKind::redim || node->kind == FLNodeKind::redimPreserve ||
                             node->kind == FLNodeKind::variableSubscript ||
@@ -187,8 +188,8 @@ bool FLFormulaCompiler::checkSubscript(FLParseNode& node) {
     return true;
 }
 
-// "else if" and the cases of a select make a chain, whose results are compared in the order of the text: the
-// one at fault is the first that doesn't fit those before it.
+// Checks an if statement with all its "else if" branches, or the cases of a select statement, in the order of
+// the text. So the error is at the first result that doesn't fit those before it.
 bool FLFormulaCompiler::checkIf(FLParseNode& node) {
     std::vector<FLParseNode*> chain;
     FLParseNode* next = &node;
@@ -221,7 +222,7 @@ bool FLFormulaCompiler::requireSameShape(const FLParseNode& first, const FLParse
 bool FLFormulaCompiler::checkBranches(FLParseNode& pair) {
     FLParseNode& then = *pair.left;
     if (!pair.right) {
-        // Without "else" the other result is the type's empty value.
+        // Adds the default value of the type if there is no "else".
         const FLType::Code type = then.type;
         if (!FLType::isScalar(type)) return fail(elseMissing, &then);
         pair.right = FLParseNode::constant(defaultValue(kindOfType(type)), then.end, then.end);
@@ -237,7 +238,7 @@ bool FLFormulaCompiler::checkBranches(FLParseNode& pair) {
 bool FLFormulaCompiler::checkFor(FLParseNode& node) {
     node.type = FLType::boolean;
     FLParseNode& header = *node.left;
-    // The counter's assignment, then the last value, and behind it the step.
+    // The header is a list of the counter's assignment, the last value and, if there is one, the step.
     const bool hasStep = header.right->kind == FLNodeKind::list;
     const FLParseNode* last = hasStep ? header.right->left.get() : header.right.get();
     if (!requireNumber(*last)) return false;

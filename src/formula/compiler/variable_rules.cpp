@@ -1,4 +1,4 @@
-// Variables, and the moment of a report run at which a formula can be evaluated.
+// Variables, and the time in a report's run at which a formula can be evaluated.
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/lexer/word_table.h"
@@ -83,14 +83,15 @@ bool FLFormulaCompiler::collectVariable(FLParseNode& node) {
     FLFormulaVariable* variable = manager.find(node.text, node.scope, formula_);
     if (variable && variable->type() != node.type) {
         if (variable->isUsed()) return fail(redeclaredWithOtherType, &node);
-        // Nobody can find the old variable any more; it goes with its last holder.
+        // Hides the old variable, which is deleted when nothing refers to it any more.
         variable->forgetName();
         variable = nullptr;
     }
     if (!variable) variable = manager.create(node.text, node.type, node.scope, formula_);
     if (!variable) return fail(variableFailed, &node);
     if (!seenVariables_.insert(variable).second) return true;
-    // Held until the compiled formula holds it: other formulas may let go of it meanwhile.
+    // Holds the variable until the compiled formula refers to it, because other formulas may release it
+    // meanwhile.
     variables_.push_back(variable);
     variable->hold();
     return true;
@@ -146,8 +147,8 @@ bool FLFormulaCompiler::allowTotalPageCount() {
     return canWaitForPrinting();
 }
 
-// Groups are selected before there are pages, and each record by itself: all would be the first and the last
-// one.
+// Whether the formula may use the state of the page. Group selections may not: they run before there are
+// pages, and for single records, each of which would be the first and the last.
 bool FLFormulaCompiler::allowPageState() {
     return !(formula_ && formula_->formulaKind() == FormulaKind::groupSelection) && allowPrintTime();
 }

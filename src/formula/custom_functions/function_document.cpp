@@ -27,7 +27,7 @@ constexpr TypeName typeNames[] = {
     {u"dateTime", FLType::dateTime},
     {u"string", FLType::string},
     {u"number range", FLType::numberRange},
-    // Documents are written with this spelling.
+    // Misspelled, as in the documents.
     {u"curreny range", FLType::currencyRange},
     {u"date range", FLType::dateRange},
     {u"time range", FLType::timeRange},
@@ -48,7 +48,7 @@ constexpr TypeName typeNames[] = {
     {u"string range array", FLType::stringRangeArray},
 };
 
-// Writers escape texts once more than XML asks for.
+// Decodes XML escapes in a text once more, because the writers of these documents escape texts twice.
 CString plainText(CString text) {
     constexpr std::pair<TextView, TextView> escapes[] = {
         {u"&lt;", u"<"}, {u"&gt;", u">"}, {u"&quot;", u"\""}, {u"&apos;", u"'"}, {u"&amp;", u"&"}};
@@ -56,8 +56,8 @@ CString plainText(CString text) {
     return text;
 }
 
-// The elements inside another one, which come in one order only. After a wrong one, everything reads as
-// empty.
+// A reader for the child elements of an element, which must be in a fixed order. After an unexpected child,
+// all further texts are empty and `ok` is false.
 class Contents {
 public:
     explicit Contents(const XmlElement& parent) : parent_(parent) {}
@@ -69,14 +69,14 @@ public:
         return isIt ? parent_.children[next_++] : nothing;
     }
     CString text(TextView name) { return plainText(next(name).text); }
-    // Whether the element's text is `second`. Any other text than the two is an error.
+    // Whether the element's text is `second`. A text other than `first` and `second` is an error.
     bool choose(TextView name, TextView first, TextView second) {
         const CString given = text(name);
         const bool isSecond = compareStringsNoCase(given, second) == 0;
         ok = ok && (isSecond || compareStringsNoCase(given, first) == 0);
         return isSecond;
     }
-    // The texts of all elements inside, which have one name.
+    // Returns the texts of all child elements of `name`, which must all be called `elementName`.
     std::vector<CString> texts(TextView name, TextView elementName) {
         std::vector<CString> found;
         for (const XmlElement& element : next(name).children) {

@@ -1,4 +1,4 @@
-// Custom functions as XML documents, which is how repositories keep them.
+// Custom functions as XML documents, the form in which repositories store them.
 #pragma once
 
 #include <vector>
@@ -7,11 +7,12 @@
 
 namespace varnock {
 
-// "number", "string range array" and so on, in any letter case; `none` for any other text.
+// Returns the type for a name such as "number" or "string range array", in any letter case, or `none` for any
+// other text.
 FLType::Code typeCodeFromName(TextView name);
 
-// Sets everything that the document tells, or nothing when it isn't sound. `dependees` are the names of the
-// custom functions that this one calls.
+// Sets everything that the document says about the function, or nothing if the document is invalid. Adds the
+// names of the custom functions that this function calls to `dependees`.
 ErrorNumber loadCustomFunctionXml(RDCustomFunctionFieldDefinition& function, const CString& document,
                                   std::vector<CString>& dependees);
 

@@ -13,7 +13,7 @@ namespace {
 
 struct OpenRepository {
     std::shared_ptr<RepositorySession> session;
-    // The items' addresses by the functions' names in lower case, once they were asked for.
+    // The URIs of the items by lower-case function name. Empty until `isListed`.
     std::unordered_map<CString, CString> items;
     bool isListed = false;
 };
@@ -55,7 +55,7 @@ ErrorNumber listCustomFunctions(OpenRepository& repository) {
     for (std::size_t next = rest.find(start); next != TextView::npos; next = rest.find(start)) {
         rest.remove_prefix(next + start.size());
         const TextView element = rest.substr(0, rest.find(u'>'));
-        // Of items with the same name, the first one counts.
+        // Keeps only the first of several items with the same name.
         repository.items.try_emplace(lowerCase(attributeOf(element, u"DisplayName")),
                                      attributeOf(element, u"URI"));
     }

@@ -1,5 +1,5 @@
-// Custom functions that reports share through a repository. The repository is a service of the host; without
-// one, every request ends with error 14593 and a refresh changes nothing.
+// Custom functions that reports share through a repository, which is a service of the host program. Without a
+// repository, every request fails with error 14593 and a refresh changes nothing.
 #pragma once
 
 #include <memory>
@@ -11,25 +11,26 @@ namespace varnock {
 
 class RDFieldManagerInterface;
 
-// An open session, as the host supplies it.
+// An open session with a repository, implemented by the host program.
 class RepositorySession {
 public:
     virtual ~RepositorySession() = default;
     virtual ErrorNumber getProperty(TextView name, CString& value) = 0;
-    // The items of a folder whose property has the value, one element "item" each.
+    // Returns the items of a folder whose `property` has the given value, as XML with an element "item" for
+    // each.
     virtual ErrorNumber queryFolder(const CString& folder, TextView property, TextView value,
                                     CString& items) = 0;
     virtual ErrorNumber readItem(const CString& itemUri, TextView property, CString& value) = 0;
 };
 
-// A null `session` ends the one that is there.
+// Sets the session for the repository at `uri`. A null `session` removes the current one.
 void supplyRepositorySession(const CString& uri, std::shared_ptr<RepositorySession> session);
 
-// The document of the function of that name, in any letter case.
+// Fetches the XML document of the function with this name, in any letter case.
 ErrorNumber fetchCustomFunctionText(const CString& uri, const CString& function, CString& document);
 
-// Brings the texts of all functions that were taken from a repository up to date. A function that can't be
-// fetched stays as it is.
+// Updates the texts of all functions that were taken from a repository. Leaves a function unchanged if it
+// can't be fetched.
 ErrorNumber refreshFromRepository(RDFieldManagerInterface& fields, bool& changed);
 
 }  // namespace varnock

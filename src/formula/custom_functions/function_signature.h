@@ -1,4 +1,4 @@
-// What callers must know of a custom function.
+// The signature of a custom function, by which the compiler checks its calls.
 #pragma once
 
 #include "formula/tree/parse_node.h"
@@ -14,7 +14,8 @@ struct FLFunctionArgument {
 struct FLFunctionSignature {
     FLType::Code resultType = FLType::none;
     std::vector<FLFunctionArgument> arguments;
-    // For functions that answer texts: from it, callers find out how long the answer can get.
+    // The parse tree of a function that returns a text. The compiler uses it to compute how long the result
+    // of a call can get.
     std::shared_ptr<FLParseNode> definition;
 
     std::size_t requiredArguments() const noexcept {

@@ -1,4 +1,4 @@
-// Which days of a period are business days. A host gives it to a document.
+// A calendar that says which days of a period are business days. The host program sets it on a document.
 #pragma once
 
 #include <vector>
@@ -9,15 +9,15 @@ namespace varnock {
 
 struct BusinessCalendar {
     LONG firstDay = 0;
-    std::vector<bool> days;  // true for business days
+    std::vector<bool> days;  // from `firstDay` on; true for business days
 
     bool covers(LONG day) const noexcept {
         return day >= firstDay && static_cast<std::uint64_t>(std::int64_t{day} - firstDay) < days.size();
     }
-    // Of a day that the calendar covers.
+    // Whether the day is a business day. The calendar must cover it.
     bool isBusinessDay(LONG day) const { return days[static_cast<std::size_t>(day - firstDay)]; }
-    // The day itself, if it is one, and the ones after it; with a negative count the ones before it, nearest
-    // first.
+    // Returns the first `count` business days from `day` on, including `day` itself. A negative count
+    // searches backwards, so that the days are in descending order.
     std::vector<LONG> nextBusinessDays(LONG day, LONG count) const {
         std::vector<LONG> found;
         const std::size_t wanted = static_cast<std::size_t>(count < 0 ? -std::int64_t{count} : count);

@@ -1,5 +1,4 @@
-// Names that the system itself knows: of formulas that belong to the report or to a format, and of the ways
-// in which groups take their records together.
+// Built-in names of formulas that belong to a report or a format, and of group conditions such as "monthly".
 #pragma once
 
 #include "fields/definitions/formula_facts.h"
@@ -7,19 +6,21 @@
 
 namespace varnock {
 
-// Selection and search formulas and running-total conditions; empty for all others.
+// Returns the name of a selection or search formula or a running-total condition. Empty for all other kinds.
 TextView getFormulaKindName(FormulaKind kind) noexcept;
-// The formula that computes an option of a format, by the option's number from 1 on; empty for an unknown
-// one.
+// Returns the name of the formula that computes a format option. Options are numbered from 1; the name is
+// empty for an unknown number.
 TextView getConditionFormulaName(LONG id) noexcept;
 
-// "monthly", "by hour", "change to Yes"; empty where a group begins with every other value.
+// Returns the word for a group condition, such as "monthly", "by hour" or "change to Yes". Empty if a group
+// begins whenever the value changes.
 TextView getGroupConditionWord(ValueType groupFieldType, LONG condition) noexcept;
 
-// The condition's number for a word such as "monthly"; an empty text is condition 0.
+// Sets `condition` to the number of a word such as "monthly", or to 0 for an empty text. False for an unknown
+// word.
 bool parseDateGroupCondition(const CString& text, LONG& condition);
 bool parseTimeGroupCondition(const CString& text, LONG& condition);
-// Numbers the conditions of dates first, then those of times.
+// Does the same for date-times, whose conditions are those of dates followed by those of times.
 bool parseDateTimeGroupCondition(const CString& text, LONG& condition);
 bool parseBooleanGroupCondition(const CString& text, LONG& condition);
 

@@ -16,7 +16,7 @@ VARNOCK_STORED_CLASS_RECORD(FLFormulaInterface, CZObject)
 FLFormulaInterface::FLFormulaInterface() = default;
 
 FLFormulaInterface::~FLFormulaInterface() {
-    // Each goes before those that it refers to.
+    // Deletes each object before those that it refers to.
     compiler_.reset();
     evaluator_.reset();
     variableManager_.reset();
@@ -38,7 +38,7 @@ FLEvaluator& FLFormulaInterface::evaluator() {
     return *evaluator_;
 }
 
-// Date and time come from one reading, so that they can't fall on both sides of midnight.
+// Reads date and time together, so that they can't be from different sides of midnight.
 void FLFormulaInterface::readClock() {
     LONG day = 0;
     LONG now = 0;
@@ -66,8 +66,8 @@ void FLFormulaInterface::setTodayAndNow(LONG day, LONG seconds) {
 }
 
 void FLFormulaInterface::setRecordSource(DSRecordCursor* records) {
-    // Each evaluation brings its cursor along. That is nearly always the same one, and then needn't be
-    // counted again.
+    // Assigns the cursor only if it is a new one: each evaluation sets it, nearly always to the same cursor,
+    // and this saves counting the reference again.
     if (records_ != records) records_ = records;
 }
 

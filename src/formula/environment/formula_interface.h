@@ -1,4 +1,5 @@
-// Everything that a formula asks of its surroundings, while it is compiled and while it runs.
+// The environment of formulas: everything that they need from their report, while they are compiled and while
+// they run.
 #pragma once
 
 #include <memory>
@@ -19,7 +20,7 @@ class FLUserFunctionUsage;
 class RDFormulaFieldDefinitionBase;
 class RDGroupOptions;
 
-// Serves formulas without a report: every question is answered with "nothing here" or error 14593.
+// The environment of formulas without a report: every function finds nothing or fails with error 14593.
 class FLFormulaInterface : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaInterface)
 
@@ -30,12 +31,12 @@ class FLFormulaInterface : public CZObject {
     FLFormulaVariableManager& variableManager() const noexcept { return *variableManager_; }
     FLFormulaCompilerFront& compiler() const noexcept { return *compiler_; }
     FLUserFunctionUsage* userFunctions() const noexcept { return userFunctions_.get(); }
-    // Made on the first evaluation.
+    // Returns the evaluator, which is created on first use.
     FLEvaluator& evaluator();
 
-    // Both come from one reading of the clock, so that all formulas of a run see the same day; setting -1 has
-    // it read again. The compiler makes constants of them: formulas that use them must be compiled again
-    // after a change.
+    // Return the current day and time, which are read from the clock only once, so that all formulas of a run
+    // see the same day. Setting -1 makes the next call read the clock again. The compiler turns both into
+    // constants, so formulas that use them must be compiled again after a change.
     LONG getToday();
     LONG getNow();
     virtual void setTodayAndNow(LONG day, LONG seconds);
@@ -44,7 +45,7 @@ class FLFormulaInterface : public CZObject {
     virtual FLUserFunctionUsage* getMainUserFunctionAccess() const { return nullptr; }
     virtual FLFormulaVariableSet* getVariableSet() const { return nullptr; }
 
-    // Compile time: fields, groups and alerts by their names in formula text.
+    // Used by the compiler: find fields, groups and alerts by their names in formula text.
     virtual bool forEachFormulaField(const RDFieldManagerBase::FieldVisitor& visit);
     virtual ErrorNumber findFieldByName(const CString& name, RDFieldDefinition*& field);
     virtual ReportAlert* findAlertByName(const CString& name) const;
@@ -52,20 +53,22 @@ class FLFormulaInterface : public CZObject {
     virtual ErrorNumber getSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field);
     virtual ErrorNumber getGroupNameField(ReportAreaPair& group, RDFieldDefinition*& field);
     virtual ReportAreaPair* getReportAreaPair() const { return nullptr; }
-    // The first group of that field and condition.
+    // Returns the first group on this field with this condition, or null.
     virtual ReportAreaPair* findGroupAreaPair(const RDFieldDefinition& groupField, LONG condition) const;
     virtual bool checkFieldUse(const RDFieldDefinition& field,
                                const RDFormulaFieldDefinitionBase& formula) const;
-    // Applies `checkFieldUse` to the alert's other formula: its condition for its message, and the reverse.
+    // Applies `checkFieldUse` to the alert's other formula: to its condition if `formula` is its message, and
+    // the reverse.
     virtual bool checkFieldUseByAlert(const RDFieldDefinition& field,
                                       const RDFormulaFieldDefinitionBase& formula) const;
-    // The condition's number for a word such as "monthly"; an empty text is condition 0.
+    // Sets `condition` to the number of a word such as "monthly", or to 0 for an empty text. False for an
+    // unknown word.
     virtual bool parseGroupCondition(ValueType groupFieldType, const CString& word, LONG& condition) const;
     virtual bool isCaseSensitive() const { return false; }
     virtual bool getGridValueType(ReportObject* object, const CString& name, ValueType& type) const;
     virtual ErrorNumber checkNewFunctionName(const CString& name) const;
 
-    // Run time. The installed cursor answers for the records; without one, fields have no values.
+    // Used at run time: sets the cursor that reads the records. Without a cursor, fields have no values.
     virtual void setRecordSource(DSRecordCursor* records);
     DSRecordCursor* recordSource() const noexcept { return records_.get(); }
     virtual DSFieldDataValue* getObjectValueSource(ReportObject* object, const CString& key) const;

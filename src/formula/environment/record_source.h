@@ -1,5 +1,5 @@
-// Where running formulas get the values of fields. Record processing implements it; tests and examples
-// implement it over rows in memory.
+// The interface through which running formulas read the values of fields. Record processing implements it;
+// tests and examples implement it over rows in memory.
 #pragma once
 
 #include <vector>
@@ -18,14 +18,15 @@ public:
     virtual void addRef() = 0;
     virtual void release() = 0;
 
-    // The stored value in the layout of the field's value type (fields/value_types.h), valid until the cursor
-    // moves; none when the field has no value in that record.
+    // Sets `value` to the field's stored value, in the layout of its value type (fields/value_types.h), or to
+    // null if the field has no value in that record. Valid until the cursor moves.
     virtual ErrorNumber getValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) = 0;
-    // Fields that hold several values or ranges: lower and upper value by turns for ranges, one flags byte a
-    // pair.
+    // Returns the stored values of a field that can have several values or ranges. Ranges have their lower
+    // and upper value in turn, and one byte of flags for each pair.
     virtual ErrorNumber getValues(RecordPlace place, const RDFieldDefinition& field,
                                   std::vector<const void*>& values, std::vector<BYTE>& rangeFlags) = 0;
-    // Never the same number for other values of such a field; 0 where that isn't known.
+    // Returns a number that changes whenever the field's several values change, or 0 if changes can't be
+    // noticed.
     virtual std::uint64_t versionOfValues(const RDFieldDefinition&) const { return 0; }
 
     virtual bool hasPreviousRecord() const = 0;

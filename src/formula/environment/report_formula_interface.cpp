@@ -31,7 +31,7 @@ RDReportFormulaInterface::RDReportFormulaInterface(ReportInterface* report)
 }
 
 RDReportFormulaInterface::~RDReportFormulaInterface() {
-    // Others may keep the set longer than its parent source.
+    // Clears the parent source, which uses this object: other objects may keep the variable set longer.
     variables_->setParentSource({});
 }
 
@@ -201,7 +201,7 @@ ErrorNumber RDReportFormulaInterface::loadArchive(CArchive& archive) {
     fields.version();
     CObject* report = nullptr;
     fields.reference(report);
-    // The field manager, which the report knows.
+    // Skips the field manager, because the report has it.
     fields.skipObject();
     if (fields.error()) return fields.error();
     if (!report_) report_ = dynamic_cast<ReportInterface*>(report);

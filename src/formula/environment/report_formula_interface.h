@@ -1,4 +1,4 @@
-// The surroundings of the formulas of one report.
+// The environment of the formulas of one report.
 #pragma once
 
 #include "fields/report/report_object.h"
@@ -9,7 +9,8 @@ namespace varnock {
 class RDReportFormulaInterface : public FLFormulaInterface {
     VARNOCK_RUNTIME_CLASS(RDReportFormulaInterface)
 
-    // The report outlives its interface. None only until an old archive names it.
+    // The report outlives this object. `report` may be null only if `loadArchive` follows, which reads the
+    // report from an old archive.
     explicit RDReportFormulaInterface(ReportInterface* report = nullptr);
     ~RDReportFormulaInterface() override;
     static ErrorNumber createFromStream(TslvStream& stream, ReportInterface& report,
@@ -19,7 +20,7 @@ class RDReportFormulaInterface : public FLFormulaInterface {
 
     FLFormulaVariableManager* getMainVariableManager() const override;
     FLUserFunctionUsage* getMainUserFunctionAccess() const override;
-    // The installed cursor's values; the report's own ones without a cursor.
+    // Returns the variable values of the current cursor, or those of the report if there is no cursor.
     FLFormulaVariableSet* getVariableSet() const override;
 
     bool forEachFormulaField(const RDFieldManagerBase::FieldVisitor& visit) override;
@@ -49,7 +50,7 @@ class RDReportFormulaInterface : public FLFormulaInterface {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
-    // The containing report's interface; none for a main report.
+    // Returns the interface of the main report, or null if this report is the main report.
     FLFormulaInterface* mainInterface() const;
 
     ReportInterface* report_;

@@ -1,4 +1,4 @@
-// What can go wrong while a formula runs.
+// The errors that running formulas raise.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -51,7 +51,7 @@ inline constexpr ErrorNumber argumentNotSmaller{29360};
 inline constexpr ErrorNumber arraySizesDiffer{29361};
 inline constexpr ErrorNumber numericMethodFailed{29362};
 inline constexpr ErrorNumber formType{29363};
-// The function answers only while a field or its attributes are formatted.
+// The function has a result only while a field or its attributes are formatted.
 inline constexpr ErrorNumber notFormatting{29257};
 
 }  // namespace varnock::evaluationErrors

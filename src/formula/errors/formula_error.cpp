@@ -21,8 +21,8 @@ bool isQuote(char16_t character) {
     return character == u'"' || character == u'\'';
 }
 
-// The field in its braces, the text or date in its quotes, the name or number, or the character that the text
-// begins with.
+// Returns what the text begins with: a field in braces, a text or date in quotes, a name, a number, or any
+// other character.
 TextView firstWord(TextView text) {
     constexpr std::size_t longest = 60;
     const char16_t first = text[0];
@@ -75,7 +75,8 @@ void FLFormulaErrorInfo::noteOuter(const FLFormulaErrorInfo& outer) {
     if (!place_.text.empty()) {
         isOfOther_ = isOfOther_ || outer.formula_ != place_.formula;
     } else if (outer.formula_ != formula_) {
-        // A sound function fails where it is called with the wrong values.
+        // Uses the place of the call: a function without an error in its text fails only because it is called
+        // with wrong values.
         place_ = outer.place_;
     }
 }
@@ -86,7 +87,8 @@ CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinit
     try {
         auto* const info = new FLFormulaErrorInfo(error, formula, start, end, cause, detail);
         CZErrorInfoPtr record(info);
-        // Until a formula is compiled, its errors are faults of its text.
+        // Adds the place in the text if the formula isn't compiled yet, because then the error is in its
+        // text.
         if (formula && !formula->isCompiled() && end > 0) info->setPlace(placeInText(formula->text(), start));
         for (CZErrorInfo* inner = cause.get(); inner; inner = inner->cause().get()) {
             if (auto* const ofFormula = objectCast<FLFormulaErrorInfo>(inner)) ofFormula->noteOuter(*info);

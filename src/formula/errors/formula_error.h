@@ -1,4 +1,4 @@
-// Errors that know their formula, the place in its text, and the values that it worked with.
+// Errors that store which formula failed, the place in its text, and the values that it used.
 #pragma once
 
 #include <vector>
@@ -26,18 +26,18 @@ class FLFormulaErrorInfo : public CZErrorInfo {
     FLFormulaErrorInfo(ErrorNumber code, const RDFormulaFieldDefinitionBase* formula, LONG start, LONG end,
                        CZErrorInfoPtr cause, CString detail);
 
-    // These two are for comparing only: they may be gone by the time that the error is read.
+    // Only for comparing pointers: the formula and its owner may be deleted before the error is read.
     const RDFormulaFieldDefinitionBase* formula() const noexcept { return formula_; }
     const RDFieldManagerBase* formulaOwner() const noexcept { return formulaOwner_; }
-    // Empty without a formula.
+    // Empty if the error has no formula.
     const CString& formulaName() const noexcept { return formulaName_; }
     LONG sourceStart() const noexcept { return sourceStart_; }
     LONG sourceEnd() const noexcept { return sourceEnd_; }
 
-    // At which word the text is wrong, for the message.
+    // Sets the part of the message that says where the formula's text is wrong.
     void setPlace(CString text) { place_ = {std::move(text), formula_, formulaName_}; }
-    // This error made another formula fail, with the error `outer`. People read the innermost message, so it
-    // must say in which of the formulas the place is.
+    // Notes that this error made another formula fail, with the error `outer`. Users read the innermost
+    // message, so it must say in which formula the wrong place is.
     void noteOuter(const FLFormulaErrorInfo& outer);
     CString formatMessage() const override;
 
@@ -52,24 +52,24 @@ private:
     LONG sourceEnd_;
     struct Place {
         CString text;
-        const RDFormulaFieldDefinitionBase* formula = nullptr;  // for comparing only
+        const RDFormulaFieldDefinitionBase* formula = nullptr;  // only for comparing pointers
         CString formulaName;
     };
     Place place_;
-    bool isOfOther_ = false;  // whoever reads the message has another formula before them
+    bool isOfOther_ = false;  // whether the place is in another formula than the one that the user sees
     std::vector<FLErrorValueItem> valueItems_;
 };
 
 CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
                                   LONG end, const CZErrorInfoPtr& cause, const CString& detail);
-// Makes the formula error the thread's last one, on top of `cause`, and answers its number.
+// Makes a formula error with this `cause` the thread's current error, and returns its number.
 ErrorNumber setFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
                             LONG end, ErrorNumber cause = errors::none, const CString& detail = {});
-// Like `setFormulaError`, for what is wrong with the formula's text.
+// Like `setFormulaError`, but for an error in the formula's text. The message says where the text is wrong.
 ErrorNumber setFormulaTextError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, TextView text,
                                 LONG start, LONG end, ErrorNumber cause, const CString& detail);
 
-// What the parser finds wrong.
+// The errors that the parser reports.
 namespace formulaErrors {
 inline constexpr ErrorNumber singleQuoteMissing{29121};
 inline constexpr ErrorNumber doubleQuoteMissing{29122};

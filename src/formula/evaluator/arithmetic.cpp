@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// All that are exact.
+// All powers of ten that a double represents exactly.
 constexpr double powersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                                   1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
 
@@ -22,7 +22,7 @@ bool isNear(double value, double meant) noexcept {
 }
 
 double toPlaces(double engineNumber, int decimals, bool rounds) {
-    constexpr double mostDigits = 1e15;  // digits behind the first 15 don't count
+    constexpr double mostDigits = 1e15;  // digits after the first 15 are ignored
     const double scale = powersOfTen[std::min(std::abs(decimals - 2), 22)];
     const double magnitude = std::abs(engineNumber);
     const double scaled = decimals > 2 ? magnitude * scale : magnitude / scale;
@@ -33,15 +33,16 @@ double toPlaces(double engineNumber, int decimals, bool rounds) {
     return std::copysign(decimals > 2 ? whole / scale : whole * scale, engineNumber);
 }
 
-// A value that is nearly a multiple counts as one: the calculation would leave nearly all of the divisor as
-// the remainder. Whole hundredths are exact.
+// Whether a value is a multiple of the divisor except for rounding errors, which would leave nearly all of
+// the divisor as the remainder. Whole engine numbers have none.
 bool isNearMultiple(double value, double divisor) noexcept {
     const double quotient = value / divisor;
     const bool isExact = value == std::trunc(value) && divisor == std::trunc(divisor);
     return !isExact && isNear(quotient, std::round(quotient));
 }
 
-// Whole numbers of 15 digits are exact only as themselves, not as engine numbers.
+// Returns the number that an engine number stands for, without rounding errors if it is whole. Whole numbers
+// of 15 digits are exact in this form, but not times 100.
 double plainIfWhole(double engineNumber) noexcept {
     return wholeIfNear(engineNumber / 100.0);
 }
@@ -57,7 +58,7 @@ double remainderOf(double value, double divisor) noexcept {
 }
 
 constexpr LONG mostDays = 3659634;
-// Engine numbers hold days times 100.
+// The seconds in a unit of an engine number, which stores days times 100.
 constexpr double secondsPerUnit = secondsPerDay / 100.0;
 
 double difference(LONG a, LONG b) {
@@ -170,8 +171,8 @@ ErrorNumber addSeconds(const FLValue& time, const FLValue& seconds, int sign, FL
 }
 
 ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign, FLValue& result) {
-    // Days and their fraction become seconds together: the fraction alone has lost the digits that tell which
-    // second was meant.
+    // Converts days and their fraction to seconds together, because the fraction alone has lost the digits
+    // that determine the second.
     const double duration = std::trunc(wholeIfNear(sign * days.engineNumber() * secondsPerUnit));
     if (!(std::abs(duration) <= double{mostDays} * secondsPerDay)) return evaluationErrors::dateOutOfRange;
     std::int64_t seconds = static_cast<std::int64_t>(duration);
@@ -219,7 +220,8 @@ FLValue dateRangeToDateTimes(const FLValue& range) {
     };
     const LONG lowerTime = timeOf(days.lower, rangeFlag::noLower, rangeFlag::lowerIncluded, dayStart, dayEnd);
     LONG upperTime = timeOf(days.upper, rangeFlag::noUpper, rangeFlag::upperIncluded, dayEnd, dayStart);
-    // A range that excludes its only day is empty: with its bounds in the wrong order it would be swapped.
+    // Keeps the bounds of an empty range, which excludes its only day, in order: otherwise they would be
+    // swapped.
     if (days.lower.day() == days.upper.day()) upperTime = std::max(lowerTime, upperTime);
     FLValue result = FLValue::range(FLValue::dateTime(days.lower.day(), lowerTime),
                                     FLValue::dateTime(days.upper.day(), upperTime), days.flags);

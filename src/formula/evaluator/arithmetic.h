@@ -7,40 +7,41 @@
 
 namespace varnock {
 
-// Codes that library functions hand to `computeBinary`.
+// The operations of `computeBinary`.
 enum class FLArithmetic { add = 3, subtract, multiply, divide, integerDivide, modulo, remainder, percent };
 
-// Division by zero and results that are no finite number are errors.
+// Computes an operation with two numbers. Fails for a division by zero, and if the result isn't finite.
 ErrorNumber computeBinary(FLArithmetic operation, double left, double right, double& result);
 ErrorNumber computePower(double base, double exponent, double& result);
 
-// Calculations with decimal fractions end a little beside the whole number that is meant. A number that has
-// the same first 15 digits as the nearest whole one, or lies within 1e-10 of it, becomes that; any other
-// stays.
+// Removes the rounding errors that calculations with decimal fractions leave: returns the nearest whole
+// number if it has the same first 15 digits as `plain` or is within 1e-10 of it, and otherwise `plain`.
 double wholeIfNear(double plain) noexcept;
 
-// To `decimals` places of the real value, halves away from zero; truncating cuts toward zero.
+// Round or truncate an engine number to `decimals` decimal places of the number that it stands for. Halves
+// are rounded away from zero.
 double roundEngineNumber(double engineNumber, int decimals);
 double truncateEngineNumber(double engineNumber, int decimals);
-// Toward zero and into 32 bits; what doesn't fit becomes the nearest that does.
+// Truncates a number to 32 bits. Numbers that don't fit become the nearest that does.
 LONG toLongClamped(double plain) noexcept;
 
-// False when a number has a fraction or doesn't fit.
+// Converts a number to an integer of 32 bits. False if it has a fraction or doesn't fit.
 bool getWholeNumber(const FLValue& value, LONG& out);
 LONG getRoundedInteger(const FLValue& value);
 
-// Adds whole days, with `sign` -1 takes them away. A null date stays null.
+// Adds whole days to a date, or subtracts them if `sign` is -1. A null date stays null.
 ErrorNumber addDays(const FLValue& date, const FLValue& days, int sign, FLValue& result);
 ErrorNumber addSeconds(const FLValue& time, const FLValue& seconds, int sign, FLValue& result);
-// Days with a fraction.
+// Adds or subtracts days, which may have a fraction.
 ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign, FLValue& result);
 double daysBetween(const FLValue& later, const FLValue& earlier);
 double secondsBetween(const FLValue& later, const FLValue& earlier);
-// Days with a fraction, as an engine number.
+// Returns the days between two date-times with their fraction, as an engine number.
 double dateTimeDaysBetween(const FLValue& later, const FLValue& earlier);
-// Year 1 to 9999.
+// Whether the day is in the years 1 to 9999.
 bool isDateInRange(LONG day);
-// Bounds that are dates become date-times, so that the range holds all of their day or nothing of it.
+// Converts the bounds of a range from dates to date-times, so that the range includes either a whole day or
+// nothing of it.
 FLValue dateRangeToDateTimes(const FLValue& range);
 
 }  // namespace varnock

@@ -170,7 +170,7 @@ ErrorNumber subscriptArray(const FLValue& array, const FLValue& index, FLValue& 
     LONG position = 0;
     if (ErrorNumber error = subscriptIndex(index, count, count, evaluationErrors::arraySubscript, position))
         return error;
-    // The array may be what the result replaces.
+    // Copies the element first, because `result` may be the array itself.
     FLValue element = elements[static_cast<std::size_t>(position - 1)];
     result = std::move(element);
     return errors::none;

@@ -9,18 +9,19 @@ namespace varnock {
 inline constexpr std::size_t mostArrayElements = 1000;
 inline constexpr LONG longestText = 65534;
 
-// Bounds that the flags call missing, and null dates and times, are replaced by the default of the other
-// bound's kind.
+// Makes a range. Replaces null dates and times, and bounds that `flags` marks as missing, by the default
+// value of the other bound's kind.
 ErrorNumber makeRange(FLValue lower, FLValue upper, BYTE flags, FLValue& result);
-// The elements must be of the type's kind; whole-number constants may stand for numbers.
+// Makes an array from `elements`, which are moved into it. They must have the array's element type, but
+// integers are converted to numbers.
 ErrorNumber makeArray(FLType::Code arrayType, FLValue* elements, std::size_t count, FLValue& result);
 ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue& result);
 
-// The value as its one-value range; arrays element by element.
+// Converts a value to a range of only this value, and an array element by element.
 FLValue toRangeValue(const FLValue& value);
 
-// A position counted from 1, from the end of what has that length when negative. Texts take positions behind
-// their end, up to the limit.
+// Converts a subscript to a position, counted from 1. Negative subscripts count from the end of `length`.
+// Fails with `outside` if the position is greater than `limit`, which for texts is more than their length.
 ErrorNumber subscriptIndex(const FLValue& index, LONG length, LONG limit, ErrorNumber outside,
                            LONG& position);
 ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& result);
@@ -28,9 +29,10 @@ ErrorNumber subscriptArray(const FLValue& array, const FLValue& index, FLValue& 
 ErrorNumber sliceText(const FLValue& text, const FLValue& range, FLValue& result);
 ErrorNumber sliceArray(const FLValue& array, const FLValue& range, FLValue& result);
 
-// An array of the type with `size` elements: the first of `old` when they are kept, and defaults.
+// Makes an array with `size` elements: the first elements of `old`, unless it is null, and then default
+// values.
 ErrorNumber resizedArray(FLType::Code arrayType, const FLValue& size, const FLValue* old, FLValue& result);
-// Integer constants become numbers, as variables hold them.
+// Converts integers to numbers or currency, because variables of these types store no integers.
 void useVariableKinds(FLValue& value, FLType::Code type);
 
 }  // namespace varnock

@@ -59,7 +59,7 @@ bool sameKind(const FLValue& a, const FLValue& b) {
     return a.kind() == b.kind() || (a.isNumeric() && b.isNumeric());
 }
 
-// Scalars of one kind; strings are handled apart.
+// Compares two scalars of the same kind, other than strings.
 int orderOf(const FLValue& a, const FLValue& b) {
     switch (a.kind()) {
         case FLValueKind::number:
@@ -135,8 +135,8 @@ bool compareWithRange(const FLValue& value, FLComparison code, const FLRange& ra
     }
 }
 
-// Where a bound lies beside another: a missing one is outermost, and an included one lies outside an excluded
-// one of the same value.
+// Compares two bounds by their position. A missing bound (null) is the outermost, and an included bound is
+// further out than an excluded one of the same value. `outward` is -1 for lower bounds and 1 for upper ones.
 int orderOfBounds(const FLValue* a, bool includesA, const FLValue* b, bool includesB, int outward,
                   bool caseSensitive) {
     if (!a || !b) return (a == b) ? 0 : (a ? -outward : outward);
@@ -166,7 +166,7 @@ bool compareRanges(const FLRange& left, FLComparison code, const FLRange& right,
 
 }  // namespace
 
-// The keys of all elements, by which equal values are the same.
+// A hash set with a key for each element of an array. Equal values have the same key.
 class FLArrayIndex {
 public:
     FLArrayIndex(const std::vector<FLValue>& elements, bool caseSensitive) : caseSensitive_(caseSensitive) {
@@ -210,11 +210,11 @@ private:
 
 namespace {
 
-// Whether an element of the array equals the value, where they are of one kind and no ranges. None where only
-// going through the array tells.
+// Whether an element of a long array equals the value. None if the index can't tell, so that the array must
+// be searched: for ranges, for different kinds, and for the first searches.
 std::optional<bool> findInIndex(const FLValue& value, const FLArray& array, bool caseSensitive) {
     constexpr std::size_t leastElements = 32;
-    // An index takes as long as some searches do.
+    // An index takes as long to build as several searches.
     constexpr std::uint32_t searchesBefore = 16;
     if (array.elements.size() < leastElements || value.isNone() || value.kind() >= FLValueKind::range)
         return {};

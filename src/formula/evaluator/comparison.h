@@ -1,4 +1,4 @@
-// How the values of formulas compare.
+// Comparison of formula values.
 #pragma once
 
 #include <algorithm>
@@ -11,21 +11,22 @@ namespace varnock {
 enum class FLComparison { like = 11, startsWith, equal, less, greater, greaterOrEqual, lessOrEqual, in };
 
 int compareCloseNumbers(double a, double b) noexcept;
-// Below, at or above 0. Of engine numbers, those digits count that `comparedHundredfold` leaves.
+// Returns a number below 0, 0 or above 0 if `a` is less than, equal to or greater than `b`. Compares only the
+// digits of the engine numbers that `comparedHundredfold` returns.
 inline int compareNumbers(double a, double b) noexcept {
     if (a == b) return 0;
-    // Rounding to 15 digits moves a value by far less than this.
+    // The difference above which rounding to 15 digits can't make the numbers equal.
     const double margin = 2e-14 * std::max(std::abs(a), std::abs(b));
     if (std::abs(a - b) > margin) return a < b ? -1 : 1;
     return compareCloseNumbers(a, b);
 }
 
-// The right side may be a range or an array of what the left side is. False when the two can't be compared
-// that way.
+// Compares two values. `right` may also be a range or an array of values of the kind of `left`. False if the
+// two can't be compared in this way.
 bool compareValues(const FLValue& left, FLComparison code, const FLValue& right, bool& result,
                    bool caseSensitive);
 
-// Puts the bounds of a range in order, with what their flags say.
+// Puts the bounds of a range in order, and swaps the flags that belong to them.
 void orderRange(FLRange& range);
 
 }  // namespace varnock

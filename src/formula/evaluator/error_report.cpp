@@ -1,4 +1,4 @@
-// What an error says about the moment that it was raised in.
+// Errors of running formulas, with the values of fields, variables and expressions at that moment.
 #include <algorithm>
 #include <utility>
 
@@ -41,8 +41,8 @@ bool FLEvaluator::Run::raiseError(ErrorNumber error, const CString& detail) {
 bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source) {
     if (!error) return false;
     const ErrorNumber earlier = std::exchange(lastError_, error);
-    // Formulas that run again only to show their values fail quietly: their own reports would run others
-    // again.
+    // Adds no error record while values are collected for another one: formulas that run only for this
+    // purpose would otherwise collect values themselves and run more formulas.
     if (evaluator_.isReporting_) return false;
     const CZErrorInfoPtr cause = earlier ? ensureCurrentError(earlier) : CZErrorInfoPtr();
     std::vector<FLErrorValueItem> items;
@@ -68,13 +68,14 @@ std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {
     using Kind = FLErrorValueItem::Kind;
     std::vector<FLErrorValueItem> items;
     if (!formula_) return items;
-    // Any value could betray a secret that it was computed with.
+    // Hides all values of a secret formula, because any of them could reveal the secret that it was computed
+    // from.
     const bool hidesValues = formula_->isSecret();
     const auto shown = [hidesValues](CString text) {
         return hidesValues ? CString(hiddenText) : std::move(text);
     };
 
-    // While a formula is compiled, it still has the fields of its old text.
+    // Leaves out the fields while the formula is compiled, because it still has those of its old text.
     const std::size_t fieldCount = formula_->isCompiled() ? formula_->getUsedFieldCount() : 0;
     for (std::size_t i = 0; i < fieldCount; ++i) {
         const RDFieldDefinition* field = formula_->getUsedField(i);

@@ -10,11 +10,11 @@ namespace varnock {
 
 namespace {
 
-// More than the formulas that can use each other in a chain. Alerts may run each other's formulas; this ends
-// a circle of them.
+// Higher than the longest chain of formulas that use each other, so this limit only ends endless recursion
+// between alerts that run each other's formulas.
 constexpr std::size_t mostNestedRuns = FLFormulaCompilerFront::mostNestedFormulas + 50;
 
-// A result as the formula keeps it. Arrays are results of intermediate steps only and aren't kept.
+// Stores the result in the formula. Doesn't store arrays, which are only results of intermediate steps.
 ErrorNumber deliverResult(FLValue& value, RDFormulaFieldDefinitionBase& formula) {
     if (value.kind() == FLValueKind::range ||
         (value.kind() == FLValueKind::array && value.asArray().elementKind == FLValueKind::range)) {
@@ -32,7 +32,7 @@ ErrorNumber deliverResult(FLValue& value, RDFormulaFieldDefinitionBase& formula)
 
 }  // namespace
 
-// Takes the next free `Run`, and gives it back at its own end.
+// A scope that uses the next free `Run`.
 class FLEvaluator::ActiveRun {
 public:
     explicit ActiveRun(FLEvaluator& evaluator) : evaluator_(evaluator) {

@@ -14,7 +14,8 @@ namespace varnock {
 class FLCode;
 class FLFormulaInterface;
 
-// Formulas may start formulas: each evaluation has a stack and a state of its own, which are used again.
+// The evaluator of a report's formulas. Formulas may run other formulas, so each evaluation has its own stack
+// and state, which later evaluations reuse.
 class FLEvaluator {
 public:
     static constexpr LONG stackSize = 1010;
@@ -25,24 +26,26 @@ public:
     FLEvaluator(const FLEvaluator&) = delete;
     FLEvaluator& operator=(const FLEvaluator&) = delete;
 
-    // Leaves the result with the formula: no value when the formula reads a field that has none.
+    // Runs a formula and stores its result in it. The result has no value if the formula reads a field that
+    // has none.
     ErrorNumber evaluate(RDFormulaFieldDefinitionBase& formula, bool caseSensitive,
                          const EvaluationContext& context);
-    // For the constant folder: runs a bare block and hands out what it leaves.
+    // Runs code for the constant folder, and returns the values that the code leaves on the stack.
     ErrorNumber runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code, bool caseSensitive,
                         std::vector<FLValue>& results);
 
-    // For the functions of the language, while they run.
+    // The functions from here on are for the built-in functions while they run.
     FLFormulaInterface& environment() const noexcept { return environment_; }
     bool isCaseSensitive() const noexcept;
     const EvaluationContext& context() const noexcept;
-    // The formula that runs; none for bare code.
+    // Returns the running formula, or null if the code belongs to none.
     RDFormulaFieldDefinitionBase* formula() const noexcept;
     FLRandomGenerator& randomNumbers() noexcept { return randomNumbers_; }
-    // Records a formula error at the running instruction; always false.
+    // Records a formula error at the current instruction. Always returns false.
     bool raiseError(ErrorNumber error, const CString& detail = {});
     bool raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source);
-    // The context gives no value: the evaluation ends without a result and without an error.
+    // Ends the evaluation without a result and without an error, because a function has no value in this
+    // context.
     void stop() noexcept;
 
 private:
@@ -54,9 +57,9 @@ private:
     FLFormulaInterface& environment_;
     std::vector<std::unique_ptr<Run>> runs_;
     std::size_t depth_ = 0;
-    // What parameters with several values gave last, with the version of these.
+    // The last values of parameters that can have several, with the version of the values.
     std::unordered_map<const RDFieldDefinition*, std::pair<std::uint64_t, FLValue>> valueLists_;
-    bool isReporting_ = false;  // while values are read for an error's record
+    bool isReporting_ = false;  // true while the values for an error's record are read
     FLRandomGenerator randomNumbers_;
 };
 

@@ -1,4 +1,4 @@
-// Values of fields in the records around the running formula, and alerts.
+// Access of running formulas to alerts, and to fields in the previous, current and next record.
 #include "fields/values/data_value.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
@@ -98,7 +98,8 @@ bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {
         if (!checkedOutside(records->getValues(place, field, stored, flags))) return false;
         isNull = stored.empty();
     } else if (records) {
-        // Pictures and blobs can be tested though they are no values of the language.
+        // Doesn't read the value, because pictures and blobs can be tested for null although formulas can't
+        // use their values.
         const void* stored = nullptr;
         if (!checkedOutside(records->getValue(place, field, stored))) return false;
         isNull = !stored;

@@ -14,7 +14,7 @@ using functionIds::libraryFunctionCall;
 
 namespace {
 
-// Custom functions can't call themselves, so only a long chain of them gets here.
+// Only a long chain of custom functions reaches this limit, because they can't call themselves.
 constexpr int mostNestedFunctions = 200;
 
 }  // namespace
@@ -28,7 +28,7 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
             static_cast<RDFormulaFieldDefinitionBase&>(*frame_.code->references[one.extra]), count);
     }
     if (top_ == limit_) return raiseError(evaluationErrors::tooComplex);
-    // A loop may call slow ones.
+    // Checks now and then whether the job is cancelled, because a loop may call slow functions.
     if (++functionCalls_ % 16 == 0 && isJobCancelled()) return raiseError(errors::userCancelled);
 
     FLValue* const arguments = top_ - count;
@@ -42,11 +42,12 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
         return raiseError(evaluationErrors::badCode);
     }
     if (!succeeded) {
-        // Whatever a body forgets to say, a failure never reads as success.
+        // Raises an error if the function has failed without one, so that the failure isn't taken for a
+        // success.
         return lastError_ ? false : raiseError(evaluationErrors::badCode);
     }
     if (stopped_) return false;
-    // The result stands where the first argument stood.
+    // Pops the arguments except the first one, which the result has replaced.
     if (count == 0) {
         ++top_;
     } else {
@@ -69,7 +70,7 @@ bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function
     givenArguments_ = count;
     ++functionDepth_;
     resetLocalVariables(function);
-    // The function takes its arguments from below its own frame (see enterFunction).
+    // The function's arguments, which `enterFunction` takes from below the function's own frame.
     FLValue* const base = top_ - count;
     const bool succeeded = execute(*code);
     --functionDepth_;
@@ -90,8 +91,8 @@ bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function
 }
 
 bool FLEvaluator::Run::enterFunction(const FLInstruction& one) {
-    // On the stack: the given arguments, then the defaults of all optional parameters. The parameters come
-    // from the last to the first.
+    // The stack contains the given arguments, followed by the default values of all optional parameters. The
+    // parameters are stored from the last to the first.
     const std::size_t parameters = one.count;
     const std::size_t optional = one.extra;
     const std::size_t given = givenArguments_;

@@ -1,4 +1,4 @@
-// Operators, conversions and what else instructions do with the values on the stack.
+// Operators, conversions and other operations on the values on the stack.
 #include "formula/builtin_functions/text_conversion.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
@@ -16,7 +16,7 @@ bool FLEvaluator::Run::compare(FLComparison code) {
 }
 
 bool FLEvaluator::Run::concatenate(const FLInstruction& next) {
-    // What is no text yet becomes one as ToText would write it.
+    // Converts operands that aren't text to text, as ToText does.
     for (FLValue* side : {&top_[-2], &top_[-1]}) {
         if (side->kind() == FLValueKind::string) continue;
         CString text;

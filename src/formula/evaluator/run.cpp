@@ -59,7 +59,7 @@ bool FLEvaluator::Run::execute(const FLCode& code) {
 
 namespace {
 
-// What a comparison asks, whatever the kinds of its values.
+// Returns the comparison that an instruction makes, regardless of the types of its operands.
 FLComparison comparisonOf(FLOpcode code) noexcept {
     using enum FLOpcode;
     if (code == LikeString || code == LikeStringArray) return FLComparison::like;
@@ -70,7 +70,8 @@ FLComparison comparisonOf(FLOpcode code) noexcept {
                                    : FLComparison::in;
 }
 
-// Many steps of a decimal fraction end a little beside the last value that is meant.
+// Whether the counter of a `for` loop has passed the last value. Allows for rounding errors, which many steps
+// of a decimal fraction add up.
 inline bool isPast(double counter, double last, double step) noexcept {
     return (step >= 0 ? counter > last : counter < last) &&
            std::abs(counter - last) > 1e-6 * std::min(std::abs(step), 1.0);
@@ -78,7 +79,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
 
 }  // namespace
 
-// As a call, it would make loops a fifth slower.
+// Always inlined, because calls would make loops a fifth slower.
 [[gnu::always_inline]] inline bool FLEvaluator::Run::step(const FLInstruction& one,
                                                           const FLInstruction*& next, const FLCode& code) {
     using enum FLOpcode;
@@ -95,7 +96,8 @@ inline bool isPast(double counter, double last, double step) noexcept {
         case PushVariable:
             return pushVariable(one.operand);
         case StoreVariable: {
-            // Most assignments are statements whose value nobody wants.
+            // Skips a `Pop` after the assignment and moves the value instead of copying it, because most
+            // assignments are statements whose value isn't used.
             const bool isStatement = next->code == Pop;
             if (isStatement) ++next;
             return storeVariable(one.operand, isStatement);
@@ -140,7 +142,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
         case SubscriptStringRangeVar:
         case SubscriptArrayVar:
         case SubscriptArrayRangeVar:
-            // The variable's value goes below the index.
+            // Puts the variable's value below the index.
             if (!pushVariable(one.operand)) return false;
             std::swap(top_[-1], top_[-2]);
             return subscript(opcode);
@@ -232,7 +234,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
         default:
             break;
     }
-    // Families that stand in a row.
+    // Handles families of instructions, whose codes are adjacent.
     if (opcode >= EqualNumbers && opcode <= InStringRangeArray) return compare(comparisonOf(opcode));
     if (opcode >= ToRange && opcode <= DateRangeArrayToDateTimeRangeArray) return convert(opcode);
     if (opcode >= AddDateNumber && opcode <= SubtractDateTimeNumber) return computeWithDates(opcode);

@@ -1,4 +1,4 @@
-// One evaluation: its stack, its place in the code, and what it found of variables so far.
+// One evaluation of a formula: its stack, its position in the code, and the variables that it has looked up.
 #pragma once
 
 #include "formula/code/code.h"
@@ -19,12 +19,12 @@ public:
         : evaluator_(evaluator), stack_(new FLValue[stackSize]), limit_(stack_.get() + stackSize) {}
 
     void begin(RDFormulaFieldDefinitionBase* formula, bool caseSensitive, const EvaluationContext& context);
-    // Runs the block; its values stand between `bottom` and `top` afterwards. False after an error.
+    // Runs the code, which leaves its values between `bottom` and `top`. False after an error.
     bool execute(const FLCode& code);
     void clearStack() noexcept;
 
     FLValue* bottom() const noexcept { return stack_.get(); }
-    FLValue* top() const noexcept { return top_; }  // behind the last value
+    FLValue* top() const noexcept { return top_; }  // after the last value
     bool isStopped() const noexcept { return stopped_; }
     void stop() noexcept { stopped_ = true; }
     ErrorNumber lastError() const noexcept { return lastError_; }
@@ -37,22 +37,22 @@ public:
     bool raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source);
 
 private:
-    // What is looked up once for each block that runs.
+    // The state of one running block of code: a formula, or a custom function that it calls.
     struct Frame {
         const FLCode* code;
         std::size_t firstSlot;
         FLValue* base;
-        // Of the variables among the code's references, as far as they are known. Good while the set has the
-        // version `slotsVersion_`.
+        // The values of the variables among the code's references, or null if not looked up yet. Valid while
+        // the variable set has the version `slotsVersion_`.
         FLFormulaVariableValue** slots;
         const FLInstruction* nullTarget = nullptr;
     };
 
     bool runInstructions(const FLCode& code);
-    // Runs an instruction; `next` is the one behind it, unless it jumps. False after an error, and where the
-    // formula turns out to have no value.
+    // Runs an instruction. `next` is the following instruction, and a jump changes it. False after an error,
+    // or if the formula turns out to have no value.
     bool step(const FLInstruction& one, const FLInstruction*& next, const FLCode& code);
-    // False when the loops of a run have used up their passes, or its job is cancelled.
+    // Counts a pass of a loop. False if the run has used up all its passes, or if its job is cancelled.
     bool countPass() noexcept {
         if (loopPasses_ >= passesUntilLook_ && !mayLoopOn()) return false;
         ++loopPasses_;
@@ -70,25 +70,25 @@ private:
         return true;
     }
     void pop(std::size_t count = 1) noexcept {
-        // Values that own memory give it back; the others may stay behind the top.
+        // Clears only values that own memory. Other values may remain above the top.
         for (; count > 0; --count) {
             --top_;
             if (top_->kind() >= FLValueKind::string) *top_ = FLValue();
         }
     }
-    // Pops whatever lies above the place.
+    // Pops all values from `place` up.
     void popDownTo(const FLValue* place) noexcept {
         if (top_ > place) pop(static_cast<std::size_t>(top_ - place));
     }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error); }
-    // Like `checked`, for errors that have a record already, such as those of another formula: that record
-    // becomes the cause.
+    // Like `checked`, but for errors that already have a record, such as errors of another formula. That
+    // record becomes the cause.
     bool checkedOutside(ErrorNumber error) { return !error || raiseOutsideError(error); }
     bool raiseOutsideError(ErrorNumber error);
 
-    // Numbers, comparisons and conversions. What loops do most is part of `step`: as calls, they would take a
-    // quarter longer.
+    // Numbers, comparisons and conversions. The most frequent operations in loops are inlined into `step`,
+    // because calls would make loops a quarter slower.
     [[gnu::always_inline]] bool compute(FLArithmetic operation, FLValueKind kind) {
         FLValue& left = top_[-2];
         if (!left.isNumeric() || !top_[-1].isNumeric()) return raiseError(evaluationErrors::badCode);
@@ -111,10 +111,11 @@ private:
     // Variables (variable_access.cpp).
     void resetLocalVariables(const RDFormulaFieldDefinitionBase& formula);
     FLFormulaVariable& variableAt(DWORD reference) const;
-    // None after an error.
+    // Returns the variable's value object, or null after an error.
     FLFormulaVariableValue* holderOf(DWORD reference, bool forWriting) {
         FLFormulaVariableValue* known = frame_.slots[reference];
-        // Other formulas that ran meanwhile may have given variables new holders.
+        // Looks the variable up again if the set has changed, because other formulas that ran meanwhile may
+        // have replaced value objects.
         const bool isValid =
             known && slotsVersion_ == variables_->version() && !(forWriting && known->isShared());
         return isValid ? known : findHolder(reference, forWriting);
@@ -145,7 +146,7 @@ private:
     [[gnu::always_inline]] bool stepCounter(DWORD reference) {
         FLFormulaVariableValue* holder = holderOf(reference, true);
         if (!holder) return false;
-        // The body may have changed the variable; the loop goes on from there.
+        // Continues from the variable's value, which the loop's body may have changed.
         const double counter = holder->value.isNumeric() ? holder->value.engineNumber() : 0;
         top_[-3].setNumeric(FLValueKind::number, counter + top_[-1].engineNumber());
         holder->value = top_[-3];

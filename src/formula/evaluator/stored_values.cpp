@@ -29,7 +29,8 @@ ErrorNumber storeWhole(std::vector<BYTE>& bytes, double plain) {
     return errors::none;
 }
 
-// As much of a column's text as a string has room for. Databases cut it likewise in conditions.
+// Returns as much of a column's text as a string can contain. Conditions that a database checks cut texts in
+// the same way.
 TextView beginningOf(TextView text) noexcept {
     constexpr std::size_t room = longestText;
     if (text.size() <= room) return text;

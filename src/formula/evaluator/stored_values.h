@@ -1,4 +1,4 @@
-// Values between the layout that records keep them in and the language's own.
+// Conversion between the stored values of records and the values of formulas.
 #pragma once
 
 #include "fields/value_types.h"
@@ -7,10 +7,10 @@
 
 namespace varnock {
 
-// `stored` is not null. Pictures and blobs are no values of the language.
+// Converts a stored value, which must not be null. Fails for pictures and blobs, which formulas can't use.
 ErrorNumber readStoredValue(ValueType type, const void* stored, FLValue& value);
-// Writes the value into `stored`, whose memory serves again. Numbers that the type has no room for are an
-// overflow.
+// Writes the value to `stored` and reuses its memory. Fails with an overflow if a number doesn't fit the
+// type.
 ErrorNumber storeValue(ValueType type, const FLValue& value, std::vector<BYTE>& stored);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Values in the notation of formula literals, the same under every locale and format.
+// Text of values in the notation of formula literals, which is the same for every locale and format.
 #pragma once
 
 #include "formula/value.h"

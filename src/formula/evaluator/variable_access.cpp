@@ -1,4 +1,4 @@
-// Variables, as the running instructions read and write them.
+// Access of running formulas to variables.
 #include <algorithm>
 
 #include "formula/errors/evaluation_errors.h"
@@ -26,15 +26,18 @@ FLFormulaVariableValue* FLEvaluator::Run::findHolder(DWORD reference, bool forWr
     FLFormulaVariable& variable = variableAt(reference);
     FLFormulaVariableValue& holder =
         forWriting ? variables_->getOwnValue(variable) : variables_->getValue(variable);
-    // Calling functions may know variables by their old holders, too.
+    // Clears the pointers of all running blocks, because calling functions may also point to replaced value
+    // objects.
     if (slotsVersion_ != variables_->version()) std::ranges::fill(slots_, nullptr);
     slotsVersion_ = variables_->version();
-    // Shared variables live in another report's set, which changes by itself.
+    // Doesn't keep pointers to shared variables: they are in another report's set, which can change without
+    // changing this set's version.
     if (variable.scope() != FLScope::shared) frame_.slots[reference] = &holder;
     return &holder;
 }
 
-// A text that only grows is worth no copy: the variable lets go of it until it gets it back, longer.
+// Prepares a text for appending: if the variable has the same text, clears the variable, so that the text can
+// grow without a copy. The next instruction assigns the longer text to it.
 void FLEvaluator::Run::makeRoomToGrow(DWORD reference, const CString& text) {
     FLFormulaVariableValue* holder = holderOf(reference, true);
     if (!holder || holder->value.kind() != FLValueKind::string) return;

@@ -21,12 +21,13 @@ private:
     FieldReference function_;
 };
 
-// No call and no error for formulas of another form. Folds the arguments on the way.
+// Sets `call` if the formula consists of a single call of a custom function, and otherwise to null without an
+// error. Folds constant arguments in `tree`.
 ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& tree,
                                         FLTreeFolder& folder,
                                         std::unique_ptr<FormulaExpertCustomFunctionCall>& call);
 
-// None for anything but a literal.
+// Returns the value of a literal, or null for any other node.
 std::unique_ptr<FormulaExpertValue> valueFromLiteralNode(const FLParseNode& node);
 
 }  // namespace varnock

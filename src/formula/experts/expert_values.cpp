@@ -14,7 +14,8 @@ VARNOCK_CLASS_RECORD(FormulaExpertArgument, CZObject)
 
 namespace {
 
-// The type under which records would keep the scalar. Whole numbers show no decimals.
+// Returns the type in which to store and format a scalar. Whole numbers get an integer type, so that they
+// show no decimals.
 ValueType storedTypeOf(const FLValue& value) {
     LONG whole = 0;
     switch (value.kind()) {
@@ -39,7 +40,7 @@ struct Bounds {
     const FLValue* upper;
     bool includesLower;
     bool includesUpper;
-    // Both bounds are one included value.
+    // Whether the range includes only one value.
     bool isSingle() const { return lower && upper && includesLower && includesUpper && *lower == *upper; }
 };
 

@@ -1,4 +1,4 @@
-// Values and arguments as a form shows them that edits a formula which only calls a custom function.
+// Values and arguments for a form that edits a formula which only calls a custom function.
 #pragma once
 
 #include <memory>
@@ -20,7 +20,7 @@ class FormulaExpertValue : public CZObject {
     CString getDisplayText() const;
     CString getFormulaText(QVFormulaSyntax syntax) const;
     FLType::Code getValueKind() const noexcept { return kind_; }
-    // Only values of the same scalar kind have an order; booleans have none.
+    // Whether this value is greater. False if the types differ, and for booleans, ranges and arrays.
     bool isGreaterThan(const FormulaExpertValue& other, bool caseSensitive) const;
     bool isEqual(const CZObject& other) const override;
 
@@ -31,7 +31,7 @@ private:
     FLType::Code kind_;
 };
 
-// Either a field or a literal.
+// An argument of the call: either a field or a literal.
 class FormulaExpertArgument : public CZObject {
     VARNOCK_RUNTIME_CLASS(FormulaExpertArgument)
 

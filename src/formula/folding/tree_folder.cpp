@@ -61,7 +61,7 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
 
 bool FLTreeFolder::isFoldableField(const RDFieldDefinition& field) const {
     if (!foldsFields_ || !environment_.recordSource()) return false;
-    // The option marks formulas that are made for one run, and so can hold its values.
+    // Formulas with an option word are made for one run only, so constants may contain values of that run.
     const bool hasOption = formula_ && formula_->getOptionWord() != 0;
     const bool isMainReport = !environment_.getMainVariableManager();
     if (field.getKind() == FieldKind::parameter) return !keepParameters_ && (hasOption || isMainReport);
@@ -75,7 +75,7 @@ bool FLTreeFolder::isFoldableFunction(const FLParseNode& name) const {
            (foldCurrentTime_ && (dependence == clock || name.functionId == functionIds::customFunctionCall));
 }
 
-// Each tree is asked about once in a pass, however often those above it are.
+// Stores the answer in the node, so that each subtree is examined only once in a pass.
 bool FLTreeFolder::isFoldable(const Node& node) const {
     if (!node) return true;
     if (node->foldMark / 2 != pass_) node->foldMark = pass_ * 2 + (findFoldable(node.get()) ? 1 : 0);
@@ -146,7 +146,7 @@ ErrorNumber FLTreeFolder::fold(Node& start) {
             return errors::none;
         }
         if (here.kind == FLNodeKind::sequence) {
-            // The long side of a sequence is its left one.
+            // Walks down the left side of a sequence in a loop, because it can be too long for recursion.
             std::vector<Node*> statements;
             for (; *node && (*node)->kind == FLNodeKind::sequence; node = &(*node)->left) {
                 statements.push_back(&(*node)->right);
@@ -173,7 +173,8 @@ ErrorNumber FLTreeFolder::foldWhole(Node& node) {
         environment_.evaluator().runCode(formula_, *code, environment_.isCaseSensitive(), results);
     if (failure) {
         if (!foldsFields_) return failure;
-        // What has failed may succeed with other field values later; constants alone must be right now.
+        // Folds again without the values of fields: the expression may succeed with other values later,
+        // whereas constants would always fail.
         clearCurrentError();
         foldsFields_ = false;
         ++pass_;
@@ -193,7 +194,8 @@ ErrorNumber FLTreeFolder::foldWhole(Node& node) {
 }
 
 ErrorNumber FLTreeFolder::simplify(Node& start) {
-    // Children before their parents; lists and sequences have a long side that needs a loop.
+    // Simplifies children before their parents. Uses a loop, because lists and sequences can be too long for
+    // recursion.
     std::vector<Node*> pending{&start};
     std::vector<Node*> order;
     while (!pending.empty()) {
@@ -287,13 +289,13 @@ ErrorNumber FLTreeFolder::simplifyIf(Node& node) {
     return errors::none;
 }
 
-// A select over a constant value: its cases are decided one after the other.
+// Simplifies a select statement with a constant value, by checking its cases one after the other.
 ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
     static const std::u16string prefix = u"__selectexprvar";
     const auto isHidden = [](const FLParseNode& variable) {
         return variable.kind == FLNodeKind::variable && foldedName(variable.text).starts_with(prefix);
     };
-    // Labels of another type put the selected value inside a conversion.
+    // Returns the selected value, which is inside a conversion if the labels have another type.
     const auto selectedValue = [](FLParseNode& condition) -> Node& {
         Node* value = &condition.left;
         while ((*value)->kind == FLNodeKind::toCurrency || (*value)->kind == FLNodeKind::dateToDateTimeStart)
@@ -317,7 +319,7 @@ ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
         Node taken = std::move(isMatch ? node->right->left : node->right->right);
         node = std::move(taken);
         if (isMatch || !node || node->kind != FLNodeKind::ifThen || node->left->kind != FLNodeKind::in) break;
-        // The next case is the first one now, so it stores the value for those behind it.
+        // Moves the assignment of the selected value to the next case, which is the first one now.
         Node& assignment = selectedValue(*condition);
         Node& reference = selectedValue(*node->left);
         const bool isSameSelect = reference->kind == FLNodeKind::declarationValue &&

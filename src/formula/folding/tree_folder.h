@@ -1,4 +1,5 @@
-// Computes in advance what can't change during a run, and leaves out branches that are never taken.
+// The constant folder, which computes parts of a formula that can't change during a run, and removes branches
+// that are never taken.
 #pragma once
 
 #include "fields/definitions/formula_field_base.h"
@@ -8,14 +9,15 @@ namespace varnock {
 
 class FLFormulaInterface;
 
-// Works with the real encoder and evaluator, so a folded constant is just what the formula would have
-// computed.
+// Uses the encoder and evaluator of running formulas, so a folded constant is exactly what the formula would
+// have computed.
 class FLTreeFolder {
 public:
     explicit FLTreeFolder(FLFormulaInterface& environment) : environment_(environment) {}
 
-    // `keepParameters` leaves parameter fields alone; `foldCurrentTime` takes today's date as constant.
-    // Answers the first error, which is then the thread's last one.
+    // Folds the tree at `root`. `keepParameters` leaves parameter fields unfolded, and `foldCurrentTime`
+    // treats the current date and time as constants. Returns the first error, which is then the thread's
+    // current error.
     ErrorNumber run(RDFormulaFieldDefinitionBase* formula, bool keepParameters, bool foldCurrentTime,
                     FLParseNode::Ptr& root);
 
@@ -42,12 +44,12 @@ private:
     bool foldCurrentTime_ = false;
 };
 
-// The value as a constant, arrays as literals of constants.
+// Makes a constant from a value, and an array literal of constants from an array.
 FLParseNode::Ptr constantFromValue(const FLValue& value, FLType::Code type, LONG start, LONG end);
-// The value of a constant expression; none for any other.
+// Returns the value of a constant expression, or none for any other node.
 FLValue valueFromConstant(const FLParseNode& node);
-// The value of a tree that does nothing but give it to a local variable and answer that, as Basic formulas
-// do; none for any other tree.
+// If the tree only assigns a value to a local variable and then returns the variable, as Basic formulas do,
+// returns the node of the value; otherwise null.
 FLParseNode::Ptr* onlyAssignedValue(FLParseNode::Ptr& tree);
 
 }  // namespace varnock

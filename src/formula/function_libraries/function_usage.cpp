@@ -15,7 +15,7 @@ VARNOCK_CLASS_RECORD(FLUserFunctionUsage, CZObject)
 
 namespace {
 
-// "Number Twice (Number)" declares the function "Twice".
+// Returns the function's name from its declaration: "Twice" from "Number Twice (Number)".
 CString declaredName(const char* declaration) {
     std::string_view name(declaration ? declaration : "");
     if (const auto bracket = name.find('(', 1); bracket != name.npos) name = name.substr(0, bracket);

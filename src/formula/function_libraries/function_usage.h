@@ -1,4 +1,4 @@
-// Which user library functions a report uses, and the libraries that it remembers.
+// The functions of user function libraries that a report uses, and the libraries that its file lists.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// A library and the functions of it that a report uses; saved with the report.
+// A library, and those of its functions that a report uses. Saved with the report.
 struct UFUsedFunctionsInUFL {
     CString library;
     std::vector<CString> functions;
@@ -20,7 +20,7 @@ class FLUserFunctionUsage : public CZObject {
     FLUserFunctionUsage() = default;
     ~FLUserFunctionUsage() override;
 
-    // Loads the manager module when this is the first user.
+    // Loads the manager module unless it is loaded, and initializes it.
     ErrorNumber open(bool threadSafe);
 
     LONG usingFunction(WORD index);
@@ -37,7 +37,7 @@ class FLUserFunctionUsage : public CZObject {
     void setRememberedLibraries(std::vector<UFUsedFunctionsInUFL> libraries) {
         remembered_ = std::move(libraries);
     }
-    // The remembered library that has the function, in any case.
+    // Finds the remembered library that has the function. Letter case doesn't matter.
     bool findLibraryOfFunction(const CString& function, CString& library) const;
 
 private:

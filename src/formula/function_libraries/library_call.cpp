@@ -18,17 +18,17 @@ namespace varnock {
 
 namespace {
 
-// What a function gets room for when it doesn't ask for less.
+// The size of the texts in a function's result if the function doesn't ask for less.
 constexpr WORD mostTextSize = 255;
 
-// Formulas mark the bounds that a range includes, libraries those that it excludes; the other flags are the
-// same.
+// Converts range flags between formulas and libraries, in both directions. Formulas mark the bounds that a
+// range includes, libraries those that it excludes; the other flags are the same.
 constexpr BYTE swappedFlagBits(BYTE flags) noexcept {
     constexpr BYTE bounds = fxWithoutUpper | fxWithoutLower;
     return static_cast<BYTE>((flags & (fxNoUpperBound | fxNoLowerBound)) | (~flags & bounds));
 }
 
-// One argument with everything that its record points to.
+// An argument with all data that its record points to.
 struct PassedArgument {
     FXArgument record{};
     std::vector<FXValue> values;
@@ -77,12 +77,12 @@ FLValue fromLibraryValue(FLType::Code type, const FXValue& value, std::string_vi
 }
 
 bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
-    // Whole-number constants have no type of their own and are refused here as well.
+    // Also refuses integer constants, because `typeOfValue` returns `none` for them.
     if (checkUserArgument(declared, typeOfValue(value))) return false;
     const FLValueParts parts = takeApart(value);
     const bool isArray = value.kind() == FLValueKind::array;
     if (isArray && value.asArray().elements.size() > mostArrayElements) return false;
-    // Texts must stay where the values point.
+    // Reserves memory for all texts, because they must not move: the values point to them.
     passed.texts.reserve(parts.scalars.size());
     for (const FLValue& scalar : parts.scalars) passed.values.push_back(toLibraryValue(scalar, passed.texts));
     for (const BYTE flags : parts.rangeFlags) passed.rangeFlags.push_back(swappedFlagBits(flags));
@@ -94,7 +94,7 @@ bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
     return true;
 }
 
-// The records of all arguments, each pointing to the next one.
+// Returns the records of all arguments, each pointing to the next one, or nothing if an argument doesn't fit.
 std::vector<PassedArgument> passArguments(const FLValue* values, const UserFunctionInfo& info) {
     std::vector<PassedArgument> arguments(info.parameterTypes.size());
     for (std::size_t i = 0; i < arguments.size(); ++i) {
@@ -114,7 +114,7 @@ FXResultSize findResultSize(const FXManagerEntries& manager, WORD function, cons
     return size;
 }
 
-// The room that the function writes its result into.
+// The memory into which a function writes its result.
 class ResultArea {
 public:
     ResultArea(FLType::Code type, const FXResultSize& size)
@@ -138,7 +138,8 @@ public:
         call.rangeFlags = rangeFlags_.empty() ? nullptr : rangeFlags_.data();
     }
 
-    // What the function says about its result is only believed within the room that it got.
+    // Converts the result to a value. Doesn't trust the sizes that the function reports, but checks them
+    // against the memory.
     ErrorNumber read(const FXCall& call, FLValue& value) const {
         const std::size_t count = FLType::isArray(type_) ? call.elementCount : 1;
         if (count > room_) return evaluationErrors::badCode;

@@ -6,8 +6,8 @@
 namespace varnock {
 
 bool callUserFunction(FLFunctionCall& call, WORD function);
-// The most characters of each text in the function's result, with the closing zero. The library is asked when
-// all arguments are known.
+// Returns how many characters each text in the function's result can have, including the closing zero. Asks
+// the library only if all arguments are known.
 DWORD longestUserFunctionText(WORD function, const std::vector<FLValue>& arguments);
 
 }  // namespace varnock

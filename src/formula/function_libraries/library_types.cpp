@@ -12,7 +12,7 @@ namespace {
 
 using enum FLType::Code;
 
-// By the library's return type codes from 1 on.
+// The formula types for the library's return types, which begin with 1.
 constexpr FLType::Code returnTypes[] = {string,
                                         number,
                                         date,
@@ -40,7 +40,7 @@ constexpr FLType::Code returnTypes[] = {string,
                                         dateTimeRangeArray,
                                         stringRangeArray};
 
-// By the formula's type codes from 0 on.
+// The library's parameter types for the formula types, which begin with 0.
 constexpr BYTE parameterTypes[] = {0,
                                    fxNumber,
                                    fxCurrency,
@@ -70,7 +70,8 @@ constexpr BYTE parameterTypes[] = {0,
                                    fxDateTimeRangeArray,
                                    fxStringRangeArray};
 
-// Types that take numbers and currency. Their codes follow those of currency, which follow those of numbers.
+// Whether a declared type accepts both numbers and currency. The code of such a type follows that of
+// currency, which follows that of numbers.
 constexpr bool isAmount(LONG declared) noexcept {
     return declared == fxAmount || declared == fxAmountRange || declared == fxAmountArray ||
            declared == fxAmountRangeArray;

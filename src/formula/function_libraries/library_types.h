@@ -1,4 +1,4 @@
-// How user function libraries number the types that formulas know.
+// Conversion between the types of formulas and the type codes of user function libraries.
 #pragma once
 
 #include "formula/types.h"
@@ -6,15 +6,17 @@
 
 namespace varnock {
 
-// The formula's type for a library's return type; `none` for an unknown one.
+// Returns the formula type for a library's return type, or `none` for an unknown one.
 FLType::Code toFormulaTypeCode(LONG returnType) noexcept;
 bool isStringReturnType(LONG returnType) noexcept;
 
-// The library's parameter type for a formula's type; 0 for an unknown one.
+// Returns the library's parameter type for a formula type, or 0 for an unknown one.
 LONG toLibraryTypeCode(FLType::Code type) noexcept;
-// What an argument is passed as: currency where the library takes both numbers and currency.
+// Returns the type in which an argument is passed: currency if the library accepts both numbers and currency,
+// and otherwise the declared type.
 LONG passedType(LONG declared) noexcept;
-// Arguments must have the declared type. Where the library takes both numbers and currency, either will do.
+// Checks that an argument has the declared type. If the library accepts both numbers and currency, the
+// argument may be either.
 ErrorNumber checkUserArgument(LONG declared, FLType::Code type) noexcept;
 
 }  // namespace varnock

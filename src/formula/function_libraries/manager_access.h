@@ -1,4 +1,4 @@
-// The entry points of the loaded manager module, and the lock that guards its coming and going.
+// The entry points of the loaded manager module, and the lock for loading and unloading it.
 #pragma once
 
 #include <optional>
@@ -40,14 +40,14 @@ struct FXManagerEntries {
 #undef VARNOCK_FX_MEMBER
 };
 
-// None while no manager is loaded.
+// Returns null if no manager is loaded.
 const FXManagerEntries* loadedFXManager() noexcept;
-// A text that the manager handed out; gives it back.
+// Copies a text that the manager has returned, and releases the original.
 CString takeManagerText(const FXManagerEntries& manager, char16_t* text);
 
 CZReadWriteLock& userFunctionLibraryLock();
 
-// Takes the lock unless the thread has it already.
+// A scope that holds the lock, unless the thread already held it before.
 class UFLLockGuard {
 public:
     explicit UFLLockGuard(CZReadWriteLock::Hold kind) {

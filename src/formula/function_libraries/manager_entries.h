@@ -1,8 +1,8 @@
 /* The functions that the manager of user function libraries exports, and the records that it exchanges with
- * the system. This header is for the authors of managers and libraries; it is plain C, so that modules of any
- * origin fit. Numbers and amounts travel times 100. Texts are UTF-16 where they are char16_t, and otherwise
- * in the narrow code page that is set for modules; all end with a zero. Records that begin with their size
- * may grow at the end. */
+ * the system. This header is for the authors of managers and libraries. It is plain C, so that modules can be
+ * written in any language. Numbers and amounts are passed times 100. Texts of type char16_t are UTF-16, and
+ * all others are in the narrow code page that is set for modules; both end with a zero. Later versions may
+ * add members at the end of records that begin with their size. */
 #pragma once
 
 #include <stdint.h>
@@ -16,7 +16,7 @@
 extern "C" {
 #endif
 
-/* What a library function answers. */
+/* The results of library functions. */
 enum FXResult {
     fxMessage = -1, /* FXManagerErrorHandler has the text */
     fxDone = 0,
@@ -94,16 +94,16 @@ enum FXRangeFlag { fxWithoutUpper = 1, fxWithoutLower = 2, fxNoUpperBound = 4, f
 
 enum { fxMostParameters = 50, fxLibraryNameLength = 256 };
 
-/* The manager owns it. */
+/* The properties of a function. Owned by the manager. */
 typedef struct FXFunctionInfo {
     uint32_t size;
     int32_t returnType;
     int32_t parameterCount;
     int32_t parameterTypes[fxMostParameters];
     uint16_t needsPrintTime; /* can only run while records are printed */
-    uint16_t keepsState;     /* remembers something from record to record */
+    uint16_t keepsState;     /* keeps data from one record to the next */
     uint32_t reserved[2];
-    uint32_t computesResultSize; /* wants FXManagerCallUFMemCalc before texts and arrays */
+    uint32_t computesResultSize; /* needs FXManagerCallUFMemCalc before it returns texts or arrays */
 } FXFunctionInfo;
 
 typedef struct FXFunctionEntry {
@@ -126,20 +126,20 @@ typedef struct FXMoment {
 typedef union FXValue {
     double number;
     uint16_t truth;
-    FXMoment moment; /* of dates and times, only their half counts */
+    FXMoment moment; /* dates use only `day`, times only `seconds` */
     char* text;
 } FXValue;
 
 typedef struct FXArgument {
     uint16_t size;
-    uint16_t elementCount; /* of arrays, else 0 */
+    uint16_t elementCount; /* 0 if the argument is not an array */
     int32_t type;
-    const struct FXArgument* next; /* none after the last one */
-    const FXValue* values;     /* a range's lower and upper bound, an array's elements one after the other */
-    const uint8_t* rangeFlags; /* one for each range, or none */
+    const struct FXArgument* next; /* null for the last argument */
+    const FXValue* values;         /* lower and upper bound of a range, all elements of an array */
+    const uint8_t* rangeFlags;     /* one for each range, or null */
 } FXArgument;
 
-/* How much room the result of a function needs. */
+/* How much memory the result of a function needs. */
 typedef struct FXResultSize {
     uint16_t size;
     uint16_t elementCount; /* at most 1000 */
@@ -150,22 +150,22 @@ typedef struct FXResultSize {
 typedef struct FXCall {
     uint16_t size;
     uint16_t function;
-    uint16_t elementCount; /* of an array: how many there is room for, then how many there are */
-    uint16_t textSize;     /* room for each text with its closing zero */
+    uint16_t elementCount; /* of an array: before the call the maximum, after it the actual number */
+    uint16_t textSize;     /* bytes for each text with its closing zero */
     uint32_t job;
     const FXArgument* arguments;
     FXValue* result; /* laid out like an argument's values; texts are written where `text` points */
     uint8_t* rangeFlags;
 } FXCall;
 
-/* Functions are numbered from 0 over all libraries. Where nothing else is said, 0 is success. */
+/* Functions are numbered from 0 across all libraries. Unless stated otherwise, 0 means success. */
 FX_ENTRY int32_t FXManagerInitialize(uint32_t threadSafe);
 FX_ENTRY void FXManagerTerminate(void);
 FX_ENTRY uint32_t FXManagerGetVersion(void);
 FX_ENTRY uint16_t FXManagerGetNUserFunctions(void);
-/* Not 0 when there is such a function. */
+/* Returns a number other than 0 if the function exists. */
 FX_ENTRY int32_t FXManagerLookUpUF(const char16_t* name, uint16_t* function);
-/* Texts that the manager hands out go back to it through FXManagerFreeString. */
+/* Texts that the manager returns must be released with FXManagerFreeString. */
 FX_ENTRY int32_t FXManagerLoadUFText(uint16_t function, char16_t** text);
 FX_ENTRY int32_t FXManagerLoadUFModuleName(uint16_t function, char16_t** library);
 FX_ENTRY int32_t FXManagerLoadUFTemplate(uint16_t function, char16_t** text);
@@ -180,15 +180,15 @@ FX_ENTRY int32_t FXManagerCallUFEntry(uint16_t function, FXCall* call);
 FX_ENTRY int32_t FXManagerCallUFMemCalc(uint16_t function, FXResultSize* result);
 FX_ENTRY void FXManagerStartJob(uint32_t job);
 FX_ENTRY void FXManagerEndJob(uint32_t job);
-/* The bytes stay the manager's and last until its next call. */
+/* The manager owns the returned bytes, which are valid until its next call. */
 FX_ENTRY int32_t FXManagerSaveUFLState(uint32_t job, const char16_t* library, const void** state,
                                        uint32_t* size);
 FX_ENTRY int32_t FXManagerRestoreUFLState(uint32_t job, const char16_t* library, const void* state,
                                           uint32_t size);
 FX_ENTRY void FXManagerErrorHandler(const FXCall* call, int32_t result, char16_t** text);
-/* 31684 when no number words are there, 31681 when they are damaged. */
+/* Returns 31684 if the number words are missing, and 31681 if they are damaged. */
 FX_ENTRY int32_t FXManagerGetQVToWordsDLLLoadStatus(void);
-/* The number is plain here. None when it has no words. */
+/* Here, the number is not multiplied by 100. Returns null if it can't be written in words. */
 FX_ENTRY char16_t* FXManagerTranslateNumberToWordsUnicode(double number, int32_t decimals, int32_t form);
 
 #ifdef __cplusplus

@@ -36,13 +36,13 @@ private:
     FXManagerEntries entries_;
 };
 
-// Calls ask for it without the lock.
+// Atomic, because calls read it without the lock.
 std::atomic<FXManagerModule*> currentManager{nullptr};
 
 }  // namespace
 
 CZReadWriteLock& userFunctionLibraryLock() {
-    // Lives as long as the process: threads may still ask while it ends.
+    // Never deleted, because threads may still use the lock while the process ends.
     static auto* lock = new CZReadWriteLock;
     return *lock;
 }

@@ -1,4 +1,5 @@
-// The module that finds, numbers and calls user function libraries, and the plain calls into it.
+// The manager module, which finds user function libraries, numbers their functions and calls them, with
+// simple functions for some of its entry points.
 #pragma once
 
 #include <vector>
@@ -8,14 +9,15 @@
 
 namespace varnock {
 
-// Does nothing when the manager is loaded. After a failure, the next call searches again.
+// Loads the manager module unless it is loaded. After a failure, the next call searches for it again.
 ErrorNumber loadFXManager();
 void unloadFXManager();
 
-// True, with the function's number, when the name is a user library function. False without a manager.
+// Whether a user library has a function with this name, whose number is returned in `index`. False if no
+// manager is loaded.
 bool callFXManagerLookUpUF(const CString& name, WORD& index);
 
-// How a user library function is declared, in the library's own type codes (library_types.h).
+// The declaration of a user library function, with the library's own type codes (library_types.h).
 struct UserFunctionInfo {
     LONG returnType = 0;
     std::vector<LONG> parameterTypes;
@@ -26,7 +28,7 @@ struct UserFunctionInfo {
 
 bool getUserFunctionInfo(WORD index, UserFunctionInfo& info);
 
-// The engine's error for what a library function or the manager answered.
+// Returns the error number for a result of a library function or of the manager.
 ErrorNumber mapLibraryResult(LONG result) noexcept;
 
 namespace libraryErrors {
@@ -35,9 +37,9 @@ inline constexpr ErrorNumber numberWordsMissing{31684};
 inline constexpr ErrorNumber managerMissing{31685};
 }  // namespace libraryErrors
 
-// 0 when numbers can be put into words; else one of the errors above or another one.
+// Returns 0 if numbers can be written in words, and otherwise one of the errors above or another error.
 LONG callFXManagerGetQVToWordsDLLLoadStatus();
-// The number is plain, not times 100. False when it has no words.
+// Writes a number in words. `number` isn't multiplied by 100. False if the number can't be written in words.
 bool callFXManagerTranslateNumberToWordsUnicode(double number, LONG decimals, LONG form, CString& words);
 
 }  // namespace varnock

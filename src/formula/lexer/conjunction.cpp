@@ -13,7 +13,7 @@ struct NestedToken {
     FLNodeKind kind;
     LONG start;
     LONG end;
-    // Of the brackets around it.
+    // The number of brackets around the token.
     int depth;
     const RDFieldDefinition* field;
 };
@@ -36,7 +36,8 @@ public:
     }
 };
 
-// Operators and statements that would take in a condition that is added behind them.
+// Whether the token is an operator or statement outside all brackets that binds more weakly than "and". It
+// would include a condition that is appended with "and".
 bool bindsWeakerThanAnd(const NestedToken& token) {
     return token.depth == 0 &&
            ((token.kind >= FLNodeKind::logicalOr && token.kind <= FLNodeKind::defaultLabel) ||

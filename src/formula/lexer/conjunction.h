@@ -1,4 +1,4 @@
-// A formula's text as the conditions that "and" joins at its top.
+// The conditions that "and" joins at the top level of a formula's text.
 #pragma once
 
 #include <optional>
@@ -12,17 +12,18 @@ class FLFormulaInterface;
 class RDFieldDefinition;
 
 struct Conjunct {
-    // From its first token to its last one.
+    // The text of the condition.
     CString text;
-    // The same without the brackets around it.
+    // The text without the parentheses around it.
     CString bare;
-    // For a condition that ends with "= field" or "in field", in brackets or not: the text before that, and
-    // the field.
+    // Set if the condition, without parentheses around it, ends with "= field" or "in field": the text before
+    // the operator, and the field.
     CString compared;
     const RDFieldDefinition* comparedWith = nullptr;
 };
 
-// None when something at the top binds weaker than "and", or the text can't be read. For the first syntax.
+// Splits a text in the first syntax. None if an operator at the top level binds more weakly than "and", or if
+// the text has an error.
 std::optional<std::vector<Conjunct>> splitConjunction(FLFormulaInterface& environment, const CString& text);
 
 }  // namespace varnock

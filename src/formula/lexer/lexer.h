@@ -1,4 +1,4 @@
-// Turns formula text into tokens, one at a time. The parsers derive from it.
+// The lexer, which turns formula text into tokens, one at a time. The parsers derive from it.
 #pragma once
 
 #include <optional>
@@ -14,8 +14,8 @@ namespace varnock {
 class FLFormulaInterface;
 class RDFormulaFieldDefinitionBase;
 
-// The variables that a formula has declared so far. A name stays known to the end of the formula, whatever
-// the nesting.
+// The variables that a formula has declared so far. A variable is known until the end of the formula, even if
+// its declaration is nested.
 class DeclaredVariables {
 public:
     struct Variable {
@@ -24,7 +24,7 @@ public:
     };
 
     const Variable* find(TextView name) const;
-    // The first declaration of a name holds.
+    // Adds a variable unless the name is already declared.
     void add(TextView name, FLType::Code type, FLScope scope);
     void setType(TextView name, FLType::Code type);
     void remove(TextView name);
@@ -41,16 +41,16 @@ class FLLexer : public CZObject {
 
     explicit FLLexer(FLFormulaInterface& environment) : environment_(environment) {}
 
-    // Reads the next token into `token_`. These five functions read the first syntax.
+    // Reads the next token into `token_`. Here, this and the next four functions read the first syntax.
     virtual void nextToken();
     virtual void skipBlanks();
     virtual void skipToLineEnd();
-    // Recognises a name and fills the token.
+    // Return true and fill the token if the name is a keyword or a function.
     virtual bool lookupKeyword(TextView name);
     virtual bool lookupFunctionName(TextView name);
 
 protected:
-    // Starts over with a text, or with the text of a formula, and reads the first token.
+    // Begins to read a text, and reads its first token. `formula` is the formula with this text, if any.
     void begin(const CString& text, const RDFormulaFieldDefinitionBase* formula);
     void advance();
     bool isNameToken() const noexcept {
@@ -58,14 +58,14 @@ protected:
     }
     bool is(FLNodeKind kind) const noexcept { return token_.kind == kind; }
     bool atEnd() const noexcept { return is(FLNodeKind::endOfText); }
-    // Records the first error of a parse at the current token; always false.
+    // Reports an error at the current token, unless the parse has already failed. Always returns false.
     bool reportError(ErrorNumber error, const CString& text = {});
-    // For text behind the end of what was understood.
+    // Reports an error because text remains after the end of the formula.
     bool reportRemainingText();
 
     void startToken();
     void endToken(FLNodeKind kind);
-    // A token of one character.
+    // Ends the token after the current character.
     void takeCharacter(FLNodeKind kind);
     void readComparison();
     void readString();
@@ -93,7 +93,7 @@ protected:
 
 private:
     bool failLiteral(ErrorNumber error);
-    // Collects characters up to the closing one, which is written twice to stand for itself.
+    // Collects characters in `buffer_` up to the closing `quote`. Two quotes in a row stand for one.
     bool collectQuoted(char16_t quote, LONG longest, ErrorNumber tooLong);
     void classifyName(TextView name);
 

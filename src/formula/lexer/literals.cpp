@@ -1,4 +1,4 @@
-// Literals, field references and names: what both syntaxes read alike.
+// The part of the lexer for literals, field references and names, which both syntaxes share.
 #include <cmath>
 
 #include "fields/definitions/formula_field_base.h"
@@ -61,7 +61,7 @@ void FLLexer::readDateTime() {
         return;
     }
     advance();
-    // The forms that literals take don't depend on the user's settings.
+    // Always uses the same locale, so that date literals don't depend on the user's settings.
     std::optional<FLValue> moment = readMomentText(buffer_, literalLocale);
     if (!moment) {
         failLiteral(formulaErrors::dateTimeNotUnderstood);

@@ -1,4 +1,4 @@
-// Dates and times that texts name: literals of formulas, and what functions are given.
+// Reading of dates and times from texts, for formula literals and for the arguments of functions.
 #pragma once
 
 #include <optional>
@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// A text with a time alone has no day. None for what is neither date nor time.
+// Returns a date-time, which has no day if the text has only a time. None if the text is neither a date nor a
+// time.
 std::optional<FLValue> readMomentText(TextView text, LCID locale = userDefaultLocale,
                                       WantedMoment wanted = WantedMoment::any);
 

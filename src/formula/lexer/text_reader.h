@@ -1,4 +1,4 @@
-// The characters of one formula text.
+// A reader for the characters of a formula text.
 #pragma once
 
 #include "platform/text/string.h"
@@ -9,10 +9,11 @@ class FLTextReader {
 public:
     explicit FLTextReader(const CString& text) : text_(text) {}
 
-    // The next character, 0 at the end, and the position after it. Every line end reads as one line feed, but
-    // a single CR or LF that ends the text as 0.
+    // Returns the next character, or 0 at the end, and sets `position` to the position after it. Returns
+    // every line end as one line feed, except a single CR or LF at the end of the text, for which it returns
+    // 0.
     char16_t getChar(LONG& position) noexcept;
-    // Reads on from an earlier position.
+    // Continues reading from an earlier position.
     void seek(LONG position) noexcept { position_ = position; }
     LONG getLength() const noexcept { return text_.length(); }
     TextView part(LONG start, LONG end) const noexcept {

@@ -1,4 +1,4 @@
-// What the lexer hands to the parsers.
+// The tokens that the lexer passes to the parsers.
 #pragma once
 
 #include "formula/tree/parse_node.h"
@@ -15,10 +15,10 @@ struct FLToken {
     FLScope scope = FLScope::shared;
     LONG functionId = 0;
     LONG libraryFunction = 0;
-    // A field, or the custom function that the name calls. The token claims nothing; its node does.
+    // The field, or the custom function that the name calls. Only the token's parse node keeps it in use.
     RDFieldDefinition* field = nullptr;
 
-    // The node that stands for the token.
+    // Makes the parse node for the token.
     FLParseNode::Ptr node() const;
 };
 

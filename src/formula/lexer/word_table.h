@@ -1,4 +1,4 @@
-// Words with a number each, found in any case.
+// A table of words with a number for each. Letter case doesn't matter.
 #pragma once
 
 #include <span>
@@ -15,7 +15,7 @@ struct WordEntry {
     LONG id;
 };
 
-// The word in the form by which names are compared: two names are the same when their folded forms are.
+// Returns a name in lower case, the form in which names are compared.
 std::u16string foldedName(TextView name);
 
 class WordTable {

@@ -7,13 +7,14 @@
 
 namespace varnock {
 
-// Numbers from 0 up to, but not with, 1. Seeds itself by the clock unless told otherwise.
+// A generator of numbers from 0 up to, but not including, 1. Its seed is the time unless `seed` is called
+// first.
 class FLRandomGenerator {
 public:
-    // Starts the sequence that belongs to the number, and answers its first one.
+    // Starts the sequence that belongs to `start`, and returns its first number.
     double seed(double start);
     double next();
-    // The last number again.
+    // Returns the last number again.
     double current() const noexcept;
 
 private:

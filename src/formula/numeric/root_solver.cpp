@@ -20,7 +20,8 @@ bool FLRootSolver::solve(double& root, double guess, double tolerance) const {
     return solveNearZero(root, guess, tolerance) || solveOnBothSides(root, guess, tolerance);
 }
 
-// The bracket grows on the side where the function is nearer to zero.
+// Widens an interval around the guess, on the side where the function is nearer to zero, until the function
+// has opposite signs at its ends.
 bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) const {
     constexpr int mostAttempts = 50;
     double low = guess - halfWidth;
@@ -43,10 +44,10 @@ bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) c
     return false;
 }
 
-// A function that nears zero far from its root, as that of late payments does at high rates, leads the other
-// search away from it. So each new stretch on either side is looked at by itself.
+// Searches on both sides of the guess, step by step, for a change of sign. Finds roots that `solveNearZero`
+// misses because the function also nears zero far from its root, as that of late payments does at high rates.
 bool FLRootSolver::solveOnBothSides(double& root, double guess, double tolerance) const {
-    // Enough for a gain within days, which is one of billions in a year.
+    // Enough for the yearly rate of a gain within days, which can be billions.
     constexpr int mostAttempts = 250;
     if (guess <= least_) return false;
     double low = guess;
@@ -66,7 +67,7 @@ bool FLRootSolver::solveOnBothSides(double& root, double guess, double tolerance
     return false;
 }
 
-// Ridders' method.
+// Uses Ridders' method.
 bool FLRootSolver::solveBracketed(double& root, double low, double high, double tolerance) const {
     constexpr int mostIterations = 60;
     double atLow = function_(low);
@@ -78,7 +79,8 @@ bool FLRootSolver::solveBracketed(double& root, double low, double high, double 
         if (!(slope > 0)) return false;
         const double estimate = middle + (middle - low) * ((atLow >= atHigh ? 1 : -1) * atMiddle / slope);
         const double exact = tolerance * std::max(1.0, std::abs(estimate));
-        // Estimates also move little at the foot of a very steep function, far from its root.
+        // Also requires a change of sign around the estimate, because estimates move little at the foot of a
+        // very steep function, even far from its root.
         const bool isClose = i > 0 && std::abs(estimate - root) <= exact &&
                              function_(estimate - exact) * function_(estimate + exact) <= 0;
         root = estimate;

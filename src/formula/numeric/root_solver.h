@@ -1,4 +1,4 @@
-// Finds the rate at which a function is zero.
+// A solver that finds the rate at which a function is zero.
 #pragma once
 
 #include <functional>
@@ -9,13 +9,15 @@ class FLRootSolver {
 public:
     using Function = std::function<double(double)>;
 
-    // All rates are above `least`: at a loss of everything, and beyond it, the function means nothing.
+    // Searches only rates above `least`. The default of -1 is the loss of everything: from there down, the
+    // function is meaningless.
     explicit FLRootSolver(Function function, double least = -1)
         : function_(std::move(function)), least_(least) {}
 
-    // Looks for a change of sign around the guess first. False when there is none near, or the method fails.
+    // Finds a root, first near `guess` and then further away. False if there is no change of sign, or if the
+    // method fails.
     bool solve(double& root, double guess, double tolerance = 1e-7) const;
-    // The function must have opposite signs at both ends.
+    // Finds a root between `low` and `high`, where the function must have opposite signs.
     bool solveBracketed(double& root, double low, double high, double tolerance = 1e-7) const;
 
 private:

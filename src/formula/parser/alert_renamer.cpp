@@ -17,7 +17,7 @@ struct Place {
     LONG end;
 };
 
-// The arguments of alert functions that are the name, in the order of the text.
+// Returns the places where the name is the argument of an alert function, in the order of the text.
 std::vector<Place> findNames(const FLParseNode* tree, const CString& name) {
     std::vector<Place> places;
     std::vector<const FLParseNode*> open{tree};
@@ -46,13 +46,13 @@ std::vector<Place> findNames(const FLParseNode* tree, const CString& name) {
 FLAlertNameRewriter::FLAlertNameRewriter(const CString& newName, ReportAlert& alert,
                                          FLFormulaInterface& environment)
     : environment_(environment), alert_(&alert), name_(alert.alertName()), literal_(newName) {
-    // Both syntaxes have texts in double quotes.
+    // Writes the name in double quotes, which are valid in both syntaxes.
     literal_.replace(u"\"", u"\"\"");
     literal_ = u"\"" + literal_ + u"\"";
 }
 
 void FLAlertNameRewriter::addFormula(RDFormulaFieldDefinition& formula) {
-    // Formulas keep their code and alerts only while they are in use.
+    // Keeps the formula in use, because an unused formula loses its code and its alerts.
     auto used = std::make_unique<FieldReference>(&formula);
     if (!formula.code()) formula.compile().ignore();
     if (std::ranges::find(formula.alerts(), alert_) != formula.alerts().end())

@@ -1,4 +1,4 @@
-// Gives an alert another name in the texts of the formulas that ask for it.
+// Changes the name of an alert in the texts of the formulas that refer to it.
 #pragma once
 
 #include "fields/definitions/formula_field.h"
@@ -8,13 +8,13 @@ namespace varnock {
 
 class FLAlertNameRewriter {
 public:
-    // While the alert still has its old name.
+    // Must be created while the alert still has its old name.
     FLAlertNameRewriter(const CString& newName, ReportAlert& alert, FLFormulaInterface& environment);
 
-    // Compiles a formula that has no code, so that it is known whether it asks for the alert.
+    // Adds the formula if it refers to the alert. Compiles it first if it has no code, to find out.
     void addFormula(RDFormulaFieldDefinition& formula);
-    // Changes the name where it is the argument of an alert function, and nothing else; formulas that can't
-    // be parsed stay as they are.
+    // Changes the name in the added formulas, but only where it is the argument of an alert function. Leaves
+    // formulas that can't be parsed unchanged.
     void run();
 
 private:

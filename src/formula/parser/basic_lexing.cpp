@@ -1,4 +1,4 @@
-// How the Basic syntax reads characters and words.
+// The lexer for the Basic syntax.
 #include "formula/builtin_functions/function_names.h"
 #include "formula/lexer/keywords.h"
 #include "formula/parser/basic_parser.h"

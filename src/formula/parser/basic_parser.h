@@ -1,4 +1,4 @@
-// The Basic syntax: statements on lines of their own, and a result variable.
+// The parser for the Basic syntax, which has one statement per line and a variable for the result.
 #pragma once
 
 #include "formula/parser/syntax_parser.h"
@@ -23,24 +23,24 @@ private:
     bool parseCallStatement(Node& result);
     bool parseAssignment(Node& result);
     bool parseDeclaration(Node& result);
-    // `sizeStart`: where the node begins that gives an array its size.
+    // `sizeStart` is where the node that sets an array's size begins.
     bool parseDeclaredItem(Node& result, FLScope scope, LONG sizeStart);
     bool parseAsClause(FLType::Code& type);
     bool parseRedim(Node& result);
     bool parseExitStatement(Node& result);
 
-    // Blocks of lines.
+    // Statements that can have several lines.
     bool parseIf(Node& result);
     bool parseSelect(Node& result);
     bool parseWhile(Node& result);
     bool parseFor(Node& result);
     bool parseDo(Node& result);
-    // A loop's condition; "until" stands for the opposite.
+    // Parses a loop's condition, and negates it after "until".
     bool parseLoopCondition(Node& result);
-    // The statements of a branch, with True as their value.
+    // Parses the statements of a branch, and adds True as their value.
     bool parseBranch(Node& result, bool singleLine = false);
     bool expectNewLine();
-    // "End If" and its like.
+    // Parses the end of a block, such as "End If".
     bool expectBlockEnd(FLNodeKind kind, const char16_t* both, const char16_t* word);
 
     bool parseCustomFunction(Node& result);
@@ -51,7 +51,8 @@ private:
     void skipRemark();
     void skipBlankLines();
     void skipSeparators();
-    // True after a blank when "_" ends the line.
+    // Whether the line continues on the next one, because "_" follows the current blank and ends the line. If
+    // so, skips to the line's end.
     bool skipLineContinuation();
 
     CString resultName_;

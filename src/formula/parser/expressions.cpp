@@ -9,7 +9,7 @@ constexpr int prefixLevel = 14;
 
 struct BinaryOperator {
     int level = 0;      // higher binds more tightly; 0: not an operator
-    bool once = false;  // a = b = c is no expression
+    bool once = false;  // true if the operator can't be repeated, as in a = b = c
 };
 
 BinaryOperator binaryOperator(FLNodeKind kind) {
@@ -58,7 +58,7 @@ BinaryOperator binaryOperator(FLNodeKind kind) {
     }
 }
 
-// The comparison whose opposite an operator is; `invalid` for none.
+// Returns the comparison that an operator negates, or `invalid` if there is none.
 FLNodeKind oppositeOf(FLNodeKind kind) {
     switch (kind) {
         case FLNodeKind::notEqual:
@@ -79,7 +79,8 @@ bool isJoinedInAnyOrder(FLNodeKind kind) {
 
 }  // namespace
 
-// One by one, a tree of thousands of operands would be too high: long runs are halved.
+// Builds the tree for operands with the same operator between them. Halves long runs, because a tree that
+// adds thousands of operands one by one would be too high.
 bool FLSyntaxParser::buildRun(Node& result, FLNodeKind kind, std::span<Node> operands) {
     constexpr std::size_t longestChain = 100;
     if (operands.size() == 1) {
@@ -95,8 +96,8 @@ bool FLSyntaxParser::buildRun(Node& result, FLNodeKind kind, std::span<Node> ope
     return build(result, kind, std::move(left), std::move(right), start, end);
 }
 
-// Operators are taken as long as they bind at least as tightly as `lowest`, and not more tightly than the one
-// that made the left side: that one would have taken them.
+// Parses operators that bind at least as tightly as `lowest`, but not more tightly than the operator of the
+// left side, which would already have taken them.
 bool FLSyntaxParser::parseBinary(int lowest, Node& result) {
     result.reset();
     if (!parsePrefix(result)) return false;
@@ -143,7 +144,8 @@ bool FLSyntaxParser::parseBinary(int lowest, Node& result) {
     }
 }
 
-// The prefix operator that begins here, with its token taken; `invalid` for none or after an error.
+// Skips the prefix operator at the current token and returns it, or `invalid` if there is none or after an
+// error.
 FLNodeKind FLSyntaxParser::prefixOperator() {
     FLNodeKind kind = token_.kind;
     switch (kind) {

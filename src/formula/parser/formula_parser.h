@@ -1,4 +1,4 @@
-// The front ends that compiler and others hand texts to.
+// The parsers that other folders call.
 #pragma once
 
 #include "formula/parser/basic_parser.h"
@@ -6,12 +6,13 @@
 
 namespace varnock {
 
-// Parses formula fields by their syntax. One serves many parses, one at a time.
+// A parser for formulas in both syntaxes. It can parse several formulas one after the other.
 class FLFormulaParser {
 public:
     explicit FLFormulaParser(FLFormulaInterface& environment) : first_(environment), basic_(environment) {}
 
-    // The tree is empty for an empty formula. After an error, the thread's last one tells the place.
+    // Sets `result` to the formula's parse tree, or to null for an empty formula. After a failure, the
+    // thread's current error says where the text is wrong.
     ErrorNumber parse(const RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& result);
 
 private:
@@ -25,7 +26,7 @@ class FLValueTextParser : public FLLexer {
 
     using FLLexer::FLLexer;
 
-    // An empty text leaves the result as it was.
+    // Sets `result` to the value's parse tree. Leaves it unchanged if the text is empty.
     ErrorNumber parse(const CString& text, FLParseNode::Ptr& result);
 
 private:

@@ -1,4 +1,4 @@
-// Which names formulas, functions and variables may have.
+// Rules for the names of formulas, functions and variables.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// Why a custom function can't have a name.
+// The reasons why a name is refused for a custom function.
 namespace nameErrors {
 inline constexpr ErrorNumber functionExists{18100};
 inline constexpr ErrorNumber isEmpty{18101};
@@ -15,11 +15,12 @@ inline constexpr ErrorNumber isReserved{18103};
 inline constexpr ErrorNumber variableExists{18104};
 }  // namespace nameErrors
 
-// Letters, digits and "_", beginning with no digit, at most 254 of them; not "_" alone.
+// Whether the name has only letters, digits and "_", at most 254 of them. It can't begin with a digit or be
+// just "_".
 bool isValidFormulaName(TextView name);
-// Words that mean something in either syntax, functions among them.
+// Whether the name has a meaning in one of the syntaxes, for example as the name of a function.
 bool isReservedFormulaWord(const CString& name);
-// False for functions whose answer depends on the run of a report.
+// False for functions whose result depends on the run of a report.
 bool isFunctionAllowedInCustomFunction(LONG functionId);
 
 }  // namespace varnock

@@ -130,7 +130,8 @@ FLSyntaxParser::Selection FLSyntaxParser::beginSelect() {
     return selection;
 }
 
-// "value in [labels]"; the first case also stores the selected value.
+// Makes the condition "value in [labels]". In the first case, the condition also assigns the selected value
+// to the hidden variable.
 bool FLSyntaxParser::parseCaseLabels(Selection& selection, LONG caseStart) {
     Branch& branch = selection.branches.emplace_back();
     const bool isFirst = selection.branches.size() == 1;
@@ -279,10 +280,10 @@ FLParseNode::Ptr FLSyntaxParser::declareVariable(FLType::Code type, FLScope scop
 }
 
 bool FLSyntaxParser::parseParameters(Node& result) {
-    // A call with more arguments finds no room on the evaluator's stack.
+    // Limits the number of parameters, because calls with more arguments don't fit on the evaluator's stack.
     constexpr std::size_t mostParameters = 1000;
     std::vector<Node> parameters;
-    bool isOptional = false;  // and so is every one behind it
+    bool isOptional = false;  // then all following parameters must be optional
     for (;;) {
         if (parameters.size() == mostParameters) return reportError(formulaErrors::tooComplex);
         const LONG start = token_.start;

@@ -1,4 +1,4 @@
-// What the parsers of both syntaxes share: expressions, lists, subscripts and the shapes of statements.
+// The base of the parsers for both syntaxes: expressions, lists, subscripts and the structure of statements.
 #pragma once
 
 #include <span>
@@ -9,9 +9,9 @@
 
 namespace varnock {
 
-// Where the syntaxes write the same thing differently.
+// The tokens and errors in which the two syntaxes differ.
 struct FLSpelling {
-    FLNodeKind separator;  // of statements; a line end is one too where it is a token
+    FLNodeKind separator;  // between statements, as are line ends if the lexer returns them as tokens
     FLNodeKind assignment;
     ErrorNumber assignmentMissing;
     FLNodeKind openSubscript;
@@ -22,8 +22,8 @@ struct FLSpelling {
     const char16_t* typeExample;
 };
 
-// Each parse operation answers false after an error was reported. A successful one may leave the result empty
-// when nothing was there to parse.
+// The base class of both parsers. Each parse function returns false after it has reported an error. After a
+// success, the result may be null, because there was nothing to parse.
 class FLSyntaxParser : public FLLexer {
     VARNOCK_RUNTIME_CLASS(FLSyntaxParser)
 
@@ -32,71 +32,73 @@ class FLSyntaxParser : public FLLexer {
     FLSyntaxParser(FLFormulaInterface& environment, const FLSpelling& spelling)
         : FLLexer(environment), spelling_(spelling) {}
 
-    // The tree of the formula, empty for an empty text. Answers the first error, which is then the thread's
-    // last one.
+    // Parses a formula into a tree, which is null for an empty text. Returns the first error, which is then
+    // the thread's current error.
     virtual ErrorNumber parse(const RDFormulaFieldDefinitionBase& formula, Node& result) = 0;
 
 protected:
     virtual bool parseStatement(Node& result) = 0;
     virtual bool parsePrimary(Node& result) = 0;
-    // The declaration of a parameter, without "optional" and its default value.
+    // Parses the declaration of a parameter, without "optional" and the default value.
     virtual bool parseParameter(Node& result) = 0;
 
-    // Ends a parse whose text was understood or not: nothing may follow.
+    // Ends a parse and returns its first error. If `parsed` is true, reports an error for any text that
+    // remains.
     ErrorNumber finish(bool parsed);
-    // The option and the statements of a formula that is no function.
+    // Parses a formula that isn't a custom function: the option at its beginning, if any, and its statements.
     bool parseBody(Node& result);
     bool parseStatements(Node& result, bool singleLine = false);
-    // Chains a statement to those before it; either may be empty.
+    // Appends a statement to those before it. Either may be null.
     bool addStatement(Node& result, Node next);
     bool parseParameters(Node& result);
     bool parseOptionLoop(Node& result);
-    // The counter, its bounds and the step, as a loop node keeps them.
+    // Parses the counter, the bounds and the step of a `for` loop into the list that the loop's node needs.
     bool parseForHeader(Node& result);
-    // A word that may follow "exit". Where none does, the error names the first of `exits`.
+    // A word that may follow "exit". If no such word does, the error names the first of `exits`.
     struct Exit {
         FLNodeKind word;
         FLNodeKind exit;
         const char16_t* spelling;
     };
     bool parseExit(Node& result, std::initializer_list<Exit> exits);
-    // "redim" and "preserve".
+    // Skips "redim" and, if present, "preserve".
     FLNodeKind takeRedim();
-    // A variable with its new size.
+    // Parses a variable with its new size.
     bool parseRedimItem(Node& result, FLNodeKind kind, LONG start);
-    // The name that a declaration gives; `redeclared` tells that it is taken.
+    // Checks that the current token can be the name of a new variable. Reports `redeclared` if a variable has
+    // this name.
     bool requireNewName(ErrorNumber redeclared);
 
     bool parseExpression(Node& result) { return parseBinary(lowestLevel, result); }
-    // A bound of a range: "to" ends it, like all that binds less tightly than "+".
+    // Parses a bound of a range, which ends before "to" and other operators that bind less tightly than "+".
     bool parseBound(Node& result) { return parseBinary(additiveLevel, result); }
     bool parseList(Node& result);
-    // An operand that must be there.
+    // Parse something that must not be missing.
     bool requireExpression(Node& result);
     bool requireBound(Node& result);
     bool requireStatement(Node& result);
     bool requireList(Node& result);
 
-    // Takes a token that must stand here.
+    // Skips a token of this kind, or reports the error if the current token is of another kind.
     bool expect(FLNodeKind kind, ErrorNumber error, const char16_t* word = nullptr);
-    // The word is given in lower case.
+    // Skips a keyword, or reports that it is missing. `word` is the keyword in lower case.
     bool expectKeyword(FLNodeKind kind, const char16_t* word) {
         return is(kind) ? expect(kind, formulaErrors::keywordMissing) : reportMissingKeyword(word);
     }
     bool reportMissingKeyword(const char16_t* word);
-    // The sign of an assignment and the value behind it.
+    // Parses the assignment operator and the value after it.
     bool parseAssignedValue(Node& result);
 
-    // A subscript with its brackets; `end` is where it ends.
+    // Parses a subscript with its brackets. Sets `end` to the end of the closing bracket.
     bool parseIndex(Node& index, LONG& end);
     bool parseCall(Node& result);
     bool takeLiteral(Node& result);
 
     bool isInCustomFunction() const;
-    // A type word, "range" behind it, and in the first syntax "array"; `none` and an error when there is
-    // none.
+    // Parses the name of a type, which may have "range" after it and, in the first syntax, "array". Reports
+    // an error if there is none.
     bool parseType(FLType::Code& type);
-    // Declares the name that the token gives, and takes it.
+    // Declares a variable with the name in the current token, and skips the token.
     Node declareVariable(FLType::Code type, FLScope scope, LONG start);
 
     static Node trueConstant(LONG at);
@@ -108,10 +110,10 @@ protected:
         LONG branchStart;
         Node statement;
     };
-    // if c1 then s1 else if c2 then s2 ... else `otherwise`; all of it ends at `end`.
+    // Builds the tree for "if c1 then s1 else if c2 then s2 ... else `otherwise`", which ends at `end`.
     bool buildChain(Node& result, std::vector<Branch> branches, Node otherwise, LONG end);
 
-    // A select statement while it is read. A hidden variable keeps the selected value for the later cases.
+    // A select statement while it is parsed. A hidden variable stores the selected value for the later cases.
     struct Selection {
         LONG start;
         LONG wordEnd;
@@ -120,17 +122,18 @@ protected:
         std::vector<Branch> branches;
         Node otherwise;
     };
-    // Takes the word "select".
+    // Skips the word "select".
     Selection beginSelect();
-    // The labels behind "case", the condition of a new branch.
+    // Parses the labels after "case" into the condition of a new branch.
     bool parseCaseLabels(Selection& selection, LONG caseStart);
-    // The nodes of the branches end where the last branch does, the whole statement at `end`.
+    // Builds the tree of a select statement, which ends at `end`. The nodes of the branches end where the
+    // last branch ends.
     bool buildSelect(Node& result, Selection selection, LONG end);
 
-    // False, with an error, when the tree grows too high to be walked.
+    // Makes a node. Reports an error if the tree becomes too high for recursion.
     bool build(Node& result, FLNodeKind kind, Node left, Node right, LONG start, LONG end);
 
-    // Counts how deep texts nest, for as long as it stands.
+    // A scope that counts how deep a text is nested. False, after an error, if it is too deep.
     class Nesting {
     public:
         explicit Nesting(FLSyntaxParser& parser)

@@ -124,7 +124,7 @@ bool FLVarnockSyntaxParser::parseIf(Node& result) {
     std::vector<Branch> branches;
     Node otherwise;
     LONG end = 0;
-    // "else if" goes on in the same chain, so that long chains need no deep recursion.
+    // Parses "else if" in the same loop, because long chains would be too deep for recursion.
     while (is(FLNodeKind::ifThen)) {
         Branch& branch = branches.emplace_back();
         branch.start = token_.start;

@@ -1,4 +1,5 @@
-// The first syntax: every statement is an expression, separated by ";".
+// The parser for the first syntax, in which every statement is an expression. Statements are separated by
+// ";".
 #pragma once
 
 #include "formula/parser/syntax_parser.h"
@@ -21,7 +22,7 @@ private:
     bool parsePrimary(Node& result) override;
     bool parseParenthesis(Node& result);
     bool parseArrayLiteral(Node& result);
-    // A variable, one of its elements, or an assignment to either.
+    // Parses a variable or one of its elements, or an assignment to either.
     bool parseVariable(Node& result);
     bool parseDeclaration(Node& result);
     bool parseIf(Node& result);

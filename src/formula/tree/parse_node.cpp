@@ -72,8 +72,8 @@ bool isConstantList(const FLParseNode* node) {
 }  // namespace
 
 FLParseNode::~FLParseNode() {
-    // Left children take the places of their parents until there are none, so that no tree is too deep to be
-    // freed, and freeing one needs no memory.
+    // Moves left children into the places of their parents until there are none. So a tree is never too deep
+    // to be deleted, and deleting it needs no memory.
     for (Ptr* child : {&left, &right}) {
         Ptr node = std::move(*child);
         while (node) {
@@ -140,7 +140,7 @@ FLParseNode::Ptr FLParseNode::operation(FLNodeKind kind, Ptr left, Ptr right, LO
 void FLParseNode::updateHeight() noexcept {
     const LONG leftHeight = left ? left->height : 0;
     const LONG rightHeight = right ? right->height : 0;
-    // The long side of lists and statement sequences is walked with loops, so it costs no depth.
+    // Leaves out the long side of lists and sequences, because it is walked in loops instead of by recursion.
     height = std::max(leftHeight + (kind != FLNodeKind::sequence), rightHeight + (kind != FLNodeKind::list));
 }
 

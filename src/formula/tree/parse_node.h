@@ -1,4 +1,4 @@
-// The one node of tokens, parsers, constant folding, type rules and encoder.
+// The nodes of parse trees, which parsers, type rules, constant folder and encoder share.
 #pragma once
 
 #include <memory>
@@ -12,7 +12,7 @@
 
 namespace varnock {
 
-// Tokens and nodes share their numbers; brackets and most keywords occur only as tokens.
+// The kinds of tokens and nodes. Brackets and most keywords are only tokens.
 enum class FLNodeKind : LONG {
     invalid = 0,
     endOfText = 1,
@@ -165,37 +165,38 @@ public:
 
     explicit FLParseNode(FLNodeKind nodeKind = FLNodeKind::invalid, FLType::Code nodeType = FLType::none)
         : kind(nodeKind), type(nodeType) {}
-    // Deep trees are taken down without deep recursion.
+    // Deletes the tree without recursion, however deep it is.
     ~FLParseNode() override;
 
-    // Constants of every kind, ranges among them; node kind and type follow from the value.
+    // Makes a constant from a scalar or a range, which determines the node's kind and type.
     static Ptr constant(FLValue value, LONG start, LONG end);
     static Ptr fieldReference(RDFieldDefinition* field, LONG start, LONG end);
     static Ptr alertReference(ReportAlert* alert, LONG start, LONG end);
     static Ptr variableDeclaration(const CString& name, FLType::Code type, FLScope scope, LONG start,
                                    LONG end);
     static Ptr operation(FLNodeKind kind, Ptr left, Ptr right, LONG start, LONG end);
-    // This node alone, without its operands.
+    // Copies this node without its operands.
     Ptr copy() const;
     static Ptr cloneTree(const FLParseNode* node);
 
     bool isConstant() const;
     bool isValueNode() const;
     bool isConstantExpression() const;
-    // A number constant that holds a whole number of 32 bits becomes an integer constant.
+    // Turns a number constant into an integer constant. False if it isn't a whole number of 32 bits.
     bool toIntegerConstant();
-    // "to" between two constants that `toIntegerConstant` takes becomes an integer range constant.
+    // Turns "to" between two constants that are whole numbers of 32 bits into an integer range constant.
+    // False for any other node.
     bool toIntegerRange();
     void swapRangeBounds() { left.swap(right); }
     void updateHeight() noexcept;
 
     FLNodeKind kind;
     FLType::Code type;
-    LONG size = 0;   // bytes of a string constant with its closing zero
+    LONG size = 0;   // maximum size of a text in bytes, with its closing zero
     LONG start = 0;  // the range of the formula text that the node covers
     LONG end = 0;
-    // Of the tree below. The parsers keep it in bounds, so that trees can be walked by recursion; but the
-    // long side of a list (right) and of a sequence (left) doesn't count and must be walked with a loop.
+    // The height of the tree from here down. The parsers limit it, so that trees can be walked by recursion.
+    // The long side of a list (right) and of a sequence (left) isn't included and must be walked in a loop.
     LONG height = 1;
     CString text;   // of names, variables and functions: the name
     FLValue value;  // of constants
@@ -205,23 +206,25 @@ public:
     FLScope scope = FLScope::shared;  // of variables
     LONG functionId = 0;              // of function names
     LONG libraryFunction = 0;         // of function names: the number in the user function library
-    // What `FLTreeFolder` found out about the tree below, and in which of its passes.
+    // Whether `FLTreeFolder` can fold the tree from here down, and the pass in which it found out.
     DWORD foldMark = 0;
     FieldReference field;  // of field references and custom functions
     CountedPtr<ReportAlert> alertObject;
 };
 
-// Whole numbers of 32 bits; the argument is an engine number (times 100).
+// Converts an engine number (times 100) to an integer. False if it isn't a whole number of 32 bits.
 bool numberToLong(double engineNumber, LONG& out);
 
-// Lists are chains of `list` nodes whose last one holds the last element itself in `right`.
+// Returns the length of a list. Lists are chains of `list` nodes, the last of which has the last element in
+// `right`.
 LONG listLength(const FLParseNode* list);
 std::vector<FLParseNode*> listElements(FLParseNode* list);
-// The elements of a list, each where it can be replaced.
+// Returns pointers to the elements of a list, through which they can be replaced.
 std::vector<FLParseNode::Ptr*> listPlaces(FLParseNode::Ptr& list);
-// Statements are chained the other way round: ((a; b); c). Answers them in order; some may be null.
+// Returns the statements of a sequence in order; some may be null. Sequences are chained the other way round
+// than lists: ((a; b); c).
 std::vector<FLParseNode*> sequenceElements(FLParseNode* sequence);
-// The chain over the elements; one element stands alone.
+// Makes a list of the elements. A single element is returned as it is.
 FLParseNode::Ptr makeList(std::vector<FLParseNode::Ptr> elements, FLNodeKind cell = FLNodeKind::list);
 
 }  // namespace varnock

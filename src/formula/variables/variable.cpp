@@ -153,7 +153,8 @@ void FLFormulaVariableManager::remove(FLFormulaVariable& variable) {
     if (last == variables_.rend()) return;
     const auto found = std::prev(last.base());
     unlist(variable);
-    // Whoever hears of the variable's end must not find it here any more.
+    // Removes the variable from the list before it is deleted, because objects that are notified must not
+    // find it any more.
     const std::unique_ptr<FLFormulaVariable> removed = std::move(*found);
     variables_.erase(found);
 }

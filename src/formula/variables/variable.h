@@ -1,4 +1,4 @@
-// The variables that formulas declare, and the manager that holds those of a report.
+// The variables that formulas declare, and the manager that owns those of a report.
 #pragma once
 
 #include <memory>
@@ -18,8 +18,8 @@ class RDFormulaFieldDefinitionBase;
 class FLFormulaVariable : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(FLFormulaVariable)
 
-    // When the formulas run that use the variable; decides which variables a set of values takes over from
-    // another.
+    // When the formulas that use the variable run. This determines which variables a set copies from another
+    // set.
     enum class UseClass { beforeReading, whileReading, whilePrinting };
 
     FLFormulaVariable() = default;
@@ -32,31 +32,31 @@ class FLFormulaVariable : public CZObjectWithDependencies {
     FLType::Code type() const noexcept { return type_; }
     void setType(FLType::Code type) noexcept { type_ = type; }
     FLScope scope() const noexcept { return scope_; }
-    // The declaring formula of a local variable; none for the others.
+    // Returns the formula that declares a local variable, or null for other variables.
     const RDFormulaFieldDefinitionBase* owner() const noexcept { return owner_; }
 
     void addUse(UseClass kind, bool increment);
     DWORD useCount(UseClass kind) const noexcept { return uses_[static_cast<std::size_t>(kind)]; }
 
-    // By any formula that holds code.
+    // Whether any compiled formula uses the variable.
     bool isUsed() const noexcept { return uses_[0] + uses_[1] + uses_[2] > 0; }
-    // Whether printing may change it. Global ones that no formula uses are a host's, which sets them in
-    // events.
+    // Whether printing may change the variable. Global variables that no formula uses belong to the host
+    // program, which sets them in events.
     bool isPrinted() const noexcept {
         return useCount(UseClass::whilePrinting) > 0 || (scope_ == FLScope::global && !isUsed());
     }
-    // The variable can't be found any more.
+    // Removes the variable's name, so that it can't be found any more.
     void forgetName();
 
-    // The variable deletes itself when nothing references or holds it any more.
+    // The variable deletes itself after the last reference and the last hold are released.
     void addReference() noexcept { ++references_; }
     void releaseReference();
     void hold() noexcept { ++holds_; }
     void unhold();
-    // Deletes itself when it never had a user.
+    // Deletes the variable if it has no references and no holds.
     void freeIfUnused();
 
-    // Its place in the manager; 0xFFFF for none.
+    // Returns the variable's index in its manager, or 0xFFFF if it has none.
     WORD getIndex(bool nonLocalOnly) const;
 
     ErrorNumber save(TslvStream& stream) const override;
@@ -80,14 +80,14 @@ class FLFormulaVariableManager : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaVariableManager)
 
     explicit FLFormulaVariableManager(FLFormulaInterface* owner = nullptr) : owner_(owner) {}
-    // Variables that somebody still refers to go with their last reference.
+    // Keeps variables that still have references or holds. They are deleted when these are released.
     ~FLFormulaVariableManager() override;
 
     FLFormulaInterface* owner() const noexcept { return owner_; }
     void setOwner(FLFormulaInterface* owner) noexcept { owner_ = owner; }
 
-    // Names are the same in any case. Shared variables live in the main report's manager; a local one is
-    // found only with its own formula.
+    // Finds a variable by name, ignoring letter case. Shared variables are in the main report's manager, and
+    // a local one is found only if `owner` is the formula that declares it.
     FLFormulaVariable* find(const CString& name, FLScope scope,
                             const RDFormulaFieldDefinitionBase* owner) const;
     FLFormulaVariable* create(const CString& name, FLType::Code type, FLScope scope,
@@ -98,7 +98,7 @@ class FLFormulaVariableManager : public CZObject {
     WORD indexOf(const FLFormulaVariable& variable, bool nonLocalOnly) const;
     FLFormulaVariable* getAt(WORD index, bool nonLocalOnly) const;
     WORD count(bool nonLocalOnly) const;
-    // Stored values know a variable by its index in this list.
+    // Returns all variables that aren't local. Stored values refer to a variable by its index in this list.
     std::vector<FLFormulaVariable*> nonLocalVariables() const;
 
     ErrorNumber save(TslvStream& stream) const override;
@@ -113,7 +113,7 @@ private:
     const FLFormulaVariableManager& root() const;
 
     FLFormulaInterface* owner_;
-    // Compiling looks for the variable at each place that names it.
+    // An index for the compiler, which searches for the variable at each place that names it.
     std::unordered_multimap<std::u16string, FLFormulaVariable*> byName_;
     std::vector<std::unique_ptr<FLFormulaVariable>> variables_;
 };

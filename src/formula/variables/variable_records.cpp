@@ -1,4 +1,4 @@
-// The stored forms of variable values: as records, and in the oldest files as an archive.
+// Saving and loading of variable values: as records, and from the archives of the oldest files.
 #include <algorithm>
 
 #include "formula/value_parts.h"
@@ -17,14 +17,15 @@ constexpr RecordKind valueRecord{.tag = 57};
 constexpr RecordKind newestValueRecord{.tag = 57, .version = 0x0701};
 constexpr RecordKind stateRecord{.tag = 58, .version = 0x0701};
 
-// What a value says of its size: strings count as 4 bytes each, ranges have a byte of flags.
+// Returns the size that is stored with a value. Strings count as 4 bytes each, and ranges have a byte of
+// flags.
 WORD storedValueSize(FLType::Code type, std::size_t scalars) {
     constexpr BYTE widths[] = {8, 8, 2, 4, 4, 8, 4};
     const std::size_t width = widths[FLType::baseOf(type) - FLType::number];
     return static_cast<WORD>(scalars * width + (FLType::isRangeType(type) ? scalars / 2 : 0));
 }
 
-// Records and archives store scalars alike.
+// Reads or writes a scalar, which has the same form in records and archives.
 template <class Fields>
 void moveScalar(Fields& fields, FLType::Code type, FLValue& value) {
     double number = value.isNumeric() ? value.engineNumber() : 0;
@@ -92,7 +93,7 @@ void saveValue(RecordFields& record, const FLFormulaVariableValue& holder) {
 
 using Variables = std::vector<FLFormulaVariable*>;
 
-// A value whose variable the report no longer has is passed over.
+// Loads a value, and ignores it if the report no longer has its variable.
 void loadValue(RecordFields& record, const Variables& variables, FLFormulaVariableValue& holder) {
     WORD index = noStoredPlace;
     WORD size = 0;
@@ -121,13 +122,14 @@ void loadValue(ArchiveFields& fields, const Variables& variables, FLFormulaVaria
     if (fields.error()) return;
     holder.variable = index < variables.size() ? variables[index] : nullptr;
     if (size == 0) return;
-    // Without the variable's type there is no telling where the value ends.
+    // Fails if the variable is unknown, because only its type tells where the value ends.
     if (!holder.variable || !hasValues(holder.variable->type())) return fields.fail(errors::wrongVersion);
     FLValueParts parts = readScalars(fields, holder.variable->type(), count);
     if (!fields.error()) fields.fail(putTogether(holder.variable->type(), std::move(parts), holder.value));
 }
 
-// Lists of the archive: a flag for a missing element, else the number of its class, which is always 1.
+// Reads a list from an archive. Each element begins with a flag for a missing element, or else the number of
+// its class, which is always 1.
 template <class Element>
 void loadList(ArchiveFields& fields, Element&& element) {
     WORD count = 0;
@@ -178,7 +180,8 @@ ErrorNumber FLLibraryState::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// In the order of the report's variables. Shared ones belong to the main report, and so do their values.
+// Returns the values to save, in the order of the report's variables. Only a main report saves the values of
+// shared variables, which belong to it.
 std::vector<const FLFormulaVariableValue*> FLFormulaVariableSet::storedValues() const {
     const bool isMainReport = !parent_ || !parent_();
     std::vector<std::pair<WORD, const FLFormulaVariableValue*>> places;
@@ -230,8 +233,8 @@ ErrorNumber FLFormulaVariableSet::load(TslvStream& stream, FLFormulaVariableMana
             inner.whileBytesRemain();
             inner.int16(valuesAreValid);
         });
-        // Older writers numbered local variables, too, so it can't be told which value belongs to which
-        // variable.
+        // Skips the values of older files if the report has local variables: those files numbered local
+        // variables as well, so the values can't be matched to variables.
         const Variables variables = manager.nonLocalVariables();
         if (!valuesAreValid && !variables.empty() && manager.count(false) > variables.size()) {
             for (const FLFormulaVariable* variable : variables) {

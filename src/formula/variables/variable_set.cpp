@@ -13,7 +13,7 @@ VARNOCK_CLASS_RECORD(FLFormulaVariableSet, CZObjectWithDependencies)
 
 namespace {
 
-// What the copies of a text or an array have in common.
+// Returns the memory that the copies of a text or an array share.
 std::span<const std::byte> memoryOf(const FLValue& value) noexcept {
     if (value.kind() == FLValueKind::string)
         return std::as_bytes(std::span(value.text().c_str(), TextView(value.text()).size()));
@@ -99,7 +99,8 @@ ErrorNumber FLFormulaVariableSet::copyFrom(const FLFormulaVariableSet* source) {
                 return !printedOnly || holder.variable->isPrinted();
             };
             dropValues(isRestored);
-            // Those that the source has are overwritten, since the report around uses them, too.
+            // Drops shared variables of the containing report only if the source doesn't have them. The
+            // others are overwritten below, because the containing report also uses them.
             FLFormulaVariableSet* const parent = printedOnly && source->parent_ ? source->parent_() : nullptr;
             if (parent) {
                 parent->dropValues([&](const FLFormulaVariableValue& holder) {
@@ -174,7 +175,7 @@ std::size_t FLFormulaVariableSet::sizeBeside(const FLFormulaVariableSet* other) 
     return size;
 }
 
-// Only variables have sets as their dependants.
+// The sender is always a variable, because sets depend on nothing else.
 void FLFormulaVariableSet::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::deleted) dropValue(*static_cast<const FLFormulaVariable*>(sender));
 }

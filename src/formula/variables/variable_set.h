@@ -1,4 +1,4 @@
-// The values that formula variables have at one place: in a data source, or while a report's formulas run.
+// The values of formula variables, in a data source or for the running formulas of a report.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Bytes that a user function library wants back later.
+// The state of a user function library, which it gets back later.
 class FLLibraryState : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLLibraryState)
 
@@ -29,7 +29,7 @@ private:
     DWORD count_ = 0;
 };
 
-// One variable's value. Sets share holders until one of them changes its value.
+// The value of one variable. Sets share these objects until one of them changes the value.
 class FLFormulaVariableValue : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaVariableValue)
 
@@ -52,14 +52,15 @@ private:
 class FLFormulaVariableSet : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(FLFormulaVariableSet)
 
-    // Which variables a set built from another takes.
+    // Which variables a new set copies from another set.
     enum class Mode : DWORD { all = 0, beforePrinting = 1, whilePrinting = 2, sharedOnly = 3, report = 4 };
-    // Answers the containing report's set; none for a main report.
+    // Returns the set of the containing report, or null for a main report.
     using ParentSource = std::function<FLFormulaVariableSet*()>;
 
     explicit FLFormulaVariableSet(Mode mode = Mode::all) : mode_(mode) {}
     ~FLFormulaVariableSet() override;
-    // If `variables` are given, takes only their values, whatever the mode.
+    // Makes a set with values of another one. If `variables` isn't null, copies only their values, regardless
+    // of the mode.
     static CountedPtr<FLFormulaVariableSet> create(
         const FLFormulaVariableSet& source, Mode mode,
         const std::vector<FLFormulaVariable*>* variables = nullptr);
@@ -72,13 +73,14 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     Mode mode() const noexcept { return mode_; }
 
     ErrorNumber copyFrom(const FLFormulaVariableSet* source);
-    // The holder, made when missing. Shared variables are found in the topmost set. The second one is for
-    // writing: a holder that another set shares is replaced by a copy.
+    // Return the value object, which is created if missing. The values of shared variables are in the main
+    // report's set. `getOwnValue` is for writing: it replaces an object that another set shares by a copy.
     FLFormulaVariableValue& getValue(FLFormulaVariable& variable);
     FLFormulaVariableValue& getOwnValue(FLFormulaVariable& variable);
     FLFormulaVariableValue* findValue(const FLFormulaVariable& variable) const;
     void removeValue(const FLFormulaVariable& variable);
-    // The memory of its texts and arrays, in bytes, but for those that are copies of the ones in `other`.
+    // Returns how many bytes of memory the texts and arrays take, without those that share their memory with
+    // `other`.
     std::size_t sizeBeside(const FLFormulaVariableSet* other) const noexcept;
 
     const std::vector<CountedPtr<FLLibraryState>>& libraryStates() const noexcept { return libraryStates_; }
@@ -86,21 +88,22 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
         libraryStates_ = std::move(states);
     }
 
-    // Rises whenever a holder is replaced, shared or goes, so that others may keep what they found until
-    // then.
+    // Returns a number that increases whenever a value object is replaced, shared or deleted. Pointers to
+    // value objects are valid until then.
     DWORD version() const noexcept { return version_; }
 
-    // The value of a deleted variable goes; those of others stay, for they may count through a whole run.
+    // Drops the value of a deleted variable. Keeps all other values, because variables may accumulate over a
+    // whole run.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     bool isEqual(const CZObject& other) const override;
 
-    // Files name variables by their place among the report's own ones that aren't local.
+    // Saves the values. Files refer to a variable by its index among those of the report that aren't local.
     ErrorNumber save(TslvStream& stream) const override;
-    // `mustRecompute`: an old file's values were left out, though one is needed both before and while
-    // printing.
+    // Sets `mustRecompute` if the values of an old file were left out although a variable is used both before
+    // and while printing.
     ErrorNumber load(TslvStream& stream, FLFormulaVariableManager& manager, bool& mustRecompute);
     ErrorNumber loadArchiveValues(CArchive& archive, FLFormulaVariableManager& manager);
-    // None where the archive has no set.
+    // Sets `set` to null if the archive has none.
     static ErrorNumber createFromArchive(CArchive& archive, FLFormulaVariableManager& manager,
                                          CountedPtr<FLFormulaVariableSet>& set);
 
@@ -116,7 +119,7 @@ private:
 
     Mode mode_;
     ParentSource parent_;
-    // Every evaluation looks its variables up here.
+    // A hash map, because every evaluation looks up its variables.
     std::unordered_map<const FLFormulaVariable*, CountedPtr<FLFormulaVariableValue>> values_;
     std::vector<CountedPtr<FLLibraryState>> libraryStates_;
     DWORD count_ = 0;
