@@ -1,4 +1,4 @@
-// The words for true and false.
+// The format of Boolean values, which selects the words for true and false.
 #pragma once
 
 #include "fields/formats/conditioned_format.h"
@@ -13,7 +13,7 @@ class RDBooleanFieldFormatInstance : public FormatRecord<RDBooleanFieldFormatIns
 
     BooleanOutputType outputType = BooleanOutputType::trueOrFalse;
 
-    // False when the word can't be had.
+    // Gets the word for `value`, such as "Yes". Returns false if there is no such word.
     bool getWord(bool value, CString& word) const;
 
     void fields(RecordFields& record);

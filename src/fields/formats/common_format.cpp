@@ -21,7 +21,7 @@ const FormatDescription& RDCommonFieldFormatInstance::description() {
     return description;
 }
 
-// The third bit has no option, but stored masks have it.
+// Sets a third bit, although it has no option, because stored masks have it.
 RDCommonFieldFormatInstance::RDCommonFieldFormatInstance() {
     setOptionMask(0x7);
 }

@@ -1,4 +1,4 @@
-// What applies to the values of a field whatever their type.
+// The format options that apply to values of all types.
 #pragma once
 
 #include "fields/formats/conditioned_format.h"

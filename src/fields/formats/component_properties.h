@@ -1,8 +1,9 @@
-// Moves the properties of an outside component's object, one line a property for both directions:
+// Exchanges the properties of a format with an object of an outside component. One line per property serves
+// both directions:
 //
 //     properties.move(&IOutsideTimeFormat::get_TimeBase, &IOutsideTimeFormat::put_TimeBase, format.timeBase);
 //
-// A value that the component doesn't give stays as it is.
+// If the component fails to return a value, the format keeps its own.
 #pragma once
 
 #include "platform/com/bstr.h"
@@ -11,7 +12,7 @@
 namespace varnock {
 
 enum class ExchangeDirection : BYTE { read, write };
-// Whether the calls after a failed one are still made.
+// Whether a failed call ends the exchange or only skips its own property.
 enum class ExchangeFailure : BYTE { isPassedOver, endsExchange };
 
 template <class Interface>
@@ -24,7 +25,7 @@ public:
           endsAtFailure_(failure == ExchangeFailure::endsExchange) {}
 
     bool isReading() const noexcept { return isReading_; }
-    // Of the last call.
+    // Returns the result of the last call.
     HRESULT result() const noexcept { return result_; }
 
     void move(HRESULT (Interface::*get)(VARIANT_BOOL*), HRESULT (Interface::*put)(VARIANT_BOOL), bool& flag) {
@@ -55,7 +56,7 @@ public:
 
 private:
     bool hasEnded() const noexcept { return endsAtFailure_ && failed(result_); }
-    // True when the component gave a value.
+    // Returns true if it has read a value from the component.
     template <class Passed>
     bool moveValue(HRESULT (Interface::*get)(Passed*), HRESULT (Interface::*put)(Passed), Passed& value) {
         if (hasEnded()) return false;

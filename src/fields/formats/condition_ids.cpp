@@ -6,8 +6,8 @@ namespace varnock {
 
 namespace {
 
-// The last number is kept in files: 22, 32 and 33 stand for truth values, 23 and those above 34 for texts,
-// all others for numbers.
+// The last number of each row is stored in files and determines the type of the formula's result: 22, 32 and
+// 33 mean Boolean; 0, 23 and all above 34 text; all others a number.
 constexpr ConditionDescription conditions[] = {
     {u"", 0, FormatRecordKind::none, 0},
     {u"Suppress_If_Duplicate", 23200, FormatRecordKind::commonField, 22},             // 1

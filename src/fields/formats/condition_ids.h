@@ -1,4 +1,4 @@
-// The numbers by which records and hosts know the options that formulas may decide record by record.
+// The ids of the format options that a formula can set separately for each record.
 #pragma once
 
 #include "platform/base/types.h"
@@ -96,11 +96,11 @@ enum class ConditionId : LONG {
     cssClassText = 87,
     chartColour = 88,
     displayString = 89,
-    // Stored with the options of areas; neither hosts nor records know a number for it.
+    // The horizontal offset of an area or section. Files and hosts have no id for it.
     areaNumber = 0x7FFF
 };
 
-// The kinds of records that hold formulas; each takes only its own.
+// The kinds of option sets that have formulas. Each accepts only formulas for its own options.
 enum class FormatRecordKind : BYTE {
     none,
     sectionOptions,
@@ -120,11 +120,11 @@ enum class FormatRecordKind : BYTE {
 struct ConditionDescription {
     const char16_t* name;     // of the formula
     WORD displayName;         // id in the string table
-    FormatRecordKind record;  // which records take such a formula by its id
-    BYTE attributeCode;       // what the formula computes; its type follows from that
+    FormatRecordKind record;  // the option set that accepts the formula by its id
+    BYTE attributeCode;       // what the formula computes, which determines its type
 };
 
-// A description without a name for numbers that are no ids.
+// Returns a description without a name if `id` is unknown.
 const ConditionDescription& describeCondition(ConditionId id) noexcept;
 
 }  // namespace varnock

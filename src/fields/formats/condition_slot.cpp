@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-// `context` with the option's own value, which the formula sees as its default.
+// Returns `context` with the option's own value, which the formula sees as its default.
 EvaluationContext withDefault(const EvaluationContext& context, DataValueView& value) {
     EvaluationContext result = context;
     result.valueSource = &value;

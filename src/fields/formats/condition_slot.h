@@ -1,4 +1,4 @@
-// The formula that decides one option of a format record by record.
+// The formula that sets one format option separately for each record.
 #pragma once
 
 #include "fields/definitions/field_reference.h"
@@ -15,12 +15,12 @@ class ConditionSlot {
 public:
     RDFormulaFieldDefinition* formula() const noexcept;
     void setFormula(RDFormulaFieldDefinition* formula);
-    // A formula counts only while it holds compiled code.
+    // Whether the formula has compiled code. Otherwise it is ignored.
     bool isActive() const noexcept;
 
-    // Each takes the option's own value, which the formula sees as its default, and leaves there what the
-    // formula says; a formula without a result changes nothing. Numbers out of bounds or with a fraction are
-    // error 28931.
+    // Run the formula and replace the option's value with its result. The formula sees the old value as its
+    // default, which stays if the formula returns nothing. For LONG and COLORREF, numbers out of bounds or
+    // with a fraction are error 28931.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, bool& flag) const;
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, LONG& number,
                          LONG minimum, LONG maximum) const;
@@ -32,11 +32,11 @@ private:
     FieldReference formula_;
 };
 
-// Puts a new formula with this text into the slot, in use and compiled.
+// Creates a formula with this text, puts it into the slot and compiles it.
 ErrorNumber createConditionFormulaFromText(RDFieldManager& manager, const CString& text, ConditionId id,
                                            RDFieldDefinition* formattedField, ConditionSlot& slot);
 
-// The same text in the same syntax, or no formula at all.
+// Whether both formulas have the same text and syntax, or both are null.
 bool isSameConditionFormula(const RDFormulaFieldDefinition* a, const RDFormulaFieldDefinition* b);
 
 }  // namespace varnock

@@ -44,7 +44,7 @@ ErrorNumber evaluateOption(const FormatOption& option, const ConditionSlot& slot
 
 }  // namespace
 
-// Formulas that were deleted leave an empty slot.
+// Skips empty slots, whose formulas were deleted.
 template <class Visit>
 void FormatConditions::forEachFormula(Visit&& visit) const {
     for (const Condition& condition : conditions_) {
@@ -81,7 +81,7 @@ void FormatConditions::set(ConditionId id, RDFormulaFieldDefinition* formula) {
     const auto option = std::find_if(options.begin(), options.end(),
                                      [id](const FormatOption& one) { return one.condition == id; });
     if (option == options.end()) {
-        // A use that begins and ends deletes the formula, unless somebody else claims it.
+        // Begins and ends a use of the formula, which deletes it unless somebody else uses it.
         const FieldReference unused(formula);
         return;
     }
@@ -195,7 +195,7 @@ void FormatConditions::adopt(ConditionId id, RDFieldDefinition* field) {
     if (!formula) return;
     const bool isCondition = formula->formulaKind() == FormulaKind::condition;
     if (!isCondition && description_->takesOnlyConditions) return;
-    // Ordinary formulas keep the name by which users know them.
+    // Renames only condition formulas, because users know ordinary formulas by their names.
     if (const CString name = describeCondition(id).name; isCondition && !name.empty()) formula->setName(name);
     set(id, formula);
 }

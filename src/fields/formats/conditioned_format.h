@@ -1,4 +1,4 @@
-// Adds to a record of options the formulas that decide them record by record:
+// Adds formulas to a set of format options. They set the options separately for each record:
 //
 //     class RDDateFieldFormat : public ConditionedFormat<RDDateFieldFormatInstance> { ... };
 #pragma once
@@ -16,40 +16,40 @@ namespace varnock {
 class FieldCollector;
 class RDFieldManagerBase;
 
-// The formulas of one record. Most records have none.
+// The formulas of one set of options. Most sets have none.
 class FormatConditions {
 public:
     explicit FormatConditions(const FormatDescription& description) : description_(&description) {}
-    // A copy gets formulas of its own with the same texts.
+    // Clones the formulas, so that each copy has its own.
     FormatConditions(const FormatConditions& other);
     FormatConditions& operator=(const FormatConditions& other);
 
     RDFormulaFieldDefinition* get(ConditionId id) const;
     // A null `formula` removes the old one.
     void set(ConditionId id, RDFormulaFieldDefinition* formula);
-    // `other` has none then.
+    // Moves all formulas of `other` to this set.
     void takeFrom(FormatConditions& other) { conditions_ = std::exchange(other.conditions_, {}); }
-    // Formulas that were deleted are no more.
+    // Whether there are no formulas, apart from deleted ones.
     bool empty() const noexcept {
         return std::ranges::none_of(conditions_, [](const Condition& one) { return one.slot.formula(); });
     }
-    // One that doesn't compile decides nothing.
+    // Whether any formula has compiled code. Formulas without it are ignored.
     bool isAnyActive() const;
 
-    // All are compiled, for the field or the object whose values they format; the last error is answered.
+    // Compile all formulas, for the field or object whose values they format. Return the last error.
     ErrorNumber compile(RDFieldDefinition* formattedField);
     ErrorNumber bind(ReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
-    // `values` has the options that the formulas see as their defaults; `result` takes what they say. When
-    // `settles` answers true for an option just decided, the other formulas don't run.
+    // Runs the formulas. They see the options of `values` as their defaults and set those of `result`. If
+    // `settles` returns true for an option just set, the remaining formulas don't run.
     using Settles = bool (*)(const FormatOption& decided, const RDFormatOptionsBase& result);
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
                          const RDFormatOptionsBase& values, RDFormatOptionsBase& result,
                          Settles settles = nullptr) const;
-    // Takes over the options that active formulas decide.
+    // Copies the options that active formulas set.
     void copyDecided(const RDFormatOptionsBase& from, RDFormatOptionsBase& to) const;
-    // Runs the formula of one option, if it is active; `values` are those of `ConditionSlot::evaluate`.
+    // Runs the formula of one option, if it is active. Passes `values` on to `ConditionSlot::evaluate`.
     template <class... Values>
     ErrorNumber evaluateOne(ConditionId id, DSRecordCursor* records, const EvaluationContext& context,
                             Values&&... values) const {
@@ -64,9 +64,9 @@ public:
     bool isDifferent(DWORD bit, const FormatConditions& other) const;
     void clear(DWORD bit);
 
-    // The references to the formulas. Loading looks them up in the manager.
+    // Saves or loads the references to the formulas. Loading looks up the formulas in `manager`.
     void fields(RecordFields& record, const RDFieldManagerBase* manager);
-    // Formulas of options that came later are unknown to the oldest files.
+    // The last option whose formula the oldest files can have.
     static constexpr ConditionId newestInArchives = ConditionId::onDemandSubreport;
     void archiveFields(ArchiveFields& archive, ConditionId newest = newestInArchives);
 
@@ -78,7 +78,7 @@ private:
     template <class Visit>
     void forEachFormula(Visit&& visit) const;
     const ConditionSlot* findSlot(ConditionId id) const;
-    // Takes a formula from a file for the option, and gives a condition formula the option's name.
+    // Uses a formula from a file for the option. A condition formula gets the option's name.
     void adopt(ConditionId id, RDFieldDefinition* field);
 
     const FormatDescription* description_;
@@ -89,18 +89,19 @@ template <class Options>
 class ConditionedFormat : public Options {
 public:
     ConditionedFormat() { this->setOptionMask(this->optionMask() | conditionBits()); }
-    // The options alone; for exchange and defaults. The formulas stay.
+    // Copies the options, for exchange and defaults. This format keeps its own formulas.
     void copyOptions(const Options& other) {
         const DWORD formulas = this->optionMask() & 0xFFFF0000;
         Options::operator=(other);
         this->setOptionMask((other.optionMask() & 0xFFFF) | formulas);
     }
 
-    // For a value that `other` formatted until now.
+    // Moves the formulas from `other`, which has formatted the values until now.
     void takeConditions(ConditionedFormat& other) { conditions_.takeFrom(other.conditions_); }
 
-    // The options for the cursor's current record: this object itself, or one that is valid as long as `out`
-    // holds it. None after an error. What pages hold has no formulas: these would stay in use with it.
+    // Gets the options for the cursor's current record: this object itself, or a copy that is valid as long
+    // as `out` holds it. After an error, `out` is null. The copy has no formulas, because formatted pages
+    // would keep them in use.
     ErrorNumber evaluateConditions(DSRecordCursor* records, const EvaluationContext& context,
                                    CountedPtr<const Options>& out) const {
         out.reset();
@@ -144,7 +145,7 @@ public:
             const_cast<ConditionedFormat*>(this)->fields(record, nullptr);
         });
     }
-    // Formulas are looked up in the manager of the report's fields.
+    // Looks up the formulas in `manager`, which has the report's fields.
     ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager) {
         return loadRecord(stream, Options::description().record,
                           [&](RecordFields& record) { fields(record, &manager); });
@@ -161,7 +162,7 @@ protected:
                                      Options& result) const {
         return conditions_.evaluate(records, context, *this, result);
     }
-    // A copy of the options. The last result serves again when nobody holds it any more.
+    // Returns a copy of the options. Reuses the last copy if nobody else holds it.
     CountedPtr<Options> newResult() const {
         const Options& values = *this;
         if (result_ && !result_->isShared()) {

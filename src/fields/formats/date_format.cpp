@@ -83,7 +83,8 @@ void RDDateFieldFormatInstance::archiveFields(ArchiveFields& archive) {
     archive.string(leadingDaySeparator);
 }
 
-// A formula that chooses the user's own long or short form settles all options.
+// If a formula selects the user's long or short date format, copies that format and doesn't run the other
+// formulas.
 ErrorNumber RDDateFieldFormat::evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
                                             RDDateFieldFormatInstance& result) const {
     const auto choosesWhole = [](const FormatOption& decided, const RDFormatOptionsBase& options) {
@@ -99,7 +100,8 @@ ErrorNumber RDDateFieldFormat::evaluateInto(DSRecordCursor* records, const Evalu
                      ? defaults.systemLongDateFormat().date()
                      : defaults.systemFormat().date();
     } else if (conditions_.isAnyActive()) {
-        // What formulas have changed is a form of its own.
+        // Marks the format as neither the user's long nor short one, because formulas have changed its
+        // options.
         result.windowsDefaultType = DateWindowsDefaultType::notUsed;
     }
     return errors::none;

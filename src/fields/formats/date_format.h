@@ -11,7 +11,7 @@ class RDDateFieldFormatInstance : public FormatRecord<RDDateFieldFormatInstance>
 
     static const FormatDescription& description();
 
-    // A date in the user's own long or short form has no use for the other options.
+    // Says whether the other options are those of the user's long or short date format.
     DateWindowsDefaultType windowsDefaultType = DateWindowsDefaultType::shortDate;
     DateOrder dateOrder = DateOrder::yearMonthDay;
     YearType yearType = YearType::shortYear;
@@ -28,8 +28,8 @@ class RDDateFieldFormatInstance : public FormatRecord<RDDateFieldFormatInstance>
     CString prefixSeparator;
     CString suffixSeparator;
 
-    // Takes the options from a date picture of the locale, such as "dddd, MMMM d, yyyy". False when the
-    // user's calendar can't be told; nothing has changed then.
+    // Sets the options from a date picture of the locale, such as "dddd, MMMM d, yyyy". If the user's
+    // calendar is unknown, returns false and changes nothing.
     bool applyWindowsDatePicture(TextView picture);
 
     void fields(RecordFields& record);

@@ -1,4 +1,4 @@
-// Date formats from the pictures of a locale, such as "dddd, MMMM d, yyyy".
+// Converts a locale's date pictures, such as "dddd, MMMM d, yyyy", to date formats.
 #include <algorithm>
 #include <vector>
 
@@ -31,7 +31,7 @@ std::size_t runLength(TextView picture, std::size_t start) {
     return (end == TextView::npos ? picture.size() : end) - start;
 }
 
-// Up to the next element; quotes keep letters that would begin one.
+// Reads the text before the next element. Letters in quotes don't begin an element.
 CString readLiteral(TextView picture, std::size_t& position) {
     std::u16string text;
     while (position < picture.size() && TextView(u"Mdgy").find(picture[position]) == TextView::npos) {
@@ -72,7 +72,7 @@ std::vector<Token> splitPicture(TextView picture, DateCalendarType calendar) {
             case u'g':
                 tokens.push_back(
                     element(Kind::era, length <= 2 ? DateEraType::shortEra : DateEraType::longEra));
-                // The blank between the era and its year is passed over.
+                // Skips the blank between the era and its year.
                 if (picture.substr(position + length).starts_with(u" y")) ++position;
                 break;
             default: {
@@ -86,7 +86,8 @@ std::vector<Token> splitPicture(TextView picture, DateCalendarType calendar) {
     return tokens;
 }
 
-// The user's calendar, if it is one that the locale offers; false when the locale doesn't tell.
+// Gets the user's calendar, or the Gregorian one if the locale doesn't offer the user's. Returns false if the
+// locale has no calendar setting.
 bool getUserCalendar(DateCalendarType& calendar) {
     const CString& text = localeItem(userDefaultLocale, locale_item::calendar);
     if (text.empty()) return false;
@@ -97,7 +98,8 @@ bool getUserCalendar(DateCalendarType& calendar) {
     return true;
 }
 
-// Brackets right around the day of the week are its enclosure and no part of the texts beside it.
+// Removes brackets directly around the day of the week from the adjacent texts and returns them as the
+// enclosure.
 LeadingDayEnclosure takeEnclosure(Token& before, Token& after) {
     if (!before.isLiteral() || !after.isLiteral()) return LeadingDayEnclosure::none;
     const TextView left = before.text;
@@ -120,7 +122,8 @@ void takeDayOfWeek(std::vector<Token>& tokens, RDDateFieldFormatInstance& format
     if (day != tokens.begin() && day + 1 != tokens.end()) {
         format.leadingDayEnclosure = takeEnclosure(day[-1], day[1]);
     }
-    // The text between the day of the week and the date separates them; what lies on its other side is lost.
+    // Uses the text between the day of the week and the date as their separator. Drops the text on the other
+    // side of the day.
     if (std::any_of(tokens.begin(), day, [](const Token& token) { return token.isDateElement(); })) {
         format.leadingDayPosition = LeadingDayPosition::trailing;
         tokens.erase(day, tokens.end());
@@ -181,7 +184,7 @@ bool RDDateFieldFormatInstance::applyWindowsDatePicture(TextView picture) {
         tokens.erase(era);
     }
 
-    // Up to three elements with a text before, between and behind them.
+    // Reads up to three elements, with the texts before, between and after them.
     CString* const texts[] = {&prefixSeparator, &firstSeparator, &secondSeparator, &suffixSeparator};
     auto next = tokens.begin();
     for (std::size_t i = 0; i < std::size(texts); ++i) {

@@ -47,8 +47,8 @@ void floatCurrencySymbols(RDFieldFormat& format) {
 
 RDDefaultFieldFormats::RDDefaultFieldFormats() {
     readLocale();
-    // A number that has lost its first digits would be read as another one. The formats in files say for
-    // themselves whether their numbers are cut.
+    // Turns off clipping for new numbers, because a number without its first digits looks like another
+    // number. Formats in files have their own setting.
     number_.number().allowFieldClipping = currency_.currency().allowFieldClipping = false;
     readProfile();
     const auto settle = [this](RDFieldFormat& format, ValueType type) {
@@ -145,7 +145,7 @@ void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType
         format.suppressIfZero = own.suppressIfZero;
         format.allowFieldClipping = own.allowFieldClipping;
         format.useOneSymbolPerPage = own.useOneSymbolPerPage;
-        // A plain number may have been given a currency symbol.
+        // Uses the user's currency options for the symbol, because plain numbers may show one, too.
         if (type != ValueType::currency && own.currencySymbolType != CurrencySymbolType::noSymbol) {
             const RDNumericFieldFormat& money = system_.currency();
             format.currencySymbolType = money.currencySymbolType;
@@ -168,7 +168,7 @@ void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType
     } else if (type == ValueType::time) {
         target.time().copyOptions(system_.time());
     } else if (type == ValueType::dateTime) {
-        // A locale doesn't say how a date and its time are put together.
+        // Leaves out the order of date and time and their separator, which a locale doesn't define.
         applyDate();
         target.time().copyOptions(system_.time());
         target.dateTime().setOptionMask(system_.dateTime().optionMask());
@@ -211,7 +211,8 @@ SavedFormat::~SavedFormat() {
     if (changed_) changed_->common().useSystemDefaults = true;
 }
 
-// Whether the numbers have the format that they got when they were `former`, so that nobody has edited it.
+// Whether the number format is still the result of the conversion from the type `former`, so nobody has
+// edited it since.
 bool RDDefaultFieldFormats::isAsConverted(const RDFieldFormat& format, ValueType former,
                                           ValueType type) const {
     RDFieldFormat converted;
@@ -231,7 +232,8 @@ bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType
     RDNumericFieldFormat& number = format.number();
     RDCommonFieldFormat& common = format.common();
     const bool wasWhole = isIntegerType(oldType) && number.roundingType() == RoundingType::toUnit;
-    // Amounts have options of their own, beside those of other numbers.
+    // Whether the values get back their former type and nobody has edited the format in between. The options
+    // for that type are still there, because amounts and other numbers have separate ones.
     const bool returns = format.former && format.former->type == newType && isNumericType(oldType) &&
                          isNumericType(newType) &&
                          (oldType == ValueType::currency) != (newType == ValueType::currency) &&
@@ -252,7 +254,8 @@ bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType
             number.currencySymbolType = former->currencySymbolType;
         return true;
     }
-    // The options for values of the old type are still there. A plain number doesn't want an amount's.
+    // Keeps the existing options for the new type if they were set for that type or a similar one. Options
+    // for amounts don't suit plain numbers.
     if (former && (former->type == newType || (isText(former->type) && isText(newType)) ||
                    (former->type != ValueType::currency &&
                     !convertFormatForValueType(format, former->type, newType)))) {

@@ -1,12 +1,12 @@
-// The formats that values have by themselves: the user's regional settings, changed by the settings of the
-// application.
+// The default formats of values, which come from the user's regional settings and the application's settings.
 #pragma once
 
 #include "fields/formats/field_format.h"
 
 namespace varnock {
 
-// Where a value stands: the names of groups form no column at whose edge a fixed symbol could stand.
+// Where a value is shown. Fixed currency symbols are aligned at the edge of a column, which group names don't
+// have, so their symbols float.
 enum class SymbolPlace { column, groupName };
 void floatCurrencySymbols(RDFieldFormat& format);
 
@@ -14,34 +14,35 @@ class RDDefaultFieldFormats {
 public:
     RDDefaultFieldFormats();
 
-    // None for types without a display text.
+    // Returns null for types without a display text.
     const RDFieldFormat* getFormat(ValueType type) const noexcept;
     const RDFieldFormat* getFormatForValueType(ValueType type) const noexcept { return getFormat(type); }
-    // The user's regional settings alone: numbers, currency, short dates and times.
+    // Return the formats of the user's regional settings alone. `systemFormat` has short dates.
     const RDFieldFormat& systemFormat() const noexcept { return system_; }
     const RDFieldFormat& systemLongDateFormat() const noexcept { return systemLongDate_; }
 
-    // The user's currency symbol for the side on which the format has it: with the blank, if the user wants
-    // one, towards the number.
+    // Returns the user's currency symbol for the side on which `format` shows it. If the user wants a blank,
+    // the symbol includes it on the side of the number.
     const CString& currencySymbolFor(const RDNumericFieldFormatInstance& format) const noexcept {
         return format.isCurrencyLeading() ? leadingSymbol_ : trailingSymbol_;
     }
 
-    // Takes the options that values of the type use.
+    // Copies the options that values of the type use.
     static void copyTypeOptions(const RDFieldFormatInstance& source, RDFieldFormat& target, ValueType type);
-    // Takes the options of the type's default format, with those that are common to all values.
+    // Copies the type's default options and those that apply to all types.
     void applyDefaults(RDFieldFormat& target, ValueType type) const;
     void applySystemDefaults(RDFieldFormat& target, ValueType type,
                              SymbolPlace place = SymbolPlace::column) const;
-    // Gives a format that follows the user's settings the options that it would have once saved and opened
-    // again. Only a currency symbol that a host has given a plain number stays: `SavedFormat` saves it.
+    // If the format follows the user's settings, gives it the options that it would have after saving and
+    // reopening the report. Keeps only a currency symbol that a host has given a plain number, because
+    // `SavedFormat` saves it.
     void settle(RDFieldFormat& format, ValueType type, SymbolPlace place = SymbolPlace::column) const;
     bool hasOwnSymbol(const RDFieldFormat& format, ValueType type, SymbolPlace place) const;
-    // For a field whose values changed their type; notSupported, and no change, where the types have nothing
-    // in common.
+    // Converts the format of a field whose values have changed their type. If the types have nothing in
+    // common, returns notSupported and changes nothing.
     ErrorNumber convertFormatForValueType(RDFieldFormat& target, ValueType oldType, ValueType newType) const;
-    // As `convertFormatForValueType`, but takes the new type's defaults where the types have nothing in
-    // common; false then.
+    // Converts the format like `convertFormatForValueType`. If the types have nothing in common, sets the new
+    // type's defaults and returns false.
     bool adaptToType(RDFieldFormat& format, ValueType oldType, ValueType newType) const;
 
     LONG measurementSystem() const noexcept { return measurementSystem_; }  // 2 inches, 3 metric
@@ -74,8 +75,8 @@ private:
     LCID locale_ = 0x0400;
 };
 
-// While this stands, a format with a currency symbol of its own is saved as if it didn't follow the user's
-// settings: opening would replace that symbol by the user's.
+// A scope in which a format with its own currency symbol is saved as if it didn't follow the user's settings.
+// Otherwise, opening the report would replace the symbol with the user's.
 class SavedFormat {
 public:
     SavedFormat(const RDFieldFormat& format, ValueType type, SymbolPlace place = SymbolPlace::column);
@@ -87,10 +88,10 @@ private:
     RDFieldFormat* changed_;
 };
 
-// Made on first use, for the whole process.
+// Returns the formats for the whole process. The first call creates them.
 const RDDefaultFieldFormats& getDefaultFieldFormats();
-// At shut-down, and when the user's settings changed: the next call reads them anew. Nobody may still use the
-// old formats.
+// Deletes the formats, so that the next call reads the user's settings again. Nobody may still use the old
+// formats.
 void releaseDefaultFieldFormats();
 
 }  // namespace varnock

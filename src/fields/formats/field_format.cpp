@@ -115,7 +115,7 @@ ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationCon
                                     CountedPtr<const RDFieldFormatInstance>& out) const {
     out.reset();
     if (!result_ || result_->isShared()) result_ = makeCounted<RDFieldFormatInstance>();
-    // Lets go of the parts' last results, which they use again when nobody holds them.
+    // Releases the parts' last results, so that the parts can reuse those that nobody else holds.
     result_->clearParts();
     RDFieldFormatInstance& result = *result_;
     bool changed = false;

@@ -1,5 +1,4 @@
-// The display options of one field in a report: what applies to all values, and one record for each group of
-// types.
+// The display options of a field in a report: one set for all values, and one for each group of types.
 #pragma once
 
 #include <optional>
@@ -18,16 +17,17 @@ namespace varnock {
 
 class IOutsideFieldFormat;
 
-// What the value formatter reads: a whole field format, or after evaluation the parts for one type of values.
+// The format that the value formatter reads: a whole field format or, after evaluation, the parts for one
+// value type.
 class RDFieldFormatInstance : public RDFormatOptionsBase {
     VARNOCK_RUNTIME_CLASS(RDFieldFormatInstance)
 
     RDFieldFormatInstance();
-    // A copy has parts of its own, without formulas.
+    // Copies the parts without their formulas.
     RDFieldFormatInstance(const RDFieldFormatInstance& other);
     RDFieldFormatInstance& operator=(const RDFieldFormatInstance&) = delete;
 
-    // None for types that weren't evaluated.
+    // Return null for types that weren't evaluated.
     const RDCommonFieldFormatInstance* common() const noexcept { return common_.get(); }
     const RDNumericFieldFormatInstance* number() const noexcept { return number_.get(); }
     const RDNumericFieldFormatInstance* currency() const noexcept { return currency_.get(); }
@@ -36,13 +36,15 @@ class RDFieldFormatInstance : public RDFormatOptionsBase {
     const RDTimeFieldFormatInstance* time() const noexcept { return time_.get(); }
     const RDDateTimeFieldFormatInstance* dateTime() const noexcept { return dateTime_.get(); }
     const RDStringFieldFormatInstance* string() const noexcept { return string_.get(); }
-    // Numbers of that type may lose the digits that have no room. Otherwise marks stand for such a number.
+    // Whether numbers of the type may lose digits if there is too little room. Otherwise, marks replace the
+    // number.
     bool mayCutNumbers(ValueType type) const noexcept;
 
-    // For the formatted pages of a report. The parts other than the text options are written on request.
+    // Writes the record for a report's formatted pages. Without `withParts`, writes only the text options.
     ErrorNumber writePageRecord(TslvStream& stream, bool withParts) const;
 
-    // Hands the parts to a format of an outside component; answers how the making of the last object ended.
+    // Exports the parts to the format of an outside component. Returns the result of creating the last part's
+    // object.
     HRESULT exportToObject(IOutsideFieldFormat& target) const;
 
 protected:
@@ -59,7 +61,7 @@ protected:
     CountedPtr<const RDStringFieldFormatInstance> string_;
 };
 
-// The format that a field has at its place in the report: always all parts, each with its formulas.
+// The format of a field in the report. It always has all parts, and each part may have formulas.
 class RDFieldFormat : public RDFieldFormatInstance {
     VARNOCK_RUNTIME_CLASS(RDFieldFormat)
 
@@ -84,21 +86,21 @@ class RDFieldFormat : public RDFieldFormatInstance {
     const RDDateTimeFieldFormat& dateTime() const noexcept { return part<RDDateTimeFieldFormat>(dateTime_); }
     const RDStringFieldFormat& string() const noexcept { return part<RDStringFieldFormat>(string_); }
 
-    // The format for values of the type in the cursor's current record: this one itself, or one that is valid
-    // as long as `out` holds it. None after an error.
+    // Gets the format for values of `type` in the cursor's current record: this format itself, or one that is
+    // valid as long as `out` holds it. After an error, `out` is null.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, ValueType type,
                          CountedPtr<const RDFieldFormatInstance>& out) const;
-    // All formulas are compiled, for the field or the object whose values they format; the last error is
-    // answered.
+    // Compile all formulas, for the field or object whose values they format. Return the last error.
     ErrorNumber compileConditions(RDFieldDefinition* formattedField);
     ErrorNumber bindConditions(ReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
-    // Each part that the outside format has replaces the one here, whose formulas go; answers how the last
-    // request ended.
+    // Replaces each part that the outside format has, and removes its formulas. Returns the result of the
+    // last request.
     HRESULT importFromObject(IOutsideFieldFormat& source);
 
-    // What a change of the values' type took from the format, in case they get the old type back.
+    // The options that the last change of the values' type replaced, in case the values get the old type
+    // back.
     struct Former {
         ValueType type = ValueType::none;
         bool useSystemDefaults = true;
@@ -109,7 +111,7 @@ class RDFieldFormat : public RDFieldFormatInstance {
     std::optional<Former> former;
 
     ErrorNumber save(TslvStream& stream) const override;
-    // Formulas are looked up in the manager of the report's fields.
+    // Looks up the formulas in `manager`, which has the report's fields.
     ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager);
     ErrorNumber loadArchive(CArchive& archive) override;
 
@@ -118,16 +120,16 @@ private:
     static Part& part(const CountedPtr<const Held>& held) noexcept {
         return const_cast<Part&>(static_cast<const Part&>(*held));
     }
-    // In the order in which the parts are stored.
+    // Visits the parts in the order in which they are stored.
     template <class Format, class Visit>
     static void forEachPart(Format& format, Visit&& visit);
 
     mutable CountedPtr<RDFieldFormatInstance> result_;
 };
 
-// For a format in which a host has changed an option: it no longer follows the locale.
+// Marks the format as edited by a host, so that it no longer follows the locale.
 void applyEditedFieldFormat(RDFieldFormat& format, ValueType type);
-// Percent signs behind the numbers, or the usual formats of numbers and amounts again.
+// Shows a percent sign after numbers and amounts or, without `on`, restores their default formats.
 void applyPercentageFormat(RDFieldFormat& format, bool on);
 
 }  // namespace varnock

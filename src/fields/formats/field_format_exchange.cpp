@@ -1,4 +1,4 @@
-// The format of a field, exchanged with an outside component: an object of its own for each part.
+// Exchanges the format of a field with an outside component, which has a separate object for each part.
 #include <algorithm>
 
 #include "fields/formats/component_properties.h"
@@ -91,7 +91,7 @@ void moveOptions(ComponentProperties<IOutsideParagraphFormat>& properties,
     properties.move(&I::get_FirstLineIndent, &I::put_FirstLineIndent, format.firstLineIndent);
     properties.move(&I::get_LeftIndent, &I::put_LeftIndent, format.leftIndent);
     properties.move(&I::get_RightIndent, &I::put_RightIndent, format.rightIndent);
-    // The component counts lines; it knows no exact spacing.
+    // Exports exact line spacing as single spacing, because the component only has multiples of a line.
     double lines = format.lineSpacingType == LineSpacingType::multiple
                        ? static_cast<double>(format.lineSpacing) / format.singleLineSpacing
                        : 1;
@@ -120,7 +120,7 @@ void readObject(Interface& object, Options& options) {
     moveOptions(properties, options);
 }
 
-// Texts have their indents and line spacing in an object of its own. Without it, no option is written.
+// Writes the indents and the line spacing to a separate object. If that can't be created, writes no options.
 void writeObject(IOutsideStringFormat& object, const RDStringFieldFormatInstance& options) {
     CountedPtr<IOutsideParagraphFormat> paragraph;
     if (failed(createInstance(describeOutsideParagraphFormat.id, paragraph)) || !paragraph) return;
@@ -152,7 +152,8 @@ HRESULT RDFieldFormatInstance::exportToObject(IOutsideFieldFormat& target) const
     if (common()) give(describeOutsideCommonFormat, &I::put_Common, common_);
     if (boolean()) give(describeOutsideBooleanFormat, &I::put_Boolean, boolean_);
     if (number()) give(describeOutsideNumberFormat, &I::put_Number, number_);
-    // To the component a date object means dates alone, and a time object times alone.
+    // Creates no date or time object if both parts exist, because the component takes such an object for a
+    // value that is only a date or only a time.
     if ((date() || dateTime()) && !time()) give(describeOutsideDateFormat, &I::put_Date, date_);
     if ((time() || dateTime()) && !date()) give(describeOutsideTimeFormat, &I::put_Time, time_);
     if (dateTime()) give(describeOutsideDateTimeFormat, &I::put_DateTime, dateTime_);

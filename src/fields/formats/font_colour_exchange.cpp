@@ -1,4 +1,4 @@
-// The font and the colour of an object, exchanged with an outside component.
+// Exchanges the font and colour of an object with an outside component.
 #include <cmath>
 
 #include "fields/formats/component_properties.h"

@@ -19,17 +19,17 @@ constexpr WORD fontColourEndTag = 258;
 constexpr double twipsPerPoint = 20;
 constexpr double smallestSize = 20;
 constexpr double largestSize = 32760;
-// A formula that answers this leaves the face alone.
+// If a formula returns this name, the face doesn't change.
 constexpr TextView defaultFontName = u"DefaultFont";
 
-// Formulas and hosts know the four styles by number.
+// The numbers of the four styles for formulas and hosts.
 enum FontStyleNumber : COLORREF { regular, bold, italic, boldItalic };
 
 COLORREF styleNumber(const LogicalFont& font) {
     return (font.weight() > normalWeight ? bold : regular) + (font.italic() ? italic : regular);
 }
 
-// Takes the face over when the font is there, or one of the same widths.
+// Sets the face if the font, or one that may replace it, is installed.
 void setFace(FontDescription& description, const CString& name) {
     if (!FontCatalogue::has(name)) return;
     LOGFONTW wanted;
@@ -59,7 +59,7 @@ constexpr FormatOption decidedByFormula(ConditionId id, DWORD bit) {
 
 }  // namespace
 
-// The formulas compute parts of the font; `evaluate` puts them together.
+// Describes only formulas. Each computes one part of the font, and `evaluate` combines the parts.
 const FormatDescription& RDFontColourInstance::description() {
     using Id = ConditionId;
     static constexpr FormatOption options[] = {
@@ -108,7 +108,8 @@ void RDFontColourInstance::pageFields(RecordFields& record) {
     record.int32(changes);
 }
 
-// Not supported alone: a font needs the report's fonts, so RDFontColour::loadArchive reads these options.
+// Fails, because the font comes from the report's fonts. RDFontColour::loadArchive reads these options
+// instead.
 void RDFontColourInstance::archiveFields(ArchiveFields& archive) {
     archive.fail(errors::notSupported);
 }
@@ -143,7 +144,8 @@ ErrorNumber RDFontColour::evaluate(DSRecordCursor* records, const EvaluationCont
     if (ErrorNumber error = run(ConditionId::fontUnderline, underline)) return error;
     if (ErrorNumber error = run(ConditionId::fontStyle, style)) return error;
     if (ErrorNumber error = run(ConditionId::fontName, name)) return error;
-    // Highlighting has the last word; where none of its rules holds, the values stay.
+    // Runs highlighting last, so that it overrides the other formulas. If no rule applies, the values don't
+    // change.
     if (highlightingColour_.isActive()) {
         if (ErrorNumber error = highlightingColour_.evaluate(records, context, result->colour)) return error;
     }
@@ -154,7 +156,7 @@ ErrorNumber RDFontColour::evaluate(DSRecordCursor* records, const EvaluationCont
     if (font && fonts) {
         FontDescription wanted;
         if (name != defaultFontName) setFace(wanted, name);
-        // A formula without "else" gives 0 for all other values.
+        // Ignores 0, which a formula without "else" returns if its condition is false.
         if (conditions_.isActive(ConditionId::fontSize) && points != 0) {
             wanted.mask |= fontGroup::size;
             wanted.size = static_cast<DWORD>(std::clamp(points * twipsPerPoint, smallestSize, largestSize));
@@ -220,7 +222,7 @@ ErrorNumber RDFontColour::loadArchive(CArchive& archive) {
     fields.version();
     conditions_.archiveFields(fields);
     if (fields.error()) return fields.error();
-    // Whatever the file's mask leaves out counts as off.
+    // Marks all groups as set, because those that the file's mask leaves out are off.
     stored.mask |= fontGroup::all;
     archivedFont_ = std::make_shared<const FontDescription>(std::move(stored));
     return errors::none;

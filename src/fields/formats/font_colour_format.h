@@ -27,13 +27,14 @@ class RDFontColourInstance : public FormatRecord<RDFontColourInstance> {
 
     LogicalFontPtr font;
     COLORREF colour = 0;
-    // Which of the object's own font and colour the formulas have changed.
+    // Whether formulas have changed the object's own font or colour.
     DWORD changes = 0;
 
     bool isSame(const RDFontColourInstance& other) const;
 
-    // Exchange with an outside component. Import keeps the groups of the own font that the mask names
-    // (foundation/drawing/font_description.h); E_FAIL when the component has no font.
+    // Exchange the font and colour with an outside component. Import keeps the properties of the current font
+    // that `keptGroups` selects (foundation/drawing/font_description.h). Returns E_FAIL if the component has
+    // no font.
     HRESULT exportToObject(IOutsideFontColour* target) const;
     HRESULT importFromObject(IOutsideFontColour* source, FontManager& fonts, DWORD keptGroups,
                              bool keepsColour);
@@ -49,12 +50,12 @@ class RDFontColour : public ConditionedFormat<RDFontColourInstance> {
     RDFontColour() = default;
     RDFontColour(LogicalFont* font, COLORREF colour);
 
-    // The font and colour for the cursor's current record. New fonts come from the report's fonts; without
-    // them the font stays.
+    // Gets the font and colour for the cursor's current record. New fonts come from `fonts`; if that is null,
+    // the font doesn't change.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, FontManager* fonts,
                          CountedPtr<const RDFontColourInstance>& out) const;
 
-    // Turns the object's highlighting rules into formulas, in place of the ones from earlier rules.
+    // Converts the object's highlighting rules to formulas, which replace those of earlier rules.
     ErrorNumber buildHighlightingFormulas(RDFieldManager& manager,
                                           const std::vector<std::unique_ptr<HighlightingItem>>& rules,
                                           RDFieldDefinition* formattedField);
@@ -63,7 +64,7 @@ class RDFontColour : public ConditionedFormat<RDFontColourInstance> {
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager, FontManager& fonts);
-    // An archive only describes the font, which `takeArchivedFont` then gets from the report's fonts.
+    // Reads only a description of the font. `takeArchivedFont` then gets the font from the report's fonts.
     ErrorNumber loadArchive(CArchive& archive) override;
     void takeArchivedFont(FontManager& fonts);
     ErrorNumber loadArchive(CArchive& archive, FontManager& fonts) {
@@ -74,7 +75,7 @@ class RDFontColour : public ConditionedFormat<RDFontColourInstance> {
 
 private:
     std::shared_ptr<const FontDescription> archivedFont_;
-    // Of the highlighting rules; they are not stored.
+    // The formulas of the highlighting rules, which aren't stored.
     ConditionSlot highlightingColour_;
     ConditionSlot highlightingStyle_;
 };

@@ -105,7 +105,7 @@ ErrorNumber updateConditionFormula(const ConditionFormulaType& type, const CStri
     if (!formula || type.getsNewFormula)
         return manager.createConditionFormula(type.condition, text, syntax, formula);
     formula->setFormulaText(text, syntax);
-    // A fault in the formula shows when it is to run.
+    // Ignores errors, which are reported when the formula runs.
     if (formula->useCount() > 0 && !manager.defersCompiling()) formula->compile().ignore();
     return errors::none;
 }

@@ -1,4 +1,4 @@
-// The formulas that decide options, by the numbers and the names under which hosts know them.
+// The formulas that set format options, by the type numbers and property names that hosts use.
 #pragma once
 
 #include "fields/formats/format_options.h"
@@ -13,21 +13,22 @@ struct ConditionFormulaType {
     LONG type;  // as in the type library
     const char16_t* propertyName;
     ConditionId condition;
-    bool getsNewFormula = false;  // with each text; others keep their formula
+    bool getsNewFormula = false;  // whether a new text replaces the formula
 };
 
-// None for types that have no formula.
+// Returns null for types without a formula.
 const ConditionFormulaType* findConditionFormulaType(LONG type) noexcept;
-// Names are told apart without regard to case; E_INVALIDARG for an unknown one.
+// Finds the type for a property name, ignoring case. Returns E_INVALIDARG if the name is unknown.
 HRESULT getConditionFormulaTypeByName(TextView propertyName, LONG& type);
 
-// Gives the formula the text. Where there is none, or where `getsNewFormula`, the manager makes one.
+// Sets the formula's text. If there is no formula, or `getsNewFormula` is set, creates one in the manager.
 ErrorNumber updateConditionFormula(const ConditionFormulaType& type, const CString& text,
                                    QVFormulaSyntax syntax, RDFieldManager& manager,
                                    RDFormulaFieldDefinition*& formula);
 
-// For the record of options that the type belongs to: field formats, fonts, borders, report objects. Others
-// ignore it, and have no formula for it. Errors reach the host as those of `interfaceId`.
+// Set and return the formula for an option of `record`, which may be a field format, font, border or report
+// object. If the record doesn't have the option, do nothing or return null. Errors are reported to the host
+// as errors of `interfaceId`.
 HRESULT setConditionFormulaByType(RDFormatOptionsBase& record, LONG type, const CString& text,
                                   QVFormulaSyntax syntax, RDFieldManager& manager, const IID& interfaceId);
 RDFormulaFieldDefinition* getConditionFormulaByType(const RDFormatOptionsBase& record, LONG type);

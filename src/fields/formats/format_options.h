@@ -1,14 +1,14 @@
-// The root of all records of options: those of field formats, report objects, borders and sections.
+// The base class of all sets of format options: those of field formats, report objects, borders and sections.
 //
-// A record's class holds its options as plain members; the formatter reads them there. A table describes them
-// once, for everything that treats all options alike: the bit in the option mask, the formula that may decide
-// the option, and what that formula may answer.
+// Each class has its options as plain members, which the formatter reads directly. A table describes the
+// options for code that treats them all alike: the bit in the option mask, the formula that may set the
+// option, and the values that this formula may return.
 //
 //     constexpr FormatOption options[] = {
 //         formatOption<&RDBooleanFieldFormatInstance::outputType>(0x1, ConditionId::booleanOutputType, 0,
 //         4)};
 //
-// What a formula can decide record by record is added by ConditionedFormat (conditioned_format.h).
+// ConditionedFormat (conditioned_format.h) adds the formulas, which set options separately for each record.
 #pragma once
 
 #include <span>
@@ -23,14 +23,14 @@ namespace varnock {
 class RDFormulaFieldDefinition;
 struct FormatOption;
 
-// The bits of what is true.
+// Combines the bits whose flags are true.
 DWORD maskOf(std::initializer_list<std::pair<DWORD, bool>> bits) noexcept;
-// As pages store a row of flags: the first has the lowest bit.
+// Packs the flags as formatted pages store them: the first flag is the lowest bit.
 BYTE packFlags(std::initializer_list<bool> flags) noexcept;
 
-// Records belong to whoever has them as members or by unique_ptr. What evaluation answers is shared by
-// CountedPtr: the record itself, which its owner keeps, or one from `makeCounted`, which goes with its last
-// user.
+// A set of options. It is a member of its owner, or the owner has a unique_ptr to it. Evaluation returns it
+// as a CountedPtr: either the set itself, which still belongs to its owner, or a copy from `makeCounted`,
+// which is deleted with its last reference.
 class RDFormatOptionsBase : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDFormatOptionsBase)
 
@@ -48,21 +48,23 @@ class RDFormatOptionsBase : public CZObject {
 
     bool isShared() const noexcept { return references_ > 1; }
 
-    // Which options the record defines: the lower 16 bits stand for options, the upper ones for formulas.
+    // Which options this set defines: the lower 16 bits are for options, the upper ones for formulas.
     DWORD optionMask() const noexcept { return optionMask_; }
     void setOptionMask(DWORD mask) noexcept { optionMask_ = mask; }
 
     virtual std::span<const FormatOption> options() const { return {}; }
 
-    // For merging the records of several objects, one bit of the mask at a time. The other record is of the
-    // same class. Different is what this record defines and the other doesn't, or says differently.
+    // Compare this set with one of the same class, to merge the formats of several objects. `bit` selects an
+    // option. It is different if this set defines it, and `other` doesn't or has another value; it is
+    // overridden if the reverse is true.
     bool isOptionDifferent(DWORD bit, const RDFormatOptionsBase& other) const;
     bool isOptionOverridden(DWORD bit, const RDFormatOptionsBase& other) const;
     virtual bool isOptionValueDifferent(DWORD bit, const RDFormatOptionsBase& other) const;
-    // The record then no longer defines the option, and loses its formula.
+    // If the option is different, marks it as undefined and removes its formula.
     virtual bool clearOptionIfDifferent(DWORD bit, const RDFormatOptionsBase& other);
 
-    // Records ignore formulas for what isn't theirs, and have none for it.
+    // Set and return the formula for an option. If the set doesn't have the option, they do nothing and
+    // return null.
     virtual void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id);
     virtual RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const;
 
@@ -88,19 +90,19 @@ enum class OptionForm : BYTE {
     flag,
     number,
     unsignedNumber,
-    wholePart,  // formulas may answer any number: it loses its fraction and stays within the bounds
+    wholePart,  // a formula may return any number, which is truncated and limited to the bounds
     text
 };
 
 struct FormatOption {
-    DWORD bit = 0;                              // options that are set together share it
-    ConditionId condition = ConditionId::none;  // of the formula that may decide the option
+    DWORD bit = 0;                              // options that are set together share a bit
+    ConditionId condition = ConditionId::none;  // the formula that may set the option
     DWORD conditionBit = 0;
     OptionForm form = OptionForm::number;
-    LONG minimum = 0;  // what the formula may answer
+    LONG minimum = 0;  // the bounds for the formula's result
     LONG maximum = 0;
 
-    // For texts, `text` and `setText`; for all other options, `number` and `setNumber`.
+    // Text options have `text` and `setText`, all others `number` and `setNumber`.
     LONG (*number)(const RDFormatOptionsBase& record) = nullptr;
     void (*setNumber)(RDFormatOptionsBase& record, LONG number) = nullptr;
     const CString& (*text)(const RDFormatOptionsBase& record) = nullptr;
@@ -109,30 +111,30 @@ struct FormatOption {
     bool isDifferent(const RDFormatOptionsBase& a, const RDFormatOptionsBase& b) const;
 };
 
-// Records in the formatted pages of a report.
+// The version of all format records in a report's formatted pages.
 inline constexpr WORD formatPageVersion = 0x0550;
 
-// What is the same for all records of a class.
+// What all sets of options of the same class have in common.
 struct FormatDescription {
     std::span<const FormatOption> options;  // formulas run in this order
-    // The record of the options, and the one around it that adds the references to the formulas.
+    // The stored record of the options, and the record around it, which adds the references to the formulas.
     RecordKind valuesRecord;
     RecordKind record;
-    std::span<const ConditionId> storedConditions;  // in the order of that record
-    std::size_t oldestConditions;                   // so many references are in every file
-    RecordKind pageRecord;                          // in the formatted pages of a report
-    bool takesOnlyConditions = false;               // ignores formulas of other kinds in files
+    std::span<const ConditionId> storedConditions;  // in the order of `record`
+    std::size_t oldestConditions;                   // the number of references that all files have
+    RecordKind pageRecord;                          // for the formatted pages of a report
+    bool takesOnlyConditions = false;  // ignores formulas in files that aren't condition formulas
 };
 
-// The class of a record: its members, and besides
+// The base of each class of options. `Self` has the options as members, and these functions:
 //     static const FormatDescription& description();
 //     void fields(RecordFields& record);          // the options in the order of their record
-//     void archiveFields(ArchiveFields& archive)  // and in that of the old archive form, after the version
-//     void pageFields(RecordFields& record);      // only where the page record differs
+//     void archiveFields(ArchiveFields& archive)  // the same for the old archive form, after the version
+//     void pageFields(RecordFields& record);      // only if the record in formatted pages differs
 template <class Self>
 class FormatRecord : public RDFormatOptionsBase {
 public:
-    // A new record defines all its options.
+    // Marks all options as defined.
     FormatRecord() {
         DWORD mask = 0;
         for (const FormatOption& option : Self::description().options) mask |= option.bit;
@@ -175,7 +177,7 @@ OptionMember<Record, Value> optionMember(Value Record::*);
 
 }  // namespace detail
 
-// Without bounds, a formula may answer any unsigned 32-bit number.
+// Describes the option `Member`. Without bounds, its formula may return any unsigned 32-bit number.
 template <auto Member>
 constexpr FormatOption formatOption(DWORD bit, ConditionId condition = ConditionId::none, LONG minimum = 0,
                                     LONG maximum = 0) {
@@ -185,7 +187,7 @@ constexpr FormatOption formatOption(DWORD bit, ConditionId condition = Condition
     FormatOption option;
     option.bit = bit;
     option.condition = condition;
-    // Most formulas have the bit of their option, 16 places up.
+    // Derives the formula's bit from that of the option. `withConditionBit` sets another one.
     if (condition != ConditionId::none) option.conditionBit = bit << 16;
     option.minimum = minimum;
     option.maximum = maximum;
@@ -211,7 +213,7 @@ constexpr FormatOption formatOption(DWORD bit, ConditionId condition = Condition
     return option;
 }
 
-// For a flag whose formula says the opposite of what is stored.
+// Describes a flag whose formula returns the opposite of the stored value.
 template <auto Member>
 constexpr FormatOption invertedOption(DWORD bit, ConditionId condition) {
     using Record = typename decltype(detail::optionMember(Member))::RecordType;

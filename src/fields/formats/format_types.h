@@ -1,4 +1,4 @@
-// What the options of formats may say. The numbers are stored in reports and seen by hosts.
+// The values of format options. The numbers are stored in reports and visible to hosts.
 #pragma once
 
 #include "platform/base/types.h"
@@ -9,7 +9,7 @@ enum class NegativeType : LONG { notNegative, leadingMinus, trailingMinus, brack
 
 // The unit that numbers are rounded to, 10 to the power of (type - 11).
 enum class RoundingType : LONG {
-    ofDecimalPlaces = 0,  // only asks for the rounding that the decimal places imply
+    ofDecimalPlaces = 0,  // asks `setRoundingType` to round to the decimal places
     toTenBillionth = 1,
     toBillionth,
     toHundredMillionth,
@@ -55,7 +55,7 @@ enum class LeadingDayEnclosure : LONG {
     fullwidthBrackets
 };
 enum class DateEraType : LONG { shortEra, longEra, noEra };
-// The numbers by which locales name calendars.
+// The calendars, numbered as in locale settings.
 enum class DateCalendarType : LONG {
     gregorian = 1,
     gregorianUS,
@@ -73,7 +73,7 @@ enum class DateCalendarType : LONG {
 
 enum class TimeBase : LONG { twelveHours, twentyFourHours };
 enum class AmPmType : LONG { before, after };
-// Hours, minutes and seconds.
+// How hours, minutes and seconds are written.
 enum class TimeElementType : LONG {
     twoDigits,
     blankForZero,  // " 5"
@@ -82,7 +82,7 @@ enum class TimeElementType : LONG {
 
 enum class DateTimeOrder : LONG { dateThenTime, timeThenDate, dateOnly, timeOnly };
 
-// Where a text stands in its box. By default numbers stand right and everything else left.
+// How a text is aligned in its object. `standard` aligns numbers to the right and all else to the left.
 enum class QVAlignment : LONG { standard, left, centred, right, justified };
 
 enum class LineSpacingType : LONG { multiple, exact };

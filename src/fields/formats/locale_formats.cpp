@@ -1,4 +1,4 @@
-// The formats that the user's regional settings ask for.
+// Reads the default formats from the user's regional settings.
 #include <algorithm>
 
 #include "fields/formats/default_formats.h"
@@ -10,12 +10,12 @@ namespace {
 
 constexpr TextView groupsOfThree = u"3;0";
 
-// For symbols that numbers can't do without: the user may have emptied the text.
+// Returns the text or, if the user has emptied it, a default for symbols that numbers need.
 CString textOr(const CString& text, const char16_t* otherwise) {
     return text.empty() ? CString(otherwise) : text;
 }
 
-// The digits that the text begins with.
+// Returns the number at the beginning of the text, or `otherwise` if there is none.
 LONG numberOr(const CString& text, LONG otherwise) {
     constexpr LONG limit = 1'000'000;
     LONG number = -1;
@@ -31,8 +31,8 @@ bool isOneOf(LONG number, const LONG (&numbers)[count]) {
     return std::ranges::find(numbers, number) != std::end(numbers);
 }
 
-// The 16 patterns for negative amounts, by number: ($n) -$n $-n $n- (n$) -n$ n-$ n$- -n $ -$ n n $- $ n- $ -n
-// n- $ ($ n) (n $)
+// Applies one of the 16 patterns for negative amounts, numbered from 0:
+// ($n), -$n, $-n, $n-, (n$), -n$, n-$, n$-, -n $, -$ n, n $-, $ n-, $ -n, n- $, ($ n), (n $)
 void applyMoneyPattern(LONG pattern, RDNumericFieldFormat& format) {
     constexpr LONG leading[] = {0, 1, 2, 3, 9, 11, 12, 14};
     constexpr LONG insideNegative[] = {2, 6, 12, 13};
@@ -47,7 +47,7 @@ void applyMoneyPattern(LONG pattern, RDNumericFieldFormat& format) {
         pattern < firstSpacedPattern ? CurrencySymbolType::floatingSymbol : CurrencySymbolType::fixedSymbol;
 }
 
-// Letters in quotes belong to words.
+// Whether the picture has an "H" that isn't part of a quoted word.
 bool countsHoursTo24(TextView timePicture) {
     bool isQuoted = false;
     for (const char16_t character : timePicture) {
@@ -83,7 +83,7 @@ void RDDefaultFieldFormats::readLocale() {
     setDecimals(currency, numberOr(item(locale_item::moneyDecimals), 2));
     currency.useLeadingZero = number.useLeadingZero;
     applyMoneyPattern(numberOr(item(locale_item::negativeMoneyPattern), 0), currency);
-    // A symbol that a host gives to plain numbers stands in front of them, whatever locale the user has.
+    // Puts the symbol before plain numbers in all locales, in case a host gives them one.
     number.setCurrencyPosition(true, currency.isCurrencyInsideNegative());
     constexpr LONG firstSpacedPositivePattern = 2;
     const bool hasBlank = numberOr(item(locale_item::positiveMoneyPattern), 0) >= firstSpacedPositivePattern;

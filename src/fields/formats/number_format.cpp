@@ -26,7 +26,7 @@ RoundingType roundingToDecimals(WORD decimals) {
 const FormatDescription& RDNumericFieldFormatInstance::description() {
     using Self = RDNumericFieldFormatInstance;
     using Id = ConditionId;
-    // Formulas decide the rounding before the decimals, which have the last word.
+    // The rounding's formula runs before that of the decimal places, which therefore overrides it.
     static constexpr FormatOption rounding = [] {
         FormatOption option =
             withConditionBit(formatOption<&Self::roundingType_>(0x0080, Id::roundingType, -6, 10), 0x400000);

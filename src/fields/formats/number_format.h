@@ -10,7 +10,7 @@ class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatIns
     VARNOCK_RUNTIME_CLASS(RDNumericFieldFormatInstance)
 
     static constexpr WORD mostDecimalPlaces = 10;
-    // As text for zero: it is written like any number.
+    // The default text for zero, which writes zero like any other number.
     static constexpr char16_t zeroLikeAnyNumber[] = u"<Default Format>";
 
     static const FormatDescription& description();
@@ -30,28 +30,31 @@ class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatIns
     bool allowFieldClipping = true;
     CString zeroValueString = zeroLikeAnyNumber;
 
-    // A number shows at least the decimals that it is rounded to: setting either may change the other.
+    // A number shows at least as many decimals as it is rounded to, so setting one value may change the
+    // other.
     WORD decimalPlaces() const noexcept { return decimalPlaces_; }
     void setDecimalPlaces(WORD places);
     RoundingType roundingType() const noexcept { return roundingType_; }
     void setRoundingType(RoundingType type);
     WORD decimalsOfRounding() const;
-    // Rounds to as many decimals.
+    // Rounds to this number of decimals.
     void setRoundingFromIndex(WORD decimals);
 
-    // Formulas count the digits behind the decimal point that rounding leaves; before it they are negative.
+    // Convert between rounding types and the numbers that formulas use: the decimals that rounding leaves, or
+    // negative numbers for tens, hundreds and so on.
     static RoundingType roundingTypeFromDigits(LONG digits);
     static LONG digitsFromRoundingType(RoundingType type);
 
     void setCurrencyPosition(bool leading, bool insideNegative);
     bool isCurrencyLeading() const;
     bool isCurrencyInsideNegative() const;
-    // After a change of the symbol's type or place: who asks for a symbol but names none gets the user's, and
-    // the blank of the user's symbol stays between it and the number.
+    // Updates the text of the currency symbol after its type or position has changed. Uses the user's symbol
+    // if none was shown before and the text is empty. Keeps the blank of the user's symbol next to the
+    // number.
     void followChangedSymbol(const RDNumericFieldFormatInstance& former);
     bool isRoundedToItsDecimals() const;
-    // After a change of the decimals: who shows more of them wants to see their digits, unless another
-    // rounding was set.
+    // Updates the rounding after the number of decimals has changed, so that new decimals show their digits.
+    // Keeps a rounding that was set separately.
     void followChangedDecimals(const RDNumericFieldFormatInstance& former);
 
     void fields(RecordFields& record);

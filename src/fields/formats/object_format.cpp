@@ -11,8 +11,8 @@ VARNOCK_STORED_CLASS_RECORD(RDReportObjectFormat, RDReportObjectFormatInstance)
 
 namespace {
 
-constexpr WORD withToolTip = 0x0501;  // in archives
-constexpr LONG largestAlignment = 8;  // that a formula may answer
+constexpr WORD withToolTip = 0x0501;  // the first archive version with a tool tip
+constexpr LONG largestAlignment = 8;  // the largest that a formula may return
 
 void dropUnknownAlignment(QVAlignment& alignment) {
     if (alignment < QVAlignment::standard || alignment > QVAlignment::justified) {
@@ -46,7 +46,8 @@ const FormatDescription& RDReportObjectFormatInstance::description() {
         formatOption<&Self::flagA>(0x200),
         formatOption<&Self::flagB>(0x400),
         formatOption<&Self::secondText>(0x800)};
-    // Files have a place for a formula of the vertical alignment, which is dropped.
+    // Includes the vertical alignment, because files have a reference for its formula. The formula itself is
+    // dropped.
     static constexpr ConditionId stored[] = {Id::objectVisibility,   Id::horAlignment,   Id::verAlignment,
                                              Id::keepObjectTogether, Id::splitAdornment, Id::expand,
                                              Id::toolTipText,        Id::hyperlinkText,  Id::rotation,

@@ -1,4 +1,4 @@
-// How an object stands in the report: shown or not, aligned, kept together, growing, turned, with its links.
+// The format of a report object: its visibility, alignment, page breaks, growth, rotation and links.
 #pragma once
 
 #include "fields/formats/conditioned_format.h"
@@ -28,9 +28,9 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
 
     bool visible = true;
     QVAlignment horAlignment = QVAlignment::standard;
-    LONG verAlignment = usualVerAlignment;  // always this
+    LONG verAlignment = usualVerAlignment;  // never has another value
     bool keepTogether = true;
-    bool openAtPageBreak = false;  // its border is not closed where a page ends
+    bool openAtPageBreak = false;  // whether the border stays open at a page break
     bool canGrow = false;
     CString toolTipText;  // not stored
     CString hyperlinkText;
@@ -38,22 +38,24 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
     WORD rotation = 0;  // in degrees: 0, 90 or 270
     CString cssClass;
     CString displayString;
-    // Kept for page formatting, outside components and other readers of the report.
+    // Loaded and saved for page formatting, outside components and other programs that read the report.
     CString secondText;
     bool flagA = false;
     bool flagB = false;
     WORD valueC = 0;
     WORD valueD = 0;
     LONG valueE = 0;
-    // Which parts of the object's own format the formulas have changed.
+    // Which of the object's own options formulas have changed.
     DWORD changes = 0;
 
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);
-    // The formatted pages of a report know its style classes by their place in a list; noCssClass for none.
+    // Writes the record for a report's formatted pages. `cssClassIndex` is the position of the style class in
+    // the pages' list, or noCssClass.
     ErrorNumber writePageRecord(TslvStream& stream, WORD cssClassIndex) const;
 
-    // Exchange with the format object of an outside component. The first call that fails ends it.
+    // Exchange the options with the format object of an outside component. The first failed call ends the
+    // exchange.
     HRESULT readFromComponent(IOutsideObjectFormat* component);
     HRESULT writeToComponent(IOutsideObjectFormat* component) const;
 };
@@ -61,21 +63,21 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
 class RDReportObjectFormat : public ConditionedFormat<RDReportObjectFormatInstance> {
     VARNOCK_RUNTIME_CLASS(RDReportObjectFormat)
 
-    // The formula for the rotation isn't reached by its id.
+    // Sets the formula for the rotation, which `setConditionFormula` ignores.
     void setRotationFormula(RDFormulaFieldDefinition* formula) {
         conditions_.set(ConditionId::rotation, formula);
     }
     RDFormulaFieldDefinition* rotationFormula() const { return conditions_.get(ConditionId::rotation); }
-    // A formula may let grow, or show, what doesn't by default.
+    // Whether the object can grow or be visible, if only by a formula.
     bool mayGrow() const { return canGrow || conditions_.isActive(ConditionId::expand); }
     bool mayBeVisible() const { return visible || conditions_.isActive(ConditionId::objectVisibility); }
-    // Whether a formula depends on the page that the object comes to stand on.
+    // Whether a formula uses values that depend on the page, such as the page number.
     bool hasFlaggedConditions() const;
 
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    // The formulas are exchanged, too, except for those of the rotation and the display string. New ones
-    // belong to the manager.
+    // Exchange the options and the formulas, except those for the rotation and the display string. New
+    // formulas belong to `manager`.
     HRESULT readFromComponent(IOutsideObjectFormat* component, RDFieldManager* manager);
     HRESULT writeToComponent(IOutsideObjectFormat* component) const;
 

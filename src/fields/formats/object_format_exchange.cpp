@@ -1,4 +1,4 @@
-// The format of a report object, exchanged with an outside component.
+// Exchanges the format of a report object with an outside component.
 #include "fields/formats/component_properties.h"
 #include "fields/formats/object_format.h"
 #include "fields/formats/outside_formulas.h"
@@ -15,7 +15,7 @@ bool isKnownAlignment(LONG alignment) {
     return alignment >= 0 && alignment <= static_cast<LONG>(QVAlignment::justified);
 }
 
-// Everything but the alignment.
+// Exchanges all options except the alignment.
 HRESULT moveOptions(Component& component, ExchangeDirection direction, RDReportObjectFormatInstance& format) {
     ComponentProperties<Component> properties(component, direction, ExchangeFailure::endsExchange);
     bool suppress = !format.visible;
@@ -41,7 +41,7 @@ HRESULT moveOptions(Component& component, ExchangeDirection direction, RDReportO
     return properties.result();
 }
 
-// The component's collection of formulas has a place for each of these.
+// The indexes of the formulas in the component's collection.
 constexpr OutsideFormulaPlace formulaPlaces[] = {
     {2, ConditionId::splitAdornment},     {0, ConditionId::objectVisibility}, {3, ConditionId::horAlignment},
     {1, ConditionId::keepObjectTogether}, {4, ConditionId::expand},           {5, ConditionId::toolTipText},
@@ -63,7 +63,7 @@ HRESULT RDReportObjectFormatInstance::writeToComponent(IOutsideObjectFormat* com
     LONG alignment = static_cast<LONG>(horAlignment);
     if (alignment == centredByFormula) alignment = centred;
     if (!isKnownAlignment(alignment)) alignment = 0;
-    // The component may not have all alignments.
+    // Uses the default alignment if the component doesn't support this one.
     HRESULT result = component->put_HorAlignment(alignment);
     if (failed(result)) result = component->put_HorAlignment(0);
     if (failed(result)) return result;

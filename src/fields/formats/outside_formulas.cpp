@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-// The component counts its syntaxes from 1.
+// The component's numbers for the syntaxes, which begin with 1.
 constexpr LONG basicSyntax = 2;
 constexpr LONG ownSyntax = 1;
 

@@ -1,5 +1,4 @@
-// The formulas of a record of options, exchanged with an outside component. Its collection has a place for
-// each.
+// Exchanges the formulas of format options with an outside component, which has them in a collection.
 #pragma once
 
 #include <span>
@@ -17,11 +16,12 @@ struct OutsideFormulaPlace {
     ConditionId condition;
 };
 
-// New formulas belong to the manager. Its errors reach the host as those of `component`.
+// Creates the formula at `place` in `manager` and sets it in `record`. Errors are reported to the host as
+// errors of `component`.
 HRESULT readOutsideFormula(IOutsideFormulas& formulas, const OutsideFormulaPlace& place,
                            RDFieldManager& manager, const IID& component, RDFormatOptionsBase& record);
 HRESULT writeOutsideFormula(IOutsideFormulas& formulas, LONG index, const RDFormulaFieldDefinition& formula);
-// None where there is nothing to write.
+// Returns the formula for the option, or null if there is none with a text.
 const RDFormulaFieldDefinition* findFormulaWithText(const RDFormatOptionsBase& record, ConditionId condition);
 
 template <class Component>
@@ -37,7 +37,7 @@ HRESULT readOutsideFormulas(Component& component, std::span<const OutsideFormula
     return S_OK;
 }
 
-// A component without a collection gets one with the first formula.
+// Writes all formulas. If the component has no collection, the first formula creates one.
 template <class Component>
 HRESULT writeOutsideFormulas(Component& component, std::span<const OutsideFormulaPlace> places,
                              const RDFormatOptionsBase& record) {

@@ -1,6 +1,5 @@
-// What the application's settings change in the default formats: each set of options has its own prefix, as
-// in CurrencyDecimalPlaces=0. Options without a setting keep their values, and so do those with an unknown
-// word.
+// Changes the default formats as the application's settings say. Each format has its own prefix, as in
+// CurrencyDecimalPlaces=0. Options don't change if their setting is missing or has an unknown word.
 #include <algorithm>
 #include <span>
 
@@ -26,7 +25,7 @@ constexpr TextView outputTypes[] = {u"TrueFalse", u"TF", u"YesNo", u"YN", u"10"}
 constexpr TextView dateTimeOrders[] = {u"DateThenTime", u"TimeThenDate", u"DateOnly", u"TimeOnly"};
 constexpr TextView windowsDefaultTypes[] = {u"LongDate", u"ShortDate", u"None"};
 constexpr TextView dateOrders[] = {u"YMD", u"DMY", u"MDY"};
-constexpr TextView calendars[] = {u"", u"Gregorian", u"GregorianEnglish", u"Japanese"};  // counted from 1
+constexpr TextView calendars[] = {u"", u"Gregorian", u"GregorianEnglish", u"Japanese"};  // numbered from 1
 constexpr TextView shortLong[] = {u"Short", u"Long", u"None"};
 constexpr TextView monthTypes[] = {u"Numeric", u"Leading", u"Short", u"Long", u"None"};
 constexpr TextView dayTypes[] = {u"Numeric", u"Leading", u"None"};
@@ -40,7 +39,7 @@ class ProfileReader {
 public:
     explicit ProfileReader(const char16_t* prefix) : prefix_(prefix) {}
 
-    // The option's value is the index of its word in `words`.
+    // Sets the option to the index of its word in `words`.
     template <class Option>
     void word(const char16_t* key, Words words, Option& option) const {
         const CString text = getAppProfileString(section, prefix_ + key, {});
@@ -82,7 +81,7 @@ void readNumber(const ProfileReader& profile, RDNumericFieldFormat& format) {
     format.setRoundingType(rounding);
     profile.word(u"SymbolType", symbolTypes, format.currencySymbolType);
     profile.yesNo(u"OneSymbolPerPage", format.useOneSymbolPerPage);
-    // "CurrencyOutsideNegative=Yes" means inside: existing settings count on it.
+    // "CurrencyOutsideNegative=Yes" means inside, because existing settings rely on it.
     bool leading = format.isCurrencyLeading();
     bool insideNegative = format.isCurrencyInsideNegative();
     profile.yesNo(u"LeftCurrency", leading);

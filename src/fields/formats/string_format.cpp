@@ -10,7 +10,7 @@ VARNOCK_CLASS_RECORD(RDStringFieldFormat, RDStringFieldFormatInstance)
 const FormatDescription& RDStringFieldFormatInstance::description() {
     using Self = RDStringFieldFormatInstance;
     using Id = ConditionId;
-    // Options with the condition bit 0 get formulas from files alone, and merging ignores these.
+    // A condition bit of 0 marks options whose formulas only come from files. Merging ignores these formulas.
     static constexpr FormatOption options[] = {
         withConditionBit(formatOption<&Self::wordWrap>(0x01, Id::wordWrap), 0),
         withConditionBit(formatOption<&Self::firstLineIndent>(0x02, Id::firstLineIndent), 0),
@@ -66,7 +66,7 @@ void RDStringFieldFormatInstance::pageFields(RecordFields& record) {
 
 ErrorNumber RDStringFieldFormat::load(TslvStream& stream, const RDFieldManagerBase& manager) {
     const ErrorNumber error = ConditionedFormat::load(stream, manager);
-    // Older reports may hold a formula here that computes something else.
+    // Drops a formula that doesn't return a number: in older reports, it may compute something else.
     const RDFormulaFieldDefinition* formula = conditions_.get(ConditionId::textInterpretation);
     if (formula && formula->valueType() != ValueType::number) {
         conditions_.set(ConditionId::textInterpretation, nullptr);

@@ -17,12 +17,12 @@ class RDStringFieldFormatInstance : public FormatRecord<RDStringFieldFormatInsta
     LONG firstLineIndent = 0;
     LONG leftIndent = 0;
     LONG rightIndent = 0;
-    LONG lineSpacing = singleLineSpacing;  // factor of the line's height in 16.16, or exact twips
+    LONG lineSpacing = singleLineSpacing;  // a multiple of the line height in 16.16 fixed point, or twips
     LineSpacingType lineSpacingType = LineSpacingType::multiple;
     LONG characterSpacing = 0;
     WORD maximumLines = 0;
     TextFormat textFormat = TextFormat::standard;
-    LONG furtherSetting = 0;  // kept for other readers of the report
+    LONG furtherSetting = 0;  // not used, only loaded and saved for other programs
 
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);

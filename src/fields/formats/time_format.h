@@ -21,8 +21,8 @@ class RDTimeFieldFormatInstance : public FormatRecord<RDTimeFieldFormatInstance>
     CString minuteSecondSeparator = u":";
     CString hourMinuteSeparator = u":";
 
-    // Takes the options from a time picture of the locale, such as "h:mm tt", except for the AM and PM texts.
-    // False when it is none: what came before the fault is set then, and there are no seconds.
+    // Sets the options, except for the AM and PM texts, from a time picture of the locale, such as "h:mm tt".
+    // At an invalid part, returns false; the parts before it are set then.
     bool applyWindowsTimePicture(TextView picture);
 
     void fields(RecordFields& record);

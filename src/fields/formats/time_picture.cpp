@@ -1,4 +1,4 @@
-// Time formats from the pictures of a locale, such as "h:mm tt".
+// Converts a locale's time pictures, such as "h:mm tt", to time formats.
 #include <algorithm>
 
 #include "fields/formats/time_format.h"
@@ -17,7 +17,7 @@ public:
     char16_t next() const { return rest_.empty() ? u'\0' : rest_.front(); }
     bool isAtElement() const { return !rest_.empty() && elements.find(rest_.front()) != TextView::npos; }
 
-    // One or two of the letters; true for two.
+    // Skips one or two of the letters. Returns true for two.
     bool takeElement(TextView letters) {
         const bool doubled = rest_.size() > 1 && letters.find(rest_[1]) != TextView::npos;
         rest_.remove_prefix(doubled ? 2 : 1);
@@ -25,7 +25,7 @@ public:
     }
     void skip() { rest_.remove_prefix(1); }
 
-    // What stands before the next element; quotes keep letters that would begin one.
+    // Reads the text before the next element. Letters in quotes don't begin an element.
     CString takeSeparator() {
         std::u16string text;
         while (!rest_.empty() && !isAtElement()) {

@@ -1,4 +1,5 @@
-// One value of a field apart from any record. Record processing keeps such values in several ways.
+// The interface of a single field value, independent of any record. Record processing implements it in
+// several ways.
 #pragma once
 
 #include "fields/value_types.h"
@@ -9,9 +10,10 @@ namespace varnock {
 
 class DSFieldDataValue {
 public:
-    // The layout of the value (fields/value_types.h).
+    // Returns the type, which determines the value's layout (fields/value_types.h).
     virtual ValueType valueType() const = 0;
-    // Valid as long as the object stands unchanged; null for a field without a value.
+    // Gets a pointer to the value, or null if the field has none. The pointer is valid until this object
+    // changes.
     virtual ErrorNumber getValue(const void*& value) = 0;
 
     virtual void addRef() = 0;
@@ -21,7 +23,7 @@ protected:
     virtual ~DSFieldDataValue() = default;
 };
 
-// A value that stands elsewhere, for a call that ends before it does.
+// A view of a value in the caller's memory. It must not be used after the call that it is passed to.
 class DataValueView final : public DSFieldDataValue {
 public:
     DataValueView(ValueType type, const void* value) : type_(type), value_(value) {}

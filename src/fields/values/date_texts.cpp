@@ -14,7 +14,7 @@ namespace {
 
 constexpr ErrorNumber badDateOption{30018};
 
-// One element of a date or time, without memory of its own in most cases.
+// The text of one element of a date or time. Most elements allocate no memory.
 class Element {
 public:
     Element() = default;
@@ -34,7 +34,8 @@ public:
         if (isNegative) *--next = u'-';
         text_ = {next, static_cast<std::size_t>(std::end(digits_) - next)};
     }
-    // Copies nothing: a locale's names stay for the life of the process. False when there is none.
+    // Refers to the name without copying it, because a locale's names are never deleted. Returns false if the
+    // name is empty.
     bool setName(const CString& name) {
         text_ = name;
         return !name.empty();
@@ -44,7 +45,7 @@ public:
         text_ = written_;
         return true;
     }
-    // Leaves out one character of a text that a picture wrote.
+    // Removes one character from a text that `setPicture` has written.
     void eraseWritten(LONG index) {
         written_.erase(index);
         text_ = written_;
@@ -56,7 +57,7 @@ private:
     CString written_;
 };
 
-// The locale of a calendar's names and pictures.
+// Returns the locale whose names and pictures the calendar uses.
 LCID localeOf(DateCalendarType type) {
     switch (type) {
         case DateCalendarType::gregorian:
@@ -88,7 +89,7 @@ bool isWrittenByLocale(DateCalendarType type) {
     return type >= DateCalendarType::japanese && type <= DateCalendarType::hebrew;
 }
 
-// The format's choices for the elements of a date; a single date may be written with others.
+// How the elements of a date are written. The types come from the format, but single dates may use others.
 struct ElementTypes {
     explicit ElementTypes(const RDDateFieldFormatInstance& format)
         : year(format.yearType),
@@ -108,7 +109,7 @@ public:
         if (isCalendarAvailable(static_cast<DWORD>(format.calendarType))) calendar_ = format.calendarType;
     }
 
-    // False for options that make no sense, and for names that the locale lacks.
+    // Returns false for invalid options and for names that the locale lacks.
     bool write() { return writeYear() && writeMonth() && writeDay() && writeWeekday(); }
 
     Element year;
@@ -117,8 +118,8 @@ public:
     Element weekday;
 
 private:
-    // Writes an element by a picture, for calendars that only the locale knows. False for other calendars and
-    // for unknown options.
+    // Writes an element by a picture if only the locale knows the calendar. Returns false for other calendars
+    // and for unknown options.
     template <std::size_t count>
     bool byLocale(Element& element, LONG option, const TextView (&pictures)[count], TextView before = {}) {
         if (!isWrittenByLocale(calendar_) || option < 0 || option >= static_cast<LONG>(count)) return false;
@@ -135,7 +136,7 @@ private:
             constexpr TextView eras[] = {u"gg ", u"gggg ", u""};
             const LONG era = static_cast<LONG>(format_.eraType);
             if (era >= 0 && era < 3 && byLocale(year, type, {u"y", u"yy", u""}, eras[era])) {
-                // The short era is the first character of its name.
+                // Shortens the era to the first character of its name.
                 const bool isShort = format_.eraType == DateEraType::shortEra;
                 if (isShort && calendar_ == DateCalendarType::japanese && year.text().size() > 1 &&
                     year.text()[1] != u' ') {
@@ -242,7 +243,7 @@ Enclosure enclosureOf(LeadingDayEnclosure type) {
     return {};
 }
 
-// Three elements with separators between those that are there.
+// The three elements of a date or time, with the separators between them.
 struct Sequence {
     TextView first;
     TextView firstSeparator;

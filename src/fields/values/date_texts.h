@@ -1,4 +1,4 @@
-// Dates and times as their formats write them.
+// Converts dates and times to text in their formats.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -10,11 +10,12 @@ class RDDateFieldFormatInstance;
 class RDFieldFormatInstance;
 class RDTimeFieldFormatInstance;
 
-// Each leaves the text alone when there is no date or time, and after an error.
+// Leave the text unchanged if there is no date or time, or after an error.
 ErrorNumber formatDate(CString& text, LONG day, const RDDateFieldFormatInstance& format);
 void formatTime(CString& text, LONG seconds, const RDTimeFieldFormatInstance& format);
 ErrorNumber formatDateTime(CString& text, LONG day, LONG seconds, const RDFieldFormatInstance& format);
-// The user's short date, with numbers for names and the whole year.
+// Converts the date as the user's short date format does, but with numbers instead of names and with the full
+// year.
 ErrorNumber formatNumericShortDate(CString& text, LONG day);
 
 }  // namespace varnock

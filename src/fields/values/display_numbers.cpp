@@ -21,7 +21,7 @@ constexpr char16_t blanks[] = u"          ";
 constexpr char16_t zeros[] = u"0000000000";
 static_assert(std::size(zeros) == Format::mostDecimalPlaces + 1 && std::size(blanks) == std::size(zeros));
 
-// What stands in the text, from left to right.
+// The pieces of a number's text, from left to right.
 struct NumberPieces {
     TextView whole;
     TextView point;
@@ -80,7 +80,8 @@ char16_t* copyTo(char16_t* next, TextView text) {
     return std::copy(text.begin(), text.end(), next);
 }
 
-// Joins the pieces, and with them the floating symbols on the side on which numbers needn't line up.
+// Joins the pieces. Includes the floating symbols on the side where numbers needn't be aligned with each
+// other.
 void compose(FormattedParts& parts, const Format& format, const NumberPlacement& placement,
              const NumberPieces& pieces) {
     const TextView whole = pieces.whole;
@@ -125,10 +126,10 @@ void finish(FormattedParts& parts, const Format& format, const NumberPlacement& 
     compose(parts, format, placement, pieces);
 }
 
-// True for a zero that has a text of its own, which is written then.
+// Writes the format's own text for zero. Returns false if the format has none.
 bool writeZero(FormattedParts& parts, const Format& format, const NumberPlacement& placement) {
     if (format.zeroValueString == Format::zeroLikeAnyNumber) return false;
-    // Blanks in place of the decimals keep the text in the column of the whole numbers.
+    // Adds blanks instead of decimals, so that the text is aligned with the whole parts of other numbers.
     NumberPieces pieces;
     pieces.fraction = format.zeroValueString;
     pieces.furtherZeros = decimalsOf(blanks, format.decimalPlaces());

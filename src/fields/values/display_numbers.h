@@ -1,4 +1,4 @@
-// Numbers and amounts of money as their format writes them.
+// Converts numbers and amounts of money to text in their formats.
 #pragma once
 
 #include "fields/formats/format_types.h"
@@ -9,28 +9,28 @@ namespace varnock {
 
 class RDNumericFieldFormatInstance;
 
-// How a value is placed, as far as its text depends on it.
+// The properties of a value's position that its text depends on.
 struct NumberPlacement {
     QVAlignment alignment = QVAlignment::right;
-    // Formats with one symbol a page show it only where the caller allows it.
+    // Whether a format that shows one currency symbol per page may show it for this value.
     bool showCurrencySymbol = true;
 };
 
-// `engineNumber` is the value times 100.
+// Converts a number. `engineNumber` is its value times 100.
 ErrorNumber writeNumber(FormattedParts& parts, double engineNumber,
                         const RDNumericFieldFormatInstance& format, const NumberPlacement& placement = {});
-// Unsigned numbers are never rounded.
+// Converts a whole number. Unsigned numbers are never rounded.
 void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned,
                   const RDNumericFieldFormatInstance& format, const NumberPlacement& placement = {});
 
-// Adds the symbols that stand beside a number, all of them floating or fixed as the format says.
+// Adds the currency symbol and, if `isSigned`, the sign, each floating or fixed as the format says.
 void addSymbols(FormattedParts& parts, const RDNumericFieldFormatInstance& format,
                 const NumberPlacement& placement, bool isSigned, bool isNegative);
 
-// Rounds the magnitude of an engine number; halves go away from 0.
+// Rounds an engine number. Halves are rounded away from 0.
 double roundEngineNumber(double engineNumber, RoundingType type) noexcept;
 
-// Raises the decimal places, with the rounding, to what the value needs.
+// Raises the number of decimals until the whole value is shown, and rounds to that number.
 void fitDecimalsToValue(RDNumericFieldFormatInstance& format, double engineNumber);
 
 }  // namespace varnock

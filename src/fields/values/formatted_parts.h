@@ -1,4 +1,4 @@
-// A displayed value in up to five parts, so that numbers line up in columns and currency symbols can stand at
+// A displayed value in up to five parts, so that numbers can be aligned in columns and currency symbols at
 // the edges of the box.
 #pragma once
 
@@ -9,8 +9,8 @@
 
 namespace varnock {
 
-// Signs and symbols beside a number. The full form has everything that a value of the format can show there:
-// it tells the width. The shown form has what this value shows.
+// The sign and symbols on one side of a number. `full` has all that any value of this format can show there,
+// and determines the width. `shown` has only what this value shows.
 struct SymbolPart {
     std::u16string full;
     std::u16string shown;
@@ -30,16 +30,16 @@ struct SymbolPart {
 };
 
 struct FormattedParts {
-    SymbolPart leadingFixed;  // fixed parts stand at the edges of the box, floating ones beside the text
+    SymbolPart leadingFixed;  // fixed parts are at the edges of the box, floating ones next to the text
     SymbolPart leadingFloating;
     SymbolPart trailingFloating;
     SymbolPart trailingFixed;
-    // Whether a fixed symbol keeps the sign between itself and the number.
+    // Whether the sign is between the fixed symbol and the number.
     bool leadingFixedSignInside = true;
     bool trailingFixedSignInside = true;
     CString text;
 
-    // `text` stays: the next value is written into its memory.
+    // Keeps `text`, so that the next value can reuse its memory.
     void clearSymbols() noexcept {
         leadingFixed.clear();
         leadingFloating.clear();
@@ -50,7 +50,7 @@ struct FormattedParts {
     CString joined() const;
 };
 
-// In one step, into the memory that the text has. None of the pieces is part of it.
+// Replaces the text with the joined pieces and reuses its memory. No piece may be part of the text.
 void assignJoined(CString& text, std::initializer_list<TextView> pieces);
 
 }  // namespace varnock

@@ -18,7 +18,7 @@ CString number(LONG value, int width = 0) {
     return text;
 }
 
-// "2005, 03, 07", and zeros for no date.
+// Returns arguments such as "2005, 03, 07", or zeros for a missing date.
 CString dateArguments(LONG day) {
     if (day == noDay) return u"0, 0, 0";
     const auto [year, month, dayOfMonth] = splitDayNumber(day);
@@ -31,7 +31,7 @@ CString timeArguments(LONG seconds, int hourWidth) {
     return number(hour, hourWidth) + u", " + number(minute, 2) + u", " + number(second, 2);
 }
 
-// Formulas know numbers in one form, whatever the user's settings are.
+// Writes the number as formulas require it, whatever the user's settings are.
 bool formatNumberAsLiteral(ValueType type, const void* value, LiteralForm form, CString& text) {
     const RDFieldFormatInstance& defaults = *getDefaultFieldFormats().getFormat(type);
     const bool isCurrency = type == ValueType::currency;

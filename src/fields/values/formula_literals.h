@@ -1,4 +1,4 @@
-// Values as they are written into formula texts.
+// Converts values to literals in formulas.
 #pragma once
 
 #include "fields/value_types.h"
@@ -6,10 +6,11 @@
 
 namespace varnock {
 
-// Plain literals call Date, Time and DateTime, the others CDate and its kin. Basic has no sign for money.
+// Plain literals call Date, Time and DateTime, the others CDate, CTime and CDateTime. Basic has no currency
+// sign, so its literals call CCur.
 enum class LiteralForm { plain = 0, first = 1, basic = 2 };
 
-// Texts come without quotes. False, and no change, for values that have no literal.
+// Writes texts without quotes. Returns false, and changes nothing, if the type has no literals.
 bool formatValueAsFormulaLiteral(ValueType type, const void* value, LiteralForm form, CString& text);
 
 }  // namespace varnock

@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// Tabs are as wide as blanks.
+// Replaces each tab with a blank, because tabs are as wide as blanks.
 CString withBlanksForTabs(TextView text) {
     CString result(text);
     if (text.find(u'\t') != TextView::npos) result.replace(u"\t", u" ");
@@ -24,7 +24,7 @@ public:
 
     void run() {
         position_ = lineStart_ = std::min<std::size_t>(startOffset_, text_.size());
-        // Further pages don't begin with `firstLineIndent`.
+        // Uses `firstLineIndent` only on the first page.
         x_ = position_ == 0 ? box_.firstLineIndent : box_.leftIndent;
         TextToken token;
         while (nextTextToken(text_.substr(0, position_ + longestToken), position_, token)) {
@@ -34,13 +34,13 @@ public:
     }
 
 private:
-    // No line holds so much. Without a limit, words without end would be measured anew for each of their
-    // lines.
+    // The longest part of a word that is measured at once. No line has so many characters, and without a
+    // limit an endless word would be measured again for each of its lines.
     static constexpr std::size_t longestToken = 1024;
 
     bool isEmpty() const noexcept { return position_ == lineStart_; }
 
-    // False when the layout ends.
+    // Adds the token to the line, or begins a new line. Returns false if the layout ends.
     bool take(const TextToken& token) {
         const std::size_t end = token.start + token.length;
         if (token.kind == TextToken::Kind::newline) {
@@ -55,7 +55,7 @@ private:
         }
         const TextView characters = text_.substr(token.start, token.length);
         const LONG width = widthOf(characters, token.kind);
-        // Blanks before a line break may stand over the edge; nobody sees them.
+        // Lets blanks before a line break extend past the edge, because they are invisible.
         const bool hangs =
             token.kind == TextToken::Kind::blanks && (end == text_.size() || isLineBreak(text_[end]));
         if (hangs || std::int64_t{box_.rightIndent} + width + x_ <= box_.width) {
@@ -83,12 +83,12 @@ private:
         return lineStart_ > 0 && !isLineBreak(text_[lineStart_ - 1]);
     }
 
-    // The next line begins at `position_`.
+    // Ends the current line. The next line begins at `position_`. Returns false if the layout ends.
     bool addLine(std::size_t end, bool isParagraphEnd) {
         const TextView characters = text_.substr(lineStart_, end - lineStart_);
         const bool isLast = isParagraphEnd || characters.empty() || end == text_.size();
         const LONG pageHeight = layout_.height + box_.lineHeight;
-        // A line that the page has no room for begins the next page, unless this one holds nothing else.
+        // Moves a line that doesn't fit to the next page, unless this page has no other line.
         if (pageHeight > box_.pageRoom && !layout_.lines.empty() &&
             (box_.canGrow || box_.height > box_.pageRoom)) {
             layout_.continues = true;
@@ -118,8 +118,8 @@ private:
     const TextBox& box_;
     CZDrawContext& context_;
     DWORD& startOffset_;
-    std::size_t position_ = 0;   // what is laid out ends here
-    std::size_t lineStart_ = 0;  // of the line being collected
+    std::size_t position_ = 0;   // the end of the text that is laid out so far
+    std::size_t lineStart_ = 0;  // the start of the current line
     LONG x_ = 0;
 };
 
@@ -152,7 +152,7 @@ std::size_t charsThatFit(TextView word, CZDrawContext& context, LONG width) {
     auto fitting = static_cast<std::size_t>(
         std::ranges::find_if(ends, [width](LONG end) { return end > width; }) - ends.begin());
     fitting = std::max<std::size_t>(std::min(fitting, word.size() - 1), 1);
-    // Both halves of a character stay together.
+    // Keeps the two halves of a surrogate pair together.
     if (fitting < word.size() && isLowSurrogate(word[fitting]))
         return fitting > 1 ? fitting - 1 : fitting + 1;
     return fitting;

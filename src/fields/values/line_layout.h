@@ -13,11 +13,11 @@ class RDStringFieldFormatInstance;
 
 struct FormattedTextLine {
     CString text;
-    DWORD offset = 0;             // of its first character in the whole text
+    DWORD offset = 0;             // of the line's first character in the whole text
     bool isParagraphEnd = false;  // not wrapped: the last line before a line break or the end
 };
 
-// Where the next page goes on. The page formatter keeps it between pages.
+// Where a text continues on the next page. The page formatter stores this between pages.
 struct TextContinuation {
     DWORD startOffset = 0;
     DWORD linesBefore = 0;
@@ -33,17 +33,18 @@ struct TextBox {
     LONG firstLineIndent = 0;
     LONG leftIndent = 0;
     LONG rightIndent = 0;
-    DWORD maximumLines = 0;  // of a growing text on all its pages; 0: as many as there are
+    DWORD maximumLines = 0;  // for a growing text on all its pages; 0 means no limit
     DWORD linesBefore = 0;   // on earlier pages
 };
 
 struct TextLayout {
     std::vector<FormattedTextLine> lines;
     LONG height = 0;         // of these lines
-    bool continues = false;  // on the next page, from the start offset on
+    bool continues = false;  // whether the text continues on the next page, at the start offset
 };
 
-// The context has the font selected. Moves the start offset behind what was laid out.
+// Breaks the text into lines, beginning at `startOffset`, which then moves to the end of these lines. The
+// font must be selected in `context`.
 void layoutLines(TextLayout& layout, TextView text, const TextBox& box, CZDrawContext& context,
                  DWORD& startOffset);
 
@@ -53,9 +54,9 @@ struct TextToken {
     std::size_t length;
     Kind kind;
 };
-// False at the end of the text.
+// Gets the token at `position`. Returns false at the end of the text.
 bool nextTextToken(TextView text, std::size_t position, TextToken& token);
-// How many characters of a word that is too wide stand in the width: at least one.
+// Returns how many characters of a word that is too wide fit into the width, but at least one.
 std::size_t charsThatFit(TextView word, CZDrawContext& context, LONG width);
 
 }  // namespace varnock

@@ -7,7 +7,8 @@ namespace varnock {
 
 namespace {
 
-// Letters as programs know them, and the message with those of the user's language.
+// The letters for one element: those that programs know, and the number of the message with those of the
+// user's language.
 struct Letters {
     const char16_t* common;
     LONG localized;

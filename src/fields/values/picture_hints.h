@@ -5,8 +5,8 @@
 
 namespace varnock {
 
-// "yyyy-MM-dd" and its like: what users are told to type. Quoted separators make it a picture that programs
-// read.
+// Return a picture such as "yyyy-MM-dd", which tells users what to type. With quoted separators, programs can
+// read the picture.
 CString buildDatePictureHint(bool quoteSeparators, bool localizedLetters);
 CString buildTimePictureHint(bool quoteSeparators, bool localizedLetters, bool ofDateTime);
 

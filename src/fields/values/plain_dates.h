@@ -1,4 +1,4 @@
-// Dates that consist of numbers.
+// A fast way to write dates that consist of numbers.
 #pragma once
 
 #include <optional>
@@ -10,14 +10,15 @@ namespace varnock {
 
 class RDDateFieldFormatInstance;
 
-// Made once for many dates in one format and font, and in boxes of one width.
+// Writes many dates in one format and font, for boxes of one width.
 class PlainDates {
 public:
-    // The context has the font selected. None when the format isn't plain.
+    // Returns none if the format has names or another calendar. The font must be selected in `context`.
     static std::optional<PlainDates> make(const RDDateFieldFormatInstance& format, CZDrawContext& context,
                                           LONG boxWidth);
 
-    // False for unusual years, and for dates that might not fit into the box.
+    // Returns false for unusual years and for dates that might not fit into the box. The ValueFormatter must
+    // write these.
     bool write(LONG day, PlainText& text) const noexcept;
 
 private:

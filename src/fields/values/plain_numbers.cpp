@@ -15,10 +15,10 @@ namespace {
 constexpr std::uint64_t powersOfTen[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000};
 constexpr int mostDecimals = 8;
 constexpr int decimalsOfEngineNumbers = 2;
-// With so many decimals at most, 32-bit numbers stay below `mostUnits`.
+// The most decimals with which all 32-bit numbers are below `mostUnits`.
 constexpr int mostDecimalsOfIntegers = 3;
 constexpr double mostUnits = 1e13;
-// Below this, rounding here gives what `roundEngineNumber` would, except right beside a half.
+// Below this limit, rounding here gives the same result as `roundEngineNumber`, except very close to a half.
 constexpr double mostUnitsWithRest = 1e10;
 constexpr double besideHalf = 1e-3;
 
@@ -74,7 +74,7 @@ bool PlainNumbers::placeSymbols(const RDNumericFieldFormatInstance& format, bool
         (!trailing.shown.empty() && trailing.shown != trailing.full)) {
         return false;
     }
-    // What isn't shown keeps its room, so that the digits stand in their column.
+    // Leaves room for symbols that this number doesn't show, so that the digits of all numbers are aligned.
     const LONG before = leading.shown.empty() ? context.getTextExtent(leading.full).cx : 0;
     const LONG behind = context.getTextExtent(trailing.full).cx;
     room = std::min(room, boxWidth - before - behind);

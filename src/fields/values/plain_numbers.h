@@ -1,4 +1,4 @@
-// Numbers that stand at the right edge of a box.
+// A fast way to write numbers at the right edge of a box.
 #pragma once
 
 #include <optional>
@@ -11,19 +11,19 @@ namespace varnock {
 
 class RDNumericFieldFormatInstance;
 
-// Made once for many numbers of one type, in one format and font, and in boxes of one width.
+// Writes many numbers of one type, in one format and font, for boxes of one width.
 class PlainNumbers {
 public:
-    // The context has the font selected. None when the format isn't plain.
+    // Returns none if the format isn't simple enough. The font must be selected in `context`.
     static std::optional<PlainNumbers> make(ValueType type, const RDNumericFieldFormatInstance& format,
                                             CZDrawContext& context, LONG boxWidth);
 
-    // `value` has the type's stored layout, and the text ends at `end` in the box. False for the few numbers
-    // that need the ValueFormatter, among them all that might not fit.
+    // Writes a value in the type's stored layout. The text ends at `end` in the box. Returns false for the
+    // few numbers that the ValueFormatter must write, including all that might not fit.
     bool write(const void* value, PlainText& text, LONG& end) const noexcept;
 
 private:
-    // What stands beside the digits, and how the text is placed with it.
+    // The symbols before and after the digits, and the position in the box at which the text ends.
     struct Symbols {
         std::u16string before;
         std::u16string behind;
@@ -33,7 +33,8 @@ private:
     PlainNumbers() = default;
     bool placeSymbols(const RDNumericFieldFormatInstance& format, bool isNegative, CZDrawContext& context,
                       LONG boxWidth, LONG& room);
-    // The magnitude in units of the last decimal; false when it is large, or its rounding in doubt.
+    // Gets the magnitude in units of the last decimal. Returns false if it is too large, or if the rounding
+    // is uncertain.
     bool countUnits(const void* value, std::uint64_t& units, bool& isNegative) const noexcept;
 
     ValueType type_ = ValueType::number;
@@ -43,7 +44,7 @@ private:
     bool reversesSign_ = false;
     bool writesZero_ = true;
     Symbols symbols_[2];  // for 0 and positive numbers, and for negative ones
-    // So many fit, whichever they are.
+    // This number of characters fits, whichever they are.
     std::size_t mostCharacters_ = 0;
 };
 

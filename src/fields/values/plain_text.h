@@ -1,5 +1,5 @@
-// The texts of plain values, written straight into a small buffer. They are those that the ValueFormatter
-// would write.
+// The text of a simple number or date, written into a small buffer. It is the same text that the
+// ValueFormatter would write.
 #pragma once
 
 #include "platform/text/string.h"
@@ -8,7 +8,7 @@ namespace varnock {
 
 class CZDrawContext;
 
-// Written from its last character to its first.
+// A text that is written from its last character to its first.
 class PlainText {
 public:
     static constexpr std::size_t mostCharacters = 40;
@@ -26,11 +26,11 @@ private:
     char16_t* first_ = std::end(characters_);
 };
 
-// How many characters surely fit into the room, of those that are given: none when some of these aren't
-// simply set side by side. The context has the font selected.
+// Returns how many of the given characters are certain to fit into `room`, or 0 if the font doesn't simply
+// place them side by side. The font must be selected in `context`.
 std::size_t countFitting(CZDrawContext& context, TextView characters, LONG room);
 
-// Whether the text would be as wide with other digits. The context has the font selected.
+// Whether the text would have the same width with other digits. The font must be selected in `context`.
 bool hasEvenDigits(CZDrawContext& context, TextView text);
 
 }  // namespace varnock

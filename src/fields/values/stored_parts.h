@@ -1,4 +1,4 @@
-// The bytes of stored values, which lie at any address.
+// Reads stored values, whose bytes may be unaligned.
 #pragma once
 
 #include <cstring>
@@ -19,7 +19,7 @@ struct StoredInteger {
     bool isSigned;
 };
 
-// Of one of the six integer types.
+// Reads a value of one of the six integer types.
 inline StoredInteger readStoredInteger(ValueType type, const void* stored) noexcept {
     switch (type) {
         case ValueType::int8s:

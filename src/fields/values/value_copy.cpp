@@ -14,8 +14,7 @@ std::size_t lengthInMemory(ValueType type, const void* value) {
     return (TextView(static_cast<const char16_t*>(value)).size() + 1) * sizeof(char16_t);
 }
 
-// Reads or writes a value of fixed size in the parts that it is stored in; false for the types that files
-// don't hold.
+// Reads or writes a value of fixed size, part by part. Returns false for types that files can't contain.
 template <class Fields>
 bool moveParts(Fields& fields, ValueType type, BYTE* value) {
     const auto move = [&]<class T>(T part, std::size_t offset, auto&& through) {

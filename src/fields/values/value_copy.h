@@ -1,4 +1,4 @@
-// A stored value with memory of its own, and the forms in which files hold single values.
+// A copy of a stored value, and how files store single values.
 #pragma once
 
 #include <vector>
@@ -14,15 +14,15 @@ class RecordFields;
 class ValueCopy {
 public:
     ValueCopy() = default;
-    // `value` has the type's stored layout; none stands for no value. Memos and pictures aren't copied.
+    // Copies a value in the type's stored layout. Null means no value. Memos and pictures aren't copied.
     ValueCopy(ValueType type, const void* value);
 
-    // None when there is no value.
+    // Returns null if there is no value.
     const void* get() const noexcept { return bytes_.empty() ? nullptr : bytes_.data(); }
     explicit operator bool() const noexcept { return !bytes_.empty(); }
     friend bool operator==(const ValueCopy&, const ValueCopy&) = default;
 
-    // The length, then the value. Older records have lengths of 16 bits.
+    // Saves or loads the length, then the value. Older records have 16-bit lengths.
     void fields(RecordFields& record, ValueType type, bool wideLength = true);
     ErrorNumber loadArchive(CArchive& archive, ValueType type);
 

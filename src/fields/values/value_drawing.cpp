@@ -1,4 +1,4 @@
-// Measuring and drawing what the formatter made.
+// Measures and draws the texts that the formatter has made.
 #include <algorithm>
 
 #include "fields/formats/font_colour_format.h"
@@ -17,7 +17,7 @@ LONG widthOf(CZDrawContext& context, TextView text) {
 
 }  // namespace
 
-// One value in its box. Turned text is laid out as if it stood upright.
+// Draws one value in its box. Rotated text is laid out as if it were upright.
 class ValueFormatter::Drawing {
 public:
     Drawing(const ValueFormatter& value, CZDrawContext& context, const RECT& box, WORD rotation, bool draws)
@@ -31,7 +31,7 @@ public:
     RECT bounds() const { return isTurned() ? frame_.rotateRect(bounds_) : bounds_; }
     void fitHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }
 
-    // The parts of a value without lines; narrows the bounds to what is drawn between the fixed parts.
+    // Draws the parts of a value without lines. Narrows the bounds to what is drawn between the fixed parts.
     void placeParts() {
         const FormattedParts& parts = value_.parts_;
         LONG left = box_.left;
@@ -63,7 +63,7 @@ public:
             text = marks;
             width = widthOf(context_, marks);
         }
-        // Only what doesn't fit is cut: slanted letters stand a little over their own width.
+        // Clips only text that doesn't fit, because slanted letters extend a little past their own width.
         isClipped_ = room < width;
         clip_.left = left;
         clip_.right = right;
@@ -103,7 +103,7 @@ private:
     }
     void drawAt(LONG left, TextView text) { drawText(left, text, textAlign::left); }
     void drawUpTo(LONG right, TextView text) { drawText(right, text, textAlign::right); }
-    // Symbols are read from the left, like the number beside them.
+    // Draws symbols from left to right, like the number next to them.
     void drawAt(LONG left, const SymbolPart& part) {
         drawText(left, part.shown, textAlign::left, {}, textOption::tellsOrder);
     }
@@ -111,7 +111,7 @@ private:
         drawText(right, part.shown, textAlign::right, {}, textOption::tellsOrder);
     }
 
-    // The text with the floating symbols beside it. What would begin outside the room is left out.
+    // Draws the text with its floating symbols. Leaves out parts that would begin outside the room.
     void placeGroup(LONG left, LONG right, LONG start, LONG leading, LONG width, TextView text) {
         const FormattedParts& parts = value_.parts_;
         const LONG textStart = start + leading;
@@ -141,7 +141,7 @@ private:
         }
     }
 
-    // Shares the room that is left among the blanks. False when there are none, or no room.
+    // Distributes the remaining room among the blanks. Returns false if there are no blanks or no room.
     bool drawJustified(TextView text, LONG indent) {
         const auto blanks = static_cast<LONG>(std::ranges::count_if(text, isBlankChar));
         if (!draws_ || blanks == 0) return false;
@@ -185,7 +185,7 @@ bool ValueFormatter::getTextBounds(const RECT& box, RECT& bounds, bool fitWidth,
     bounds = box;
     if (!fontColour_ || !context.selectFont(fontColour_->font.get())) return false;
     Drawing drawing(*this, context, box, rotation, false);
-    // Turned text is laid out upright, so its height is the caller's width.
+    // Swaps the flags, because rotated text is laid out upright: its height is the caller's width.
     if (drawing.isTurned()) std::swap(fitWidth, fitHeight);
     if (fitWidth) drawing.placeParts();
     if (fitHeight) {
@@ -207,8 +207,8 @@ bool ValueFormatter::getOneText(CZDrawContext& context, LONG boxWidth, OneText& 
     const LONG spare = boxWidth - before - widthOf(context, parts_.text) - behind;
     one = {{leading.shown, parts_.text, trailing.shown}, 0, alignment_ == QVAlignment::right};
 
-    // On the side of the anchor, symbols that this value doesn't show keep their room. Where it shows some of
-    // them, it can't be drawn as one text.
+    // Leaves room for symbols on the side of the anchor that this value doesn't show. If it shows only some
+    // of them, it can't be drawn as one text.
     const SymbolPart& outer = one.endsAtAnchor ? trailing : leading;
     if (spare < 0 || (!outer.shown.empty() && outer.shown != outer.full)) return false;
     if (one.endsAtAnchor) {

@@ -26,7 +26,7 @@ namespace {
 
 constexpr ErrorNumber notFormatted{30017};
 constexpr ErrorNumber noBooleanWord{30020};
-// A text that isn't broken into lines.
+// The longest text that isn't broken into lines.
 constexpr LONG longestSingleText = 32766;
 constexpr LONG longestConvertedText = 65534;
 
@@ -34,7 +34,7 @@ TextView readText(const void* value) noexcept {
     return value ? TextView(static_cast<const char16_t*>(value)) : TextView();
 }
 
-// Everything but texts and memos. The format of numbers may be another one than that of the field.
+// Writes all values except texts and memos. `number` may differ from the field's own number format.
 ErrorNumber writeValue(FormattedParts& parts, ValueType type, const void* value,
                        const RDFieldFormatInstance& format, const RDNumericFieldFormatInstance* number,
                        const NumberPlacement& placement) {
@@ -78,13 +78,13 @@ QVAlignment usualAlignment(ValueType type) {
     return isNumericType(type) ? QVAlignment::right : QVAlignment::left;
 }
 
-// A total page count of -1 stands for one that isn't known.
+// Whether the value is a total page count of -1, which means that the count isn't known yet.
 bool isUnknownPageCount(const FormattedFieldObject& object, const void* value) {
     return object.field && value && object.field->getSpecialVarType() == QVSpecialVarType::totalPageCount &&
            storedLength(object.value->valueType()) == sizeof(LONG) && readStored<LONG>(value) == -1;
 }
 
-// Counts stay whole numbers when a cross-tab shows them as percentages.
+// Whether a cross-tab shows the field's counts as percentages. These are whole numbers, like the counts.
 bool isCountPercentage(const RDFieldDefinition* field) {
     const auto* summary = objectCast<const RDSummaryFieldDefinition>(field);
     return summary && summary->crossTabPercentageKind() != 0 && isCount(summary->operation());
@@ -94,7 +94,7 @@ CString missingTimeText(const RDTimeFieldFormatInstance& format) {
     return format.timeBase == TimeBase::twelveHours ? u"12:00:00 " + format.amString : CString(u"0:00:00");
 }
 
-// Dates as users type them, or as their default format has them.
+// Returns the date as users type it or, with `defaultDateForm`, in its default format.
 CString dateText(LONG day, DWORD flags) {
     if (day == noDay) return u"0/0/0";
     CString text;
@@ -184,7 +184,7 @@ ErrorNumber ValueFormatter::formatWith(ValueType type, const void* value, const 
         const ErrorNumber error = layoutStringLines(readText(value), format, box);
         return error ? setError(notFormatted, error) : errors::none;
     }
-    // Emptied here, since `writeValue` writes nothing for a missing date or time.
+    // Empties the text, because `writeValue` writes nothing for a missing date or time.
     if (!value || !isNumericType(type)) parts_.text.truncate(0);
     if (value) {
         if (ErrorNumber error =
@@ -328,7 +328,7 @@ ErrorNumber ValueFormatter::layoutStringLines(TextView text, const RDFieldFormat
     layoutLines(layout_, text, lines, *box.context, continuation.startOffset);
     const bool isTaller = layout_.height > box.size.cy;
     if (isTaller ? box.canGrow : layout_.continues) box.size.cy = layout_.height;
-    // The next text begins at its own beginning.
+    // Resets the position, so that the next text begins at its start.
     if (!layout_.continues) continuation = {};
     return errors::none;
 }
@@ -383,7 +383,7 @@ bool ValueFormatter::findText(TextView wanted, LONG& position, bool matchCase, b
         const LONG found =
             findWholeWord(text.view().substr(static_cast<std::size_t>(from)), wanted, matchCase, wholeWord);
         if (found < 0) return false;
-        // A letter right before `from` also puts the match inside a word.
+        // When searching whole words, also checks the letter before `from`, which `findWholeWord` didn't see.
         if (found > 0 || from == 0 || !wholeWord || !isAlphaChar(text[from - 1])) {
             position = from + found;
             return true;

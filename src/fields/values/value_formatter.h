@@ -18,36 +18,36 @@ class RDReportObjectFormatInstance;
 
 namespace valueTextFlag {
 inline constexpr DWORD allDecimals = 1;      // numbers and currency show as many decimals as they need
-inline constexpr DWORD defaultDateForm = 2;  // not the short numeric form
+inline constexpr DWORD defaultDateForm = 2;  // dates are in their default format, not the short numeric one
 }  // namespace valueTextFlag
 
-// Under the default format of the type. `value` has the type's stored layout and may be missing. False, and
-// no change, when there is no text.
+// Converts a value to text in the default format of its type. `value` has the type's stored layout; null
+// gives an empty text. Returns false, and changes nothing, if there is no text for the value.
 bool formatValueToText(ValueType type, const void* value, CString& text, DWORD flags = 0);
 
-// Where a value is to stand. Lengths are in twips.
+// The box for a value. Lengths are in twips.
 struct ValueBox {
-    CZDrawContext* context = nullptr;  // texts are broken into lines only with one
+    CZDrawContext* context = nullptr;  // needed to break texts into lines
     const RDFontColourInstance* fontColour = nullptr;
     QVAlignment alignment = QVAlignment::standard;
     bool canGrow = false;
-    LONG pageRoom = 0;  // the height that the page still has
-    SIZE size;          // the height becomes what the value takes
+    LONG pageRoom = 0;  // the height that is left on the page
+    SIZE size;          // formatting sets the height that the value needs
     bool showCurrencySymbol = true;
 };
 
-// What the formatter needs to know of a field object.
+// The properties of a field object that the formatter needs.
 struct FormattedFieldObject {
     const RDFieldDefinition* field = nullptr;
     DSFieldDataValue* value = nullptr;
-    // Both as they are for the current record.
+    // The formats for the current record.
     const RDFieldFormatInstance* format = nullptr;
     const RDReportObjectFormatInstance* objectFormat = nullptr;
-    // A formula has decided the display string, which then stands in place of the value.
+    // Whether a formula has set the display string, which is then shown instead of the value.
     bool showsDisplayString = false;
 };
 
-// One formatter serves one value after another; it keeps its memory.
+// Formats one value at a time. Reusing a formatter saves memory allocations.
 class ValueFormatter {
 public:
     ValueFormatter();
@@ -57,63 +57,65 @@ public:
 
     ErrorNumber formatValue(ValueType type, DSFieldDataValue& value, const RDFieldFormatInstance& format,
                             ValueBox& box);
-    // `value` has the type's stored layout; none is an empty text.
+    // `value` has the type's stored layout; null gives an empty text.
     ErrorNumber formatStoredValue(ValueType type, const void* value, const RDFieldFormatInstance& format,
                                   ValueBox& box);
     ErrorNumber formatSimple(ValueType type, DSFieldDataValue& value, const RDFieldFormatInstance& format);
-    // Inside a text object: one text without lines.
+    // Formats a field inside a text object, as a single text without lines.
     ErrorNumber formatForFieldElement(CZDrawContext* context, const RDFieldDefinition& field,
                                       DSFieldDataValue& value, const RDFieldFormatInstance& format,
                                       bool showCurrencySymbol);
-    // The object's format decides over alignment and growth.
+    // Takes the alignment and growth from the object's format, not from `box`.
     ErrorNumber formatForFieldObject(const FormattedFieldObject& object, ValueBox& box);
-    // A value of the usual length, to see how wide new fields of the type must be.
+    // Formats a value of typical length, which shows how wide new fields of the type must be.
     ErrorNumber formatSampleValue(ValueType type, DWORD valueLength, ValueBox& box);
 
     CString getFormattedText() const;
-    // With the signs that the value doesn't show, where it keeps room for them.
+    // Returns the text with the symbols that this value doesn't show but leaves room for.
     CString getTextWithRoom() const;
     CString getFirstLineText();
     QVAlignment alignment() const noexcept { return alignment_; }
     const FormattedParts& parts() const noexcept { return parts_; }
     const std::vector<FormattedTextLine>& lines() const noexcept { return layout_.lines; }
-    // From the index to the end.
+    // Removes the lines from `index` to the end.
     void removeLinesFrom(std::size_t index);
     void reset();
-    // Until the next value.
+    // Allows this value to be clipped. The next value resets this.
     void allowClipping() noexcept { allowClipping_ = true; }
-    // The position moves to the match.
+    // Searches from `position`, which moves to the match.
     bool findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const;
 
-    // While the text goes on, formatting the same value again lays out the next page. The formatter keeps
-    // `startOffset`; the caller counts `linesBefore` and `heightBefore`.
+    // Whether the text continues on the next page. If so, formatting the same value again lays out that page.
+    // The formatter updates `startOffset`, the caller `linesBefore` and `heightBefore`.
     bool textContinues() const noexcept { return layout_.continues; }
     TextContinuation continuation;
 
     LONG getTextWidth(CZDrawContext& context) const;
-    // The part of the box that the value takes. False when the font can't be had.
+    // Gets the part of the box that the value covers. Returns false if the font isn't available.
     bool getTextBounds(const RECT& box, RECT& bounds, bool fitWidth, bool fitHeight, CZDrawContext& context,
                        WORD rotation) const;
     void draw(CZDrawContext& context, const RECT& box, RECT& bounds) const;
 
-    // Most values are drawn as one text: its pieces, and the place in the box at which it begins or ends.
+    // The pieces of a value that can be drawn as one text, as most can, and the position in the box at which
+    // the text begins or ends.
     struct OneText {
         TextView pieces[3];
         LONG anchor = 0;
         bool endsAtAnchor = false;
     };
-    // False for those that aren't: they are turned, have lines or fixed symbols, or don't fit.
+    // Returns false if the value can't be drawn as one text, because it is rotated, has lines or fixed
+    // symbols, or doesn't fit.
     bool getOneText(CZDrawContext& context, LONG boxWidth, OneText& one) const;
 
 private:
     class Drawing;
 
-    // Numbers may have another format than the field's.
+    // Formats numbers as `number` says, which may differ from the field's format.
     ErrorNumber formatWith(ValueType type, const void* value, const RDFieldFormatInstance& format,
                            const RDNumericFieldFormatInstance* number, ValueBox& box);
     ErrorNumber layoutStringLines(TextView text, const RDFieldFormatInstance& format, ValueBox& box);
     LONG lineHeight() const;
-    // At the right, a sign that isn't shown needs no room before the number.
+    // Whether to leave room for symbols before the text. Right-aligned text needs none for hidden symbols.
     bool keepsRoomBefore() const noexcept {
         return alignment_ != QVAlignment::right || !parts_.leadingFloating.shown.empty();
     }

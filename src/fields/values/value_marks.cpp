@@ -12,8 +12,8 @@ namespace varnock {
 
 namespace {
 
-// What can't be divided among lines. Names also go on behind a hyphen, and between the words of scripts
-// without blanks.
+// Returns the widest part that can't be broken into lines. Names may be broken after a hyphen as well, and
+// between the words of scripts without blanks.
 TextView widestWord(CZDrawContext& context, TextView text, bool isName) {
     const std::vector<bool> breaks = isName ? findSoftBreaks(text) : std::vector<bool>{};
     TextView widest;
@@ -46,7 +46,8 @@ LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFon
     const LONG least = font.size() * 5 / 8;
     if (!fonts || width * 5 / 8 > room) return nullptr;
     FontStyle style = font.style();
-    // Letters are measured in dots, so their widths don't follow their size exactly.
+    // Measures the text at each size, because the widths of letters are rounded to dots and don't scale
+    // exactly.
     for (style.size = mulDiv(style.size, room, width); style.size >= least; --style.size) {
         LogicalFont* const smaller =
             fonts->getFont(font.getFaceName(), font.getFamily(), font.getPitch(), style);
@@ -67,20 +68,21 @@ bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsE
     if (!context.getCharacterPositions(date, ends, size)) return true;
     const LONG cut = showsEnd ? size.cx - room : room;
     const auto at = static_cast<std::size_t>(std::ranges::upper_bound(ends, cut) - ends.begin());
-    // Nobody misses the PM behind the minutes, or the hour before them.
+    // Counts a lost AM or PM, or a lost hour, as a cut number, because nobody would notice it.
     if (date.substr(0, showsEnd ? at + 1 : at).find(u':') != date.npos) return true;
     const auto isDigit = [&](std::size_t place) { return place < date.size() && isDigitChar(date[place]); };
     if (!isDigit(at)) return false;
     const LONG start = at > 0 ? ends[at - 1] : 0;
     const LONG shown = showsEnd ? ends[at] - cut : cut - start;
     const bool losesDigits = isDigit(showsEnd ? at + 1 : at - 1);
-    // Half a digit is read as a whole one.
+    // Counts a digit as visible if half of it is, because it is then read as a whole one.
     const bool looksWhole = 2 * shown >= ends[at] - start && isDigit(showsEnd ? at - 1 : at + 1);
     if (showsEnd) return losesDigits || looksWhole;
     std::size_t first = at;
     while (first > 0 && isDigitChar(date[first - 1])) --first;
     if (std::ranges::any_of(date.substr(0, first), isDigitChar)) return losesDigits || looksWhole;
-    // A day before the name of its month isn't taken for a date: "Friday, 1".
+    // Accepts a day without the name of its month, such as "Friday, 1", because nobody takes it for a whole
+    // date.
     return losesDigits && std::ranges::none_of(date.substr(at), isAlphaChar);
 }
 
@@ -97,7 +99,7 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
                     ValueType type, SIZE room, bool isInGrid) {
     if (!context.selectFont(&font)) return {text, &font};
     const auto hasRoom = [&](TextView part) { return context.getTextExtent(part).cx <= room.cx; };
-    // What stands behind a line break isn't shown in a single line.
+    // Ignores text after a line break, which a single line doesn't show.
     const bool hasOneLine = room.cy < 2 * font.height();
     const TextView shown =
         text.view().substr(0, hasOneLine ? text.view().find_first_of(u"\r\n") : TextView::npos);
@@ -109,14 +111,14 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
     }
 
     const bool isName = type == ValueType::string;
-    // Of a date and its time, the first may stand alone.
+    // Accepts a date without its time in a single line.
     const bool isFirst = hasOneLine && type == ValueType::dateTime;
     const TextView word = isFirst ? shown.substr(0, shown.find(u' ')) : widestWord(context, text, isName);
     if ((!hasOneLine || isFirst) && hasRoom(word)) return {text, &font};
     const TextView line = isFirst || (isName && !hasOneLine) ? word : shown;
     if (LogicalFont* const smaller = fontWithRoom(context, fonts, font, line, room.cx))
         return {text, smaller};
-    // The first line of a date still shows whole words.
+    // Keeps dates whose words fit, because their first line still shows whole words.
     return {isName || hasRoom(word) ? text : valueMarks(context, room.cx), &font};
 }
 

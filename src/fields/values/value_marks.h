@@ -1,5 +1,5 @@
-// What becomes of values that don't fit. Numbers and dates would be read as others without their ends: where
-// smaller letters don't help, marks stand for them.
+// What is shown for values that don't fit. A number or date without its end would look like another value, so
+// it is shown in smaller letters or, if that doesn't help, replaced by marks (#).
 #pragma once
 
 #include "fields/formats/format_types.h"
@@ -13,43 +13,44 @@ class FontManager;
 class LogicalFont;
 class RDFieldFormatInstance;
 
-// False for values whose beginning tells enough, and for numbers whose format lets them lose digits.
+// Whether the value must be shown completely. False for texts, whose beginning is enough, and for numbers
+// whose format allows clipping.
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format);
 
-// Wherever a number or time is cut, the rest is another one: 11:05 for 11:05PM. Of dates, some parts are seen
-// to be cut.
+// Whether a value of this type always looks like another one when it is cut, such as 11:05 for 11:05PM. Some
+// dates are visibly cut instead.
 constexpr bool needsAllCharacters(ValueType type) {
     return isNumericType(type) || type == ValueType::time;
 }
 
-// Whether smaller letters make room for values of that type. Numbers are rather marked, so that somebody
-// widens their field; but nobody can widen the cells and labels of a grid.
+// Whether values of this type may be shown in smaller letters. Numbers in fields are replaced by marks
+// instead, so that somebody widens the field, but cells and labels of grids can't be widened.
 bool mayBeSmaller(ValueType type, bool isInGrid);
 
-// For a text that doesn't fit: fields of dates and times may be a little too narrow under another locale than
-// they were made under. Answers the same font in the size in which the text fits, and selects it; none, and
-// no other font selected, where that would be too small to read.
+// Returns the same font in a size in which the text fits, and selects it. Used for text that is too wide: for
+// instance, a field made for the dates of one locale may be a little too narrow for those of another. If the
+// size would be too small to read, returns null and leaves `font` selected.
 LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text,
                           LONG room);
 
-// For a line of that width in the selected font. What lacks less room than the empty edges of its letters has
-// lost nothing, and another printer may measure that much wider.
+// Whether a line of this width in the selected font must be replaced by marks. Tolerates a small excess,
+// because letters have empty edges and another printer may measure the line that much wider.
 bool needsMarks(CZDrawContext& context, LONG width, LONG room);
-// Whether a date that is too wide would end, or with `showsEnd` begin, inside a number, such as that of the
-// year. Elsewhere, everybody sees that something is missing.
+// Whether clipping a date that is too wide cuts a number, such as the year, at the end or, with `showsEnd`,
+// at the beginning. In other places, everybody sees that something is missing.
 bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsEnd = false);
-// Whether a text that is too wide loses its beginning.
+// Whether a text that is too wide shows its end instead of its beginning.
 bool showsEndOf(TextView text, QVAlignment alignment);
-// As many marks as fit in the selected font.
+// Returns as many marks as fit in the selected font, but at least one.
 CString valueMarks(CZDrawContext& context, LONG room);
 
-// A value in lines that are broken at blanks.
+// The text to show for a value, which is broken into lines at blanks, and its font.
 struct WholeText {
     CString text;
     LogicalFont* font;
 };
-// How the text is written in a room of that size: as it is, smaller, or as marks, which never stand for
-// words.
+// Returns how to show a value in a room of this size: unchanged, in smaller letters or as marks. Marks never
+// replace words.
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
                     ValueType type, SIZE room, bool isInGrid = false);
 

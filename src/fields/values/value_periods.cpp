@@ -26,7 +26,7 @@ bool groupValueByPeriod(const void* value, ValueType type, LONG period, bool wan
             date.dayType = DayType::noDay;
             date.leadingDayType = LeadingDayType::noDay;
             if (period == static_cast<LONG>(DatePeriod::year)) date.monthType = MonthType::noMonth;
-            // Groups are Gregorian months, which lie across two of a lunar calendar.
+            // Groups are Gregorian months, which overlap two months of a lunar calendar.
             if (date.calendarType == DateCalendarType::hijri ||
                 date.calendarType == DateCalendarType::hebrew) {
                 date.calendarType = DateCalendarType::gregorian;

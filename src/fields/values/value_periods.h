@@ -1,4 +1,4 @@
-// The periods that dates and times are grouped by, each with a value that stands for it.
+// Groups dates and times by periods, each represented by its first or last moment.
 #pragma once
 
 #include "fields/value_types.h"
@@ -7,9 +7,10 @@ namespace varnock {
 
 class RDFieldFormat;
 
-// The first or last moment of the period that holds the value, in the type's stored layout; `period` is a
-// code of foundation/dates/date_periods.h. The format, where given, is told to leave out what the period
-// makes meaningless. False for other types and codes.
+// Gets the first or, with `wantsLast`, the last moment of the period that contains the value, in the type's
+// stored layout. `period` is a code of foundation/dates/date_periods.h. Changes `format`, unless it is null,
+// so that it leaves out elements that have no meaning for the period. Returns false for other types and
+// codes.
 bool groupValueByPeriod(const void* value, ValueType type, LONG period, bool wantsLast, LONG (&grouped)[2],
                         RDFieldFormat* format = nullptr);
 

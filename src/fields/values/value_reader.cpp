@@ -18,8 +18,8 @@ namespace varnock {
 
 namespace {
 
-// Locales separate with blanks that don't break and with curly apostrophes, users with those of their
-// keyboards.
+// Replaces non-breaking blanks and curly apostrophes, with which locales separate digits, by the characters
+// that users type.
 CString asTyped(TextView text) {
     CString result(text);
     result.replace(u"\u00A0", u" ");
@@ -27,14 +27,16 @@ CString asTyped(TextView text) {
     return result;
 }
 
-// Separates three digits from those before, or two where more follow, as in India's "12,34,567".
+// Whether the separator before `following` separates thousands: three digits follow, or two digits and
+// another separator, as in India's "12,34,567".
 bool separatesThousands(TextView following, TextView separator) {
     const auto digits =
         static_cast<std::size_t>(std::ranges::find_if_not(following, isAsciiDigit) - following.begin());
     return digits == 3 || (digits == 2 && following.substr(digits).starts_with(separator));
 }
 
-// Any other separator stays: where "," separates decimals, "12.50" isn't 1250.
+// Removes the thousands separators before the decimal symbol, but no others: if "," separates decimals,
+// "12.50" isn't 1250.
 CString withoutThousands(const CString& text, TextView separator, TextView decimalSymbol) {
     CString result;
     TextView rest = text;
@@ -52,7 +54,7 @@ bool isSameWord(TextView a, TextView b) {
     return compareStringsNoCase(a, b) == 0;
 }
 
-// Leading digits after blanks. None for a text that doesn't begin with a number.
+// Reads the digits at the beginning, after any blanks. Returns none if the text doesn't begin with a number.
 std::optional<LONG> readWhole(TextView text) {
     text = trimmed(text);
     if (text.empty() || !isAsciiDigit(text[0])) return std::nullopt;
@@ -68,7 +70,7 @@ std::optional<Cut> cutAt(TextView text, TextView separator) {
     if (at == TextView::npos) return std::nullopt;
     return Cut{text.substr(0, at), text.substr(at + separator.size())};
 }
-// The user's separator, or else the usual one.
+// Cuts the text at the user's separator or, if it isn't found, at the usual one.
 std::optional<Cut> cutAt(TextView text, TextView separator, TextView usual) {
     const std::optional<Cut> cut = cutAt(text, separator);
     return cut ? cut : cutAt(text, usual);
@@ -78,8 +80,8 @@ const RDDateFieldFormatInstance& shortDateFormat() {
     return getDefaultFieldFormats().systemFormat().date();
 }
 
-// Three numbers in the order of the user's short date, or, for a literal, of year, month and day. -1 for the
-// date 0, 0, 0; none for what is no date.
+// Reads three numbers, in the order of the user's short date or, for a literal, as year, month and day.
+// Returns noDay for 0, 0, 0, and none if the text isn't a date.
 std::optional<LONG> readDate(TextView text, bool isLiteral) {
     const RDDateFieldFormatInstance& format = shortDateFormat();
     const TextView usual = isLiteral ? u"," : u"/";
@@ -108,7 +110,7 @@ std::optional<LONG> readDate(TextView text, bool isLiteral) {
     return result == noDay ? std::nullopt : std::optional(result);
 }
 
-// Takes the word out of the text; false when it isn't there.
+// Removes the word from the text. Returns false if the text doesn't contain it.
 bool takeWord(CString& text, TextView word) {
     CString wanted{trimmed(word)};
     wanted.makeUpper();
@@ -146,7 +148,7 @@ struct Moment {
     LONG seconds = noTime;
 };
 
-// Whatever else people write: "7 March 2005". A time alone is no date.
+// Reads dates in other forms, such as "7 March 2005". Returns none for a time without a date.
 std::optional<Moment> readFreeForm(TextView text) {
     if (std::ranges::none_of(text, isAlphaChar)) return std::nullopt;
     const std::optional<DateFields> fields = parseDateText(text);
@@ -157,7 +159,8 @@ std::optional<Moment> readFreeForm(TextView text) {
                   makeTimeSeconds(fields->hour, fields->minute, fields->second)};
 }
 
-// The time begins behind the blank that follows the last number of the date and `suffixSeparator`.
+// The two parts of a date with a time. The time begins after the first blank that follows the last number of
+// the date and `suffixSeparator`.
 struct DateAndTime {
     TextView date;
     TextView time;
@@ -256,7 +259,7 @@ ValueCopy readNumber(ValueType type, TextView source) {
     const IntegerBounds& bounds = integerBounds[static_cast<std::size_t>(type)];
     const double whole = std::trunc(engineNumber / 100);
     if (whole < bounds.least || whole > bounds.greatest) return {};
-    // Narrower types are the first bytes of `integer`.
+    // Copies only the first bytes of `integer` for narrower types.
     const auto integer = static_cast<std::int64_t>(whole);
     return ValueCopy(type, &integer);
 }
@@ -303,7 +306,7 @@ ValueCopy parseValueFromText(ValueType type, DWORD length, TextView text, bool* 
 ValueCopy parseValueForField(const RDFieldDefinition* field, TextView text, bool* ok) {
     if (ok) *ok = true;
     if (!field) return {};
-    // The length of a field counts bytes, and the closing zero.
+    // Converts the field's length, which is in bytes and includes the closing zero, to characters.
     const DWORD characters = field->valueLength() / sizeof(char16_t);
     return parseValueFromText(field->valueType(), characters > 0 ? characters - 1 : 0, text, ok);
 }
@@ -325,7 +328,7 @@ CString normalizeNumberText(TextView source, bool isCurrency, LONG* badIndex) {
     const RDNumericFieldFormatInstance& format = isCurrency ? defaults.currency() : defaults.number();
     const CString decimalSymbol = asTyped(format.decimalSymbol);
     const CString thousandSymbol = asTyped(format.thousandSymbol);
-    // Blanks beside the symbol belong to its format.
+    // Trims the symbol, because blanks next to it belong to its format.
     const CString currencySymbol{trimmed(asTyped(format.currencySymbol))};
 
     const CString typed = asTyped(source);
