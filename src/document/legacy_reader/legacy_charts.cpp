@@ -1,4 +1,5 @@
-// Charts in reports of version 4 and earlier. They show a summary of the report's groups, or the cross-tab.
+// Reads charts in reports of version 4 and earlier. They show a summary of the report's groups, or the
+// cross-tab.
 #include <cmath>
 
 #include "charts/model/chart_object.h"
@@ -13,7 +14,8 @@ namespace {
 constexpr std::size_t chartRecordSize = 28;
 constexpr WORD noChartSeries = 0xFFFF;
 
-// Axis titles of flat charts come after those of charts in three dimensions, and take their places.
+// Reads the titles. The file has separate axis titles for charts in three dimensions and, after these, for
+// flat charts, which replace them.
 void takeChartTitles(const Record& texts, RDChartStyle& style) {
     using enum ChartTitle;
     std::size_t offset = 0;
@@ -37,7 +39,7 @@ std::unique_ptr<RDGraphicObject> LegacyReportReader::readChart(const Record& bod
     require(body.size() >= chartRecordSize);
     Referent shown;
     leaveOutDamaged(guarded([&] { shown = readFieldReference(); }));
-    // The settings of a chart engine that is no more: type and texts make the look.
+    // Skips the settings of a chart engine that no longer exists. The type and the texts determine the look.
     records_.read(RecordTag::chartEngineData);
     const Record texts = records_.read(RecordTag::chartTexts);
     ChartType type;

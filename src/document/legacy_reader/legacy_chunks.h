@@ -1,5 +1,5 @@
-// The records of report files of version 4 and earlier. Whatever doesn't fit their layout is thrown as
-// invalidRecord, which the reader's entry points turn into their answer.
+// Reads the records of report files of version 4 and earlier. If a record doesn't have the expected layout,
+// throws invalidRecord, which the reader's entry points return as an error.
 #pragma once
 
 #include <optional>
@@ -74,26 +74,27 @@ enum class RecordTag : WORD {
 };
 
 [[noreturn]] void fail(ErrorNumber error);
-// Goes on without a part that can't be read, unless the machine failed to read it.
+// Ignores the error, so that reading continues without a damaged part. Throws it only if the machine failed,
+// for instance because of too little memory.
 void leaveOutDamaged(ErrorNumber error);
 inline void require(bool isSound) {
     if (!isSound) fail(errors::invalidRecord);
 }
-// For enumerations that count from 0.
+// Converts a number to an enumeration whose values begin with 0. Throws if the number is too large.
 template <class Enum>
 Enum upTo(Enum last, DWORD value) {
     require(value <= static_cast<DWORD>(last));
     return static_cast<Enum>(value);
 }
 
-// For what only changes looks. Older programs didn't set what the field's type has no use for, so an unknown
-// value leaves the option as it is.
+// Sets an option that only affects the appearance. Ignores unknown values, because older programs didn't
+// initialize options that the field's type doesn't use.
 template <class Enum>
 void setKnown(Enum& option, Enum last, DWORD value) {
     if (value <= static_cast<DWORD>(last)) option = static_cast<Enum>(value);
 }
 
-// One record. Numbers are little-endian, texts are narrow and end with a zero.
+// One record. Numbers are little-endian. Texts have one byte per character and end with a zero.
 struct Record {
     RecordTag tag{};
     std::vector<BYTE> bytes;
@@ -108,19 +109,19 @@ struct Record {
     bool flag(std::size_t offset) const { return word(offset) != 0; }
     DWORD dword(std::size_t offset) const;
     double real(std::size_t offset) const;
-    // For fields that earlier versions didn't write.
+    // Return `absent` if the record ends before the number, because earlier versions didn't write it.
     WORD wordOr(std::size_t offset, WORD absent) const { return holds(offset, 2) ? word(offset) : absent; }
     DWORD dwordOr(std::size_t offset, DWORD absent) const {
         return holds(offset, 4) ? dword(offset) : absent;
     }
 
-    // It must end within `room` bytes.
+    // Throws if the text doesn't end within `room` bytes.
     CString text(std::size_t offset = 0, std::size_t room = CZChunkFile::largestChunk) const;
-    // Moves `offset` behind the text.
+    // Moves `offset` to the end of the text.
     CString nextText(std::size_t& offset) const;
 };
 
-// The records of a file, one after another.
+// Reads the records of a file, one after another.
 class RecordSource {
 public:
     explicit RecordSource(CZChunkFile& file) : file_(file) {}
@@ -130,13 +131,13 @@ public:
     bool isNext(RecordTag tag);
 
     Record readAny();
-    // A record of another kind is an error, but is passed all the same.
+    // Throws if the next record is of another kind, but skips that record.
     Record read(RecordTag tag, std::size_t leastSize = 0);
     std::optional<Record> readIfNext(RecordTag tag);
     std::optional<Record> readIfNext(RecordTag tag, std::size_t exactSize);
-    // Empty without the record.
+    // Returns an empty text if the next record is of another kind.
     CString readOptionalText(RecordTag tag);
-    // endOfFile when there is none.
+    // Throws endOfFile if there is no such record.
     void skipTo(RecordTag tag);
 
 private:

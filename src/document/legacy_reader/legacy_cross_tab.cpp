@@ -1,5 +1,6 @@
-// The one cross-tab that a report of version 4 or earlier may have. The later form names its fields; the
-// earlier one is a grid of ordinary items, whose formats pass to the cross-tab's own elements.
+// Reads the one cross-tab that a report of version 4 or earlier may have. The later form has references to
+// its fields. The earlier form is a grid of ordinary items, whose formats are copied to the elements of the
+// new cross-tab.
 #include "document/legacy_reader/legacy_line_metrics.h"
 #include "document/legacy_reader/legacy_report_reader.h"
 #include "document/legacy_reader/legacy_section_record.h"
@@ -12,7 +13,7 @@ namespace varnock::legacy {
 
 namespace {
 
-// Bounded, as each pair of a row and a column group has objects of its own.
+// Limits the number of groups, because each pair of a row group and a column group has its own objects.
 constexpr WORD mostCrossTabGroups = 32;
 constexpr GridAxis columnsThenRows[] = {GridAxis::columns, GridAxis::rows};
 
@@ -38,7 +39,8 @@ void takeTextLook(RDTextObject* element, const RDTextObject& item, RDGridObject&
     takeObjectLook(*element, item, grid);
 }
 
-// Shows or hides the cross-tab as its band was: by its whole area, where that would hide nothing else.
+// Shows or hides the cross-tab, depending on the visibility of its band. Does this for the whole area if
+// nothing else is hidden with it.
 void passVisibility(bool isVisible, RDSection& target) {
     RDArea& area = *target.area();
     std::size_t objects = 0;
@@ -106,7 +108,7 @@ void LegacyReportReader::readOlderCrossTabGrid(PerAxis<WORD> counts) {
     }
     takeCrossTabItems(readCrossTabGroups(counts));
 
-    // The options of the details were meant for the cross-tab.
+    // Moves the options of the details to the cross-tab, for which they were meant.
     RDSectionOptions& details = report().getSection(AreaPairKind::details, 0, 0, true)->ownOptions();
     crossTabSection_->ownOptions() = details;
     details.visible = false;
@@ -133,8 +135,9 @@ LegacyReportReader::CrossTabEntries LegacyReportReader::readCrossTabGroups(PerAx
     return entries;
 }
 
-// The items were read row by row: the headings of the columns from the outermost one inwards, the cells and
-// the totals of the rows from the innermost one outwards.
+// Copies the formats of the items to the cross-tab's elements. The items were read row by row: the headings
+// of the columns from the outermost to the innermost, the cells and the totals of the rows from the innermost
+// to the outermost.
 void LegacyReportReader::takeCrossTabItems(const CrossTabEntries& entries) {
     const std::size_t rows = entries.rows.size() - 1;
     const std::size_t columns = entries.columns.size() - 1;
@@ -168,7 +171,7 @@ void LegacyReportReader::takeCrossTabItems(const CrossTabEntries& entries) {
     }
 }
 
-// The cross-tab is printed once for each of the innermost groups, or once at the end.
+// Moves the cross-tab to the footer of the innermost groups or, without groups, of the report.
 void LegacyReportReader::convertCrossTabSection() {
     if (!crossTab_) return;
     RDAreaPair& pair = *report().getAreaPairForLevel(report().getGroupCount());

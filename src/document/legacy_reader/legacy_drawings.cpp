@@ -1,4 +1,4 @@
-// Lines and boxes in reports of version 4 and earlier, whose ends are given by band, line and offset.
+// Reads lines and boxes in reports of version 4 and earlier, whose ends are given by band, line and offset.
 #include "document/legacy_reader/legacy_report_reader.h"
 #include "model/objects/drawing_object.h"
 
@@ -40,7 +40,7 @@ LegacyReportReader::Endpoint LegacyReportReader::resolveEndpoint(const Record& r
     const auto table = lineTables_.find(first);
     require(table != lineTables_.end());
     const std::vector<LONG>& tops = table->second;
-    // The last of `tops` is the bottom of the last line.
+    // The last element of `tops` is the bottom of the last line.
     require(line + (below == bottomOfLine ? 1 : 0) < tops.size());
 
     Endpoint end{.isAtBottom = below == bottomOfLine && line + 2 == tops.size()};
@@ -49,8 +49,8 @@ LegacyReportReader::Endpoint LegacyReportReader::resolveEndpoint(const Record& r
         end.section = &sectionBelow(*first, line + underlays);
         y = below == bottomOfLine ? tops[line + 1] - tops[line] : below;
     } else {
-        // The tops begin anew in each further section, and so tell how many there are. A line without a
-        // height looks the same, but begins none.
+        // Counts the sections up to this line by their tops, which begin again at 0 in each section. A line
+        // without a height looks like a new section, so the count is limited below.
         std::size_t splits = 0;
         for (std::size_t index = 1; index <= line; ++index) splits += tops[index] <= tops[index - 1];
         const std::size_t sectionsBelow = first->area()->sections().size() - 1 - first->code().sectionIndex;
@@ -66,12 +66,12 @@ LegacyReportReader::Endpoint LegacyReportReader::resolveEndpoint(const Record& r
     return end;
 }
 
-// `section` is where it begins.
+// Sets `section` to the section in which the shape begins.
 DrawingShape LegacyReportReader::readShape(const Record& record, std::size_t endpoints, RDSection*& section) {
     records_.readAny();
     Endpoint start = resolveEndpoint(record, endpoints);
     Endpoint end = resolveEndpoint(record, endpoints + 8);
-    // In the file the page footer comes before the report footer.
+    // Swaps the ends, because the file has the page footer before the report footer.
     if (isFooterOf(*start.section, AreaPairKind::page) && isFooterOf(*end.section, AreaPairKind::report)) {
         std::swap(start.section, end.section);
         std::swap(start.point.y, end.point.y);
@@ -89,7 +89,8 @@ DrawingShape LegacyReportReader::readShape(const Record& record, std::size_t end
             .extendToBottomOfSection = end.isAtBottom};
 }
 
-// The file has the middle of the stroke, an object its edge.
+// Moves the line by half its width, because the file has the middle of the stroke, but an object has its
+// edge.
 void LegacyReportReader::readLineObject() {
     const Record record = records_.read(RecordTag::lineObject);
     require(record.size() == 28);

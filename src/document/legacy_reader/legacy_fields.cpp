@@ -1,4 +1,4 @@
-// Formulas, references to fields, sorting and groups in reports of version 4 and earlier.
+// Reads formulas, references to fields, sorting and groups in reports of version 4 and earlier.
 #include "document/legacy_reader/legacy_report_reader.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/parameter_field.h"
@@ -17,22 +17,24 @@ namespace {
 constexpr std::size_t longestReferenceChain = 8;
 constexpr WORD noAreaNumber = 0xFFFF;
 
-// Of formulas and parameters, which hold neither memos nor pictures.
+// Converts the value type of a formula or parameter, which is never a memo or picture.
 ValueType plainValueType(WORD stored) {
     return ValueType{stored} == ValueType::dateTime ? ValueType::dateTime : upTo(ValueType::string, stored);
 }
 
-// A formula that was empty or never compiled has no type.
+// Converts the value type of a formula. It is `none` if the formula was empty or never compiled.
 ValueType formulaValueType(WORD stored) {
     return ValueType{stored} == ValueType::none ? ValueType::none : plainValueType(stored);
 }
 
-// The date and time of the data came later, in the middle of the list.
+// Converts the type of a special field. Files don't count the date and time of the data, which were inserted
+// into the list later.
 QVSpecialVarType specialVarTypeOf(DWORD number) {
     return upTo(QVSpecialVarType::pageNofM, number > 3 ? number + 2 : number);
 }
 
-// Files also name formulas that users don't see, such as those of group orders.
+// Finds a formula by name, even one that users don't see, such as that of a group order, because files refer
+// to these as well.
 RDFormulaFieldDefinition* findFormula(const RDFieldManager& fields, const CString& name) {
     for (RDFieldDefinition* field : fields.getFields(FieldKind::formula)) {
         auto& formula = static_cast<RDFormulaFieldDefinition&>(*field);
@@ -122,7 +124,7 @@ RDFieldDefinition* LegacyReportReader::resolveDatabaseField(const StoredReferenc
     const CString columnName(name.substr(split + 1));
     DatabaseColumnPtr column;
     ErrorNumber error = database.findColumn(CString(name.substr(0, split)), columnName, column);
-    // A report's only table is meant, whatever its name.
+    // Looks in the report's only table, whatever its name is.
     if (std::vector<DatabaseColumnPtr> all;
         error && database.getTableCount() == 1 && !database.getColumns(all) && !all.empty()) {
         error = database.findColumn(all.front()->tableName(), columnName, column);
@@ -187,7 +189,8 @@ RDFieldDefinition* LegacyReportReader::resolveParameter(const Record& body) {
 
 void LegacyReportReader::readFormulas() {
     const Record counts = records_.read(RecordTag::formulaCounts, 2);
-    // A formula may use a later one, so what they use is looked up when all are made.
+    // Resolves the fields that formulas use only after all formulas are read, because a formula may use a
+    // later one.
     std::vector<ReferenceChain> usedFields;
     for (WORD left = counts.word(0); left > 0; --left) readFormula(usedFields);
     resolveAndDrop(usedFields);
@@ -211,7 +214,7 @@ void LegacyReportReader::readFormula(std::vector<ReferenceChain>& usedFields) {
         orThrow(
             fields().createFormulaField(name, formula, upTo(FormulaKind::groupOrder, head.wordOr(12, 0))));
     formula->setFormulaText(text, QVFormulaSyntax::varnock);
-    // These facts hold until the formula is compiled, which happens only when the whole report is there.
+    // Sets the facts from the file, which apply until the formula is compiled, once the whole report is read.
     formula->setFacts(
         {.usesRecordData = head.flag(4), .usesSummaries = head.flag(8), .needsPrintTime = head.flag(6)},
         formulaValueType(head.word(0)), head.word(2));
@@ -246,9 +249,9 @@ void LegacyReportReader::orderGroupSortFields() {
     report().groupSort().replaceAll(std::move(ordered));
 }
 
-// The file numbers the conditions of all types in one list, as hosts do: those of dates, of booleans, "any
-// value", those of times. The model counts for each type by itself. No number means two conditions of one
-// type, so both counts are understood.
+// Converts a group condition from the file, where one list has the conditions of all types, as for hosts:
+// those of dates, of Booleans, "any value", those of times. The model numbers the conditions of each type
+// separately. Both kinds of numbers are accepted, because none has two meanings for the same type.
 LONG LegacyReportReader::groupConditionFor(const RDFieldDefinition& field, WORD stored) {
     constexpr LONG firstOfBooleans = 8;
     constexpr LONG firstOfTimes = 15;
@@ -266,7 +269,7 @@ void LegacyReportReader::readGroupOptions(RDGroupAreaPair& group) {
     if (record.size() != 8 && record.size() != 16) return group.setGroupOptions(options);
 
     options.setSortDirection(upTo(QVSortDirection::specifiedOrder, record.word(6)));
-    // Whether these are the first or the last groups is said by the direction of the group's sort field.
+    // The direction of the group's sort field determines whether these are the first or the last groups.
     options.setTopOrBottomN(record.wordOr(12, 0), record.wordOr(14, 0) != 0, 0);
 
     if (records_.isNext(RecordTag::fieldReference))
@@ -290,7 +293,7 @@ void LegacyReportReader::readGroupOptions(RDGroupAreaPair& group) {
     if (records_.isNext(RecordTag::topNOthersName))
         options.setTopNOthersName(records_.readOptionalText(RecordTag::topNOthersName));
 
-    // The group's name and the formula of its order, both of which the options make for themselves.
+    // Skips the group's name and the formula of its order, because the options create both themselves.
     if (records_.isNext(RecordTag::fieldReference)) {
         const Referent name = readFieldReference();
         require(name.field && name.field->getKind() == FieldKind::groupName);

@@ -1,4 +1,4 @@
-// Pictures and objects of other programs in reports of version 4 and earlier.
+// Reads pictures and embedded objects of other programs in reports of version 4 and earlier.
 #include "document/legacy_reader/legacy_report_reader.h"
 #include "foundation/files/stream_file.h"
 #include "model/objects/blob_field_object.h"
@@ -46,13 +46,14 @@ void LegacyReportReader::readGraphic(RDSection& section) {
         {left, top, std::max(head.signedWord(26), left + 1), std::max(head.signedWord(28), top + 1)});
     section.setHeight(std::max(section.getHeight(), head.signedWord(28)));
 
-    // Under the texts, in the order of the file.
+    // Inserts the object below the texts, in the order of the file.
     const auto& objects = section.objects();
     const auto place = std::ranges::find_if_not(objects, isGraphicObject) - objects.begin();
     section.insertObjectAt(std::move(graphic), static_cast<WORD>(place));
 }
 
-// Memory is taken as the pieces come, whatever size is announced.
+// Reads the pieces of a block. Allocates memory only as they are read, because the announced size may be
+// wrong.
 GlobalBlockPtr LegacyReportReader::readPieces(const Record& announcement, RecordTag tag) {
     constexpr std::size_t wholePiece = 32767;
     const std::size_t size = announcement.dword(0);
@@ -77,7 +78,7 @@ std::unique_ptr<RDGraphicObject> LegacyReportReader::readPicture(const Record& b
     return std::make_unique<RDOleObject>(&section, std::move(item));
 }
 
-// The object moves into the document's own storage, where a save looks for it.
+// Copies the object to the document's own storage, where a save looks for it.
 std::unique_ptr<RDGraphicObject> LegacyReportReader::readOleObject(const Record& body, RDSection& section) {
     records_.read(RecordTag::oleStorage, 6);
     require(storage_ && document_.rootStorage());

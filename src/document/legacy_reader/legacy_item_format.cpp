@@ -12,10 +12,11 @@ namespace {
 
 constexpr std::size_t earlierItemSize = 64;
 constexpr std::size_t laterItemSize = 80;
-// In the type of the currency symbol: only amounts of money have one.
+// A flag in the type of the currency symbol: only amounts of money have the symbol.
 constexpr WORD symbolOnlyForCurrency = 0x8000;
 
-// The earlier layout has single characters for the currency symbol and the separators of dates.
+// Converts a record of the earlier layout, in which the currency symbol and the date separators are single
+// characters.
 Record lengthenItemFormat(const Record& earlier) {
     struct Part {
         std::size_t from, to, size;
@@ -28,7 +29,7 @@ Record lengthenItemFormat(const Record& earlier) {
     return later;
 }
 
-// Files count from tenths up to millions, and go on with hundredths down.
+// Converts a rounding type. Files number the types from tenths up to millions, then from hundredths down.
 RoundingType roundingTypeOf(WORD stored) {
     if (stored >= 1 && stored <= 8) return RoundingType{stored + 9};
     return stored >= 9 && stored <= 16 ? RoundingType{18 - stored} : RoundingType::toTenBillionth;
@@ -52,7 +53,8 @@ ItemFormat::ItemFormat(Record record, bool mayLackRounding)
 }
 
 QVAlignment ItemFormat::alignment() const {
-    // There is no alignment at the decimal point any more; numbers stand right by themselves.
+    // Ignores alignment at the decimal point, which no longer exists, because numbers are right-aligned by
+    // default.
     constexpr WORD atDecimalPoint = 4;
     QVAlignment alignment = QVAlignment::standard;
     if (const WORD stored = record_.word(8); stored != atDecimalPoint)

@@ -1,4 +1,4 @@
-// Place and format of a field or text in a line of a report of version 4 or earlier.
+// The position and format of a field or text in a line of a report of version 4 or earlier.
 #pragma once
 
 #include "document/legacy_reader/legacy_chunks.h"
@@ -16,7 +16,8 @@ class ItemFormat {
 public:
     enum class TextMode : WORD { usual, oneLine, wrapped };
 
-    // Files before version 2 give no rounding where it follows from the decimal places.
+    // `mayLackRounding` is set for files before version 2, which leave out the rounding if it follows from
+    // the decimal places.
     ItemFormat(Record record, bool mayLackRounding);
 
     LONG left() const { return record_.signedWord(0); }
@@ -26,14 +27,14 @@ public:
     QVAlignment alignment() const;
     TextMode textMode() const;
     WORD maximumLines() const;
-    // Of a field with values of the type.
+    // Whether a field with values of this type wraps its words.
     bool wrapsWords(ValueType type) const;
     void fill(RDFieldFormat& format, ValueType type) const;
 
 private:
     void fillNumbers(RDNumericFieldFormat& format, ValueType type) const;
 
-    // In its later and longer layout.
+    // Always in the later, longer layout.
     Record record_;
     bool derivesRounding_;
 };

@@ -9,12 +9,12 @@ namespace varnock::legacy {
 
 struct LineMetrics {
     LONG ascent = 0;
-    LONG descent = 0;  // with the room to the next line
-    // Of the widest borders.
+    LONG descent = 0;  // includes the space before the next line
+    // The widths of the widest borders.
     LONG topBorder = 0;
     LONG bottomBorder = 0;
     LONG shadow = 0;
-    // Of text that isn't kept: it gives its height to a line without anything else.
+    // The height of text that isn't converted, which a line without other contents keeps.
     LONG droppedAscent = 0;
     LONG droppedDescent = 0;
 

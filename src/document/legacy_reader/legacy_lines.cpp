@@ -1,5 +1,5 @@
-// One line of a report of version 4 or earlier: its running text and its items become objects that stand on
-// one guideline.
+// Reads one line of a report of version 4 or earlier. Its running text and its items become objects on one
+// guideline.
 #include "document/legacy_reader/legacy_item_format.h"
 #include "document/legacy_reader/legacy_line_metrics.h"
 #include "document/legacy_reader/legacy_report_reader.h"
@@ -36,7 +36,7 @@ RDAdornmentType itemBorderOf(const Record& record, bool whiteIsTransparent) {
     return border;
 }
 
-// A carriage return and a line feed together are one break.
+// Replaces line breaks and tabs with blanks. A carriage return and a line feed together are one break.
 CString withBlanksForBreaks(TextView text) {
     std::u16string plain;
     for (std::size_t index = 0; index < text.size(); ++index) {
@@ -47,7 +47,7 @@ CString withBlanksForBreaks(TextView text) {
     return CString(plain);
 }
 
-// Authors arranged these texts so that they come right when they are read from the left.
+// Creates a text that is read from left to right, because authors arranged these texts for this direction.
 std::unique_ptr<RDTextObject> makeStoredText(RDSection& section, const CString& text, LogicalFont& font,
                                              COLORREF colour) {
     auto made = std::make_unique<RDTextObject>(&section, text, &font, colour);
@@ -69,7 +69,7 @@ void standOnGuideline(RDSection& section, LONG baseline, LineObjects objects) {
     for (const auto& object : objects) guideline->adjustForObject(*object, false);
 }
 
-// What doesn't fit into the line's given height loses its top.
+// Cuts off the tops of objects that don't fit into the line's fixed height.
 void layOutFixedLine(RDSection& section, LONG baseline, LineObjects objects) {
     standOnGuideline(section, baseline, objects);
     for (const auto& object : objects) {
@@ -80,7 +80,7 @@ void layOutFixedLine(RDSection& section, LONG baseline, LineObjects objects) {
     }
 }
 
-// Answers the height that the line needs.
+// Returns the height that the line needs.
 LONG layOutFreeLine(RDSection& section, LONG top, const LineMetrics& metrics, LineObjects objects) {
     LONG baseline = metrics.topBorder + metrics.ascent;
     LONG height = metrics.ascent + metrics.descent;
@@ -108,7 +108,7 @@ LogicalFont& LegacyReportReader::readFont() {
                           .underline = (styles & 4) != 0,
                           .strikeout = record.byte(41) != 0,
                           .weight = static_cast<WORD>(styles & 1 ? boldWeight : normalWeight)};
-    // The size has 16 bits with a sign, as all lengths of the file.
+    // Rejects sizes that don't fit into 16 bits with a sign, like all lengths in the file.
     require(style.size <= std::numeric_limits<std::int16_t>::max());
     constexpr WORD variablePitch = 2;
     const WORD pitch = record.word(34) <= variablePitch ? record.word(34) : 0;
@@ -179,7 +179,7 @@ void LegacyReportReader::readLineText(WORD runs, RDSection& section, LONG top, L
             object = makeStoredText(section, text, font, colour);
         }
     }
-    // Even a line without text has one run, for the font of its end.
+    // Drops text with a single run, because even an empty line has one, for the font of its end.
     if (runs < 2 || isBlank) {
         metrics.droppedAscent = std::exchange(metrics.ascent, 0);
         metrics.droppedDescent = std::exchange(metrics.descent, 0);
@@ -190,7 +190,7 @@ void LegacyReportReader::readLineText(WORD runs, RDSection& section, LONG top, L
     section.addObject(std::move(object));
 }
 
-// A text field only grows when its longest value needs that.
+// Whether the field may grow. A text field only grows if its longest value needs more than one line.
 bool LegacyReportReader::canGrow(const RDFieldObject& object, const ItemFormat& format) const {
     const RDFieldDefinition& field = *object.getFieldDefinition();
     if (!format.wrapsWords(field.valueType())) return false;
@@ -218,7 +218,7 @@ RDReportObject* LegacyReportReader::readItem(RDSection& section, LONG top, LineM
     const Referent shown = readFieldReference();
     if (!shown.field && !shown.text) return nullptr;
 
-    // The file's place is that of the border.
+    // Subtracts the borders, which the item's position and width in the file include.
     const LONG leftBorder = itemBorderWidth(border.leftLineStyle);
     const LONG left = boundedLength(format.left() + leftBorder);
     const LONG width =

@@ -10,13 +10,14 @@ namespace varnock::legacy {
 
 namespace {
 
-// A name that fills its room has no closing zero.
+// Converts a device name to UTF-16. A name that fills the whole field has no closing zero.
 void widenDeviceName(std::span<const BYTE> narrow, char16_t (&name)[DEVMODEW::nameSize]) {
     const CString wide = toWideString(std::string(narrow.begin(), std::ranges::find(narrow, 0)));
     wide.view().copy(name, DEVMODEW::nameSize - 1);
 }
 
-// The same members as today's, with narrow names. Those past the record's end are absent.
+// Converts device settings, which have the current members, but narrow names. Omits members that the record
+// is too short for.
 std::optional<DEVMODEW> widenDeviceSettings(const Record& record) {
     if (record.size() == 0) return {};
     DEVMODEW settings;

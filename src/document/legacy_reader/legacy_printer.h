@@ -1,4 +1,4 @@
-// The printer of a report of version 4 or earlier.
+// Reads the printer of a report of version 4 or earlier.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@ namespace varnock::legacy {
 
 class RecordSource;
 
-// The default one when the file names none.
+// Returns the default printer if the file names none.
 std::unique_ptr<Printer> readPrinter(RecordSource& records);
 
 }  // namespace varnock::legacy

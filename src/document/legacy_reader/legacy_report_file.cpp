@@ -15,7 +15,8 @@ namespace varnock {
 
 namespace {
 
-// The records were saved for the default values of the parameters: a run with these finds them.
+// Adds the saved records to the document. They were saved for the default values of the parameters, so a run
+// with these values finds them.
 void adoptLegacyRecords(DataDocument& document, std::unique_ptr<SavedRecordFile> records) {
     DataSourceManager& manager = document.dataSourceManager();
     orThrow(manager.resetDataSetsWithLegacyRecords(std::move(records)));

@@ -1,5 +1,5 @@
-// Reports of version 4 and earlier: a flat sequence of records, in a file by itself or in the stream
-// "CONTENTS" of a compound file. They are only read.
+// Loads reports of version 4 and earlier. They are a flat sequence of records, either in a plain file or in
+// the stream "CONTENTS" of a compound file. The library doesn't write such files.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -10,8 +10,8 @@ namespace varnock {
 class DataDocument;
 class IStorage;
 
-// The document gets a new report, and must have a storage of its own for the objects of other programs. After
-// a failure it keeps what was read until then.
+// Create a new report in the document, which must have its own storage for the objects of other programs.
+// After an error, the document has the part that was read.
 ErrorNumber loadLegacyReportFile(DataDocument& document, TextView path, bool skipSavedData);
 ErrorNumber loadLegacyReportStorage(DataDocument& document, IStorage& storage, bool skipSavedData);
 

@@ -26,7 +26,7 @@ RECT readMargins(RecordSource& records) {
     return {record->signedWord(0), record->signedWord(2), record->signedWord(4), record->signedWord(6)};
 }
 
-// One stream of the saved data.
+// Unpacks one stream of the saved data.
 std::unique_ptr<CZFile> expandStream(RecordSource& records, RecordTag tag) {
     auto expanded = std::make_unique<CZFile>();
     records.skipTo(tag);
@@ -91,12 +91,13 @@ std::unique_ptr<SavedRecordFile> LegacyReportReader::load(bool skipsSavedData) {
     }
 
     finishCharts();
-    // Hosts find them by their names, which are made when somebody first asks.
+    // Creates the names of sections and objects, by which hosts find them. Otherwise, the first query for a
+    // name would create it.
     for (RDSection* section : report().sections()) {
         section->getName();
         for (const auto& object : section->objects()) object->getName();
     }
-    // A report with a formula that doesn't compile is opened all the same, so that the formula can be mended.
+    // Opens the report even if a formula doesn't compile, so that the formula can be corrected.
     const bool isWhole = !report().endChangingReportStructure(false);
     return isWhole && savedDataFitsReport() ? std::move(savedData_) : nullptr;
 }
@@ -136,7 +137,7 @@ void LegacyReportReader::createReport(const Record& database, std::unique_ptr<Pr
     document_.setReportDefinition(std::make_unique<RDReportDefinition>(&document_));
     document_.version = header_.format;
     RDReportDefinition& made = report();
-    // A subreport has the page areas too, until the import turns them into others.
+    // Creates the page areas even for a subreport. The import then converts them to report areas.
     orThrow(
         made.initialize(std::make_unique<DBDatabaseDefinition>(document_), std::move(printer), true, true));
 
@@ -147,7 +148,7 @@ void LegacyReportReader::createReport(const Record& database, std::unique_ptr<Pr
     ChunkFilePtr chunks;
     orThrow(makeMemoryChunkReader(std::move(description), chunks));
     orThrow(made.database()->loadFromChunkFile(*chunks, made.databaseSettings));
-    // It follows from the settings that came with the database.
+    // Derives the comparison mode from the settings that came with the database.
     made.setCaseInsensitiveCompare(made.databaseSettings.caseSensitiveSQLData ? StringComparison::exact
                                                                               : StringComparison::ignoreCase);
     made.databaseNeedsVerify = true;
@@ -196,7 +197,7 @@ void LegacyReportReader::skipSavedData() {
     }
 }
 
-// Formulas are computed anew, so only the columns must be those that were saved.
+// Whether the saved records have the columns that the report uses. Formulas are computed again.
 bool LegacyReportReader::savedDataFitsReport() {
     if (!savedData_ || savedData_->computeHeaderLayout(fields(), formulaWidths_)) return false;
     const auto inUse =

@@ -1,6 +1,6 @@
 // Builds a report from the records of a file of version 4 or earlier. Such a file has no free positions: its
-// sections are lines of text, which become objects on guidelines. The headings name the files of the
-// operations under them; all of them throw what goes wrong.
+// sections are lines of text, which become objects on guidelines. Each heading names the file that defines
+// the functions below it. These functions throw errors.
 #pragma once
 
 #include <unordered_map>
@@ -27,11 +27,11 @@ struct SectionRecord;
 
 class LegacyReportReader {
 public:
-    // `storage` holds the objects of other programs; a plain file has none.
+    // `storage` contains the objects of other programs; it is null for a plain file.
     LegacyReportReader(DataDocument& document, CZChunkFile& file, IStorage* storage);
     ~LegacyReportReader();
 
-    // Answers the records of the last run, if the file has them and they fit the report.
+    // Returns the records of the last run, or null if the file has none or they don't fit the report.
     std::unique_ptr<SavedRecordFile> load(bool skipSavedData);
 
 private:
@@ -61,14 +61,15 @@ private:
     bool savedDataFitsReport();
 
     // --- Formulas, references to fields, sorting and groups (legacy_fields.cpp).
-    // The records of a reference: summaries come first, each followed by what it sums up.
+    // One record of a reference to a field. A chain of them begins with summaries, each followed by the field
+    // that it summarizes.
     struct StoredReference {
         Record body;
         WORD savedOffset = 0;
         WORD savedIndex = 0;
     };
     using ReferenceChain = std::vector<StoredReference>;
-    // A field, a text, or neither.
+    // What a reference refers to: a field, a text, or nothing.
     struct Referent {
         FieldReference field{FieldClaim::hold};
         std::optional<CString> text;
@@ -76,9 +77,9 @@ private:
     ReferenceChain readReferenceChain(std::optional<StoredReference> first = {});
     Referent resolve(std::span<const StoredReference> chain);
     Referent readFieldReference() { return resolve(readReferenceChain()); }
-    // Those that can't be read are left out.
+    // Leaves out references that can't be read.
     void readReferenceList(DWORD count, std::vector<ReferenceChain>& chains);
-    // Resolves the references only so that the saved data learns where its fields stand.
+    // Resolves the references only to tell the saved data where its fields are.
     void resolveAndDrop(const std::vector<ReferenceChain>& chains);
     RDFieldDefinition* resolveDatabaseField(const StoredReference& reference);
     RDFieldDefinition* resolveSummary(std::span<const StoredReference> chain);
@@ -90,11 +91,12 @@ private:
     void readSortFields();
     void orderGroupSortFields();
     void readGroupOptions(RDGroupAreaPair& group);
-    // 0 for one that values of the field don't have.
+    // Returns 0 if values of the field don't have this condition.
     static LONG groupConditionFor(const RDFieldDefinition& field, WORD stored);
 
     // --- Sections (legacy_sections.cpp).
-    // The section that summaries and drawings mean by the number of an area; none for an unknown one.
+    // Returns the section that summaries and drawings refer to by the number of an area, or null if the
+    // number is unknown.
     RDSection* mapSectionIndex(WORD number) const;
     bool hasReportHeaderRecord() const noexcept { return header_.format.major >= 4 && header_.sections >= 5; }
     RDSection& addSibling(const RDSection& section, std::size_t index);
@@ -102,7 +104,7 @@ private:
     void readGroupSections(RDGroupAreaPair& group);
     void readArea(const SectionRecord& record, RDSection& first);
     void readSectionBody(const SectionRecord& record, RDSection& section, bool maySplit);
-    // True when the lines went into more than one section.
+    // Returns true if the lines needed more than one section.
     bool readLines(WORD count, RDSection& first, bool maySplit);
     void readSectionLineByLine(const SectionRecord& record, RDSection& first);
     void fitObjectsToSections();
@@ -116,7 +118,7 @@ private:
     };
     Line readLine(RDSection& section, LONG top);
     void readLineText(WORD runs, RDSection& section, LONG top, LineMetrics& metrics);
-    // None when it shows neither a field nor a text.
+    // Returns null if the item shows neither a field nor a text.
     RDReportObject* readItem(RDSection& section, LONG top, LineMetrics& metrics, bool isCell);
     LogicalFont& readFont();
     COLORREF readColour();
@@ -133,7 +135,7 @@ private:
     void readLineObject();
     void readBoxObject();
 
-    // --- Pictures and objects of other programs (legacy_graphics.cpp), and charts (legacy_charts.cpp).
+    // --- Pictures and objects of other programs (legacy_graphics.cpp), charts (legacy_charts.cpp).
     void readGraphics(WORD count, RDSection& section);
     void readGraphic(RDSection& section);
     GlobalBlockPtr readPieces(const Record& announcement, RecordTag tag);
@@ -145,7 +147,7 @@ private:
     void finishCharts();
 
     // --- The cross-tab (legacy_cross_tab.cpp).
-    // By level, from the grand total on; none for a group that the file gives no field.
+    // The groups by level, from the grand total on. Null for a group that has no field in the file.
     using CrossTabEntries = PerAxis<std::vector<RDGridGroup*>>;
     void readCrossTab();
     void readCrossTabFields(PerAxis<WORD> counts);
@@ -160,15 +162,16 @@ private:
     Header header_;
 
     std::unique_ptr<SavedRecordFile> savedData_;
-    // Of the formulas that have one value for all records.
+    // The widths of formulas that have the same value for all records.
     SavedRecordFile::FieldWidths formulaWidths_;
 
-    // For the first section of each record: the tops of its lines, and the bottom of the last one.
+    // For the first section of each band: the tops of its lines, and the bottom of the last line.
     std::unordered_map<const RDSection*, std::vector<LONG>> lineTables_;
     bool hasFirstReportFooter_ = false;
     WORD secondReportFooter_ = 0;
 
-    // In no area: it holds the cross-tab, and the items of its cells, until the report has all its sections.
+    // A section outside all areas. It contains the cross-tab and the items of its cells until the report has
+    // all its sections.
     std::unique_ptr<RDSection> crossTabSection_;
     RDCrossTabObject* crossTab_ = nullptr;
     struct Chart {

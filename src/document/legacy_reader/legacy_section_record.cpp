@@ -26,7 +26,7 @@ SectionRecord::SectionRecord(const Record& record)
       resetPageNumberAfter(record.wordOr(14, 0) != 0),
       printAtBottomOfPage(record.wordOr(16, kind == BandKind::pageFooter) != 0),
       graphics(record.wordOr(18, 0)) {
-    // In the earliest records, the flag of `keepTogether` meant something else.
+    // Ignores the flag of `keepTogether`, which had another meaning in the earliest records.
     if (record.size() == 14) keepTogether = kind == BandKind::pageHeader || kind == BandKind::pageFooter;
 }
 
@@ -38,7 +38,7 @@ SectionRecord SectionRecord::read(RecordSource& records) {
 
 void SectionRecord::giveKeepTogether(RDSection& section) const {
     section.ownOptions().keepTogether = keepTogether;
-    // Every line keeps its guideline, also an empty one.
+    // Keeps unused guidelines, because even an empty line has one.
     section.ownOptions().guidelineSetting = false;
 }
 

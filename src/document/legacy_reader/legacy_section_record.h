@@ -1,4 +1,4 @@
-// What a report of version 4 or earlier says of one of its bands.
+// The record of a band in a report of version 4 or earlier.
 #pragma once
 
 #include "document/legacy_reader/legacy_chunks.h"
@@ -21,13 +21,13 @@ enum class BandKind : WORD {
 };
 
 struct SectionRecord {
-    // The record of a cross-tab has the options in the same places.
+    // Also reads the record of a cross-tab, which has the options at the same offsets.
     explicit SectionRecord(const Record& record);
     static SectionRecord read(RecordSource& records);
 
     void giveOptionsToSection(RDSection& section) const;
     void giveOptionsToArea(RDSection& section) const;
-    // Also for the sections that are added to hold some of the lines.
+    // Called for added sections as well, which contain some of the band's lines.
     void giveKeepTogether(RDSection& section) const;
 
     WORD lines;
@@ -36,7 +36,7 @@ struct SectionRecord {
     bool newPageBefore;
     bool newPageAfter;
     bool keepTogether;
-    // Each line by itself, so each needs a section of its own.
+    // Whether each blank line is suppressed separately, so that each line needs its own section.
     bool suppressesBlankLines;
     bool resetPageNumberAfter;
     bool printAtBottomOfPage;

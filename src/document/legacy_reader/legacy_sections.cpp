@@ -1,5 +1,5 @@
-// The bands of reports of version 4 and earlier become sections. A band's lines go into several where one
-// must be able to grow or to be left out.
+// Converts the bands of reports of version 4 and earlier to sections. A band is divided into several sections
+// if some of its lines can grow or be suppressed.
 #include "document/legacy_reader/legacy_report_reader.h"
 #include "document/legacy_reader/legacy_section_record.h"
 #include "model/objects/drawing_object.h"
@@ -8,7 +8,7 @@ namespace varnock::legacy {
 
 namespace {
 
-// Far more than any report has; each new one costs a walk over all.
+// Far more sections than any report has. Limits damaged files, because adding a section visits all others.
 constexpr std::size_t mostReportSections = 4096;
 
 RDSection& firstSectionOf(RDAreaPair& pair, bool isHeader) {
@@ -40,7 +40,8 @@ void fitDrawing(RDDrawingObject& drawing, const RDSection& section) {
 
 }  // namespace
 
-// The areas are counted from the top of the page down, and the second report footer comes last.
+// Finds the section for an area number. The areas are numbered from the top of the page down, with the second
+// report footer at the end.
 RDSection* LegacyReportReader::mapSectionIndex(WORD number) const {
     const bool hasHeader = hasReportHeaderRecord();
     const LONG place = hasHeader ? number : number + 1;
@@ -124,8 +125,8 @@ void LegacyReportReader::readArea(const SectionRecord& record, RDSection& first)
 
 void LegacyReportReader::readSectionBody(const SectionRecord& record, RDSection& section, bool maySplit) {
     RDSection* ofGraphics = &section;
-    // Graphics may reach over all lines. Where these fill several sections, the graphics get one of their own
-    // that lies under them.
+    // Puts the graphics, which may extend over all lines, into an underlying section of their own if the
+    // lines fill several sections.
     if (readLines(record.lines, section, maySplit) && record.graphics > 0) {
         ofGraphics = &addSibling(section, section.code().sectionIndex);
         record.giveKeepTogether(*ofGraphics);
@@ -190,7 +191,7 @@ void LegacyReportReader::readSectionLineByLine(const SectionRecord& record, RDSe
     first.setHeight(bottom);
 }
 
-// --- When all are there
+// --- After all sections are read
 
 void LegacyReportReader::fitObjectsToSections() {
     for (const RDSection* section : report().sections()) {
@@ -205,7 +206,7 @@ void LegacyReportReader::fitObjectsToSections() {
     }
 }
 
-// Earlier files have no report header, and a report footer only for their grand totals.
+// Hides the report header, which earlier files don't have, and the report footer if it has no grand totals.
 void LegacyReportReader::fixOlderSectionOptions() {
     if (hasReportHeaderRecord()) return;
     RDAreaPair& pair = *report().getReportAreaPair();
@@ -213,7 +214,7 @@ void LegacyReportReader::fixOlderSectionOptions() {
     if (firstSectionOf(pair, false).objects().empty()) hideSections(pair.footerArea());
 }
 
-// The areas of the page are always there; only their sections can be hidden.
+// Hides the sections of a hidden page area instead of the area, because page areas can't be hidden.
 void LegacyReportReader::fixPageAreaSuppression() {
     for (const bool isHeader : {true, false}) {
         RDArea& area = report().getPageAreaPair()->area(isHeader);

@@ -1,4 +1,4 @@
-// What goes on around the writing of a report's file.
+// The steps before and after the writing of a report's file.
 #include "document/report_document/running_document.h"
 #include "fields/definitions/special_variable_field.h"
 #include "fields/manager/field_manager.h"
@@ -23,7 +23,8 @@ MessageBoxButton askToReplaceOlderVersion(const CString& path, DWORD buttons) {
                       messageText(messages::generalCaption), buttons | messageBoxStyle::exclamation);
 }
 
-// A storage's result has no text of its own; the file error that it stands for has.
+// Returns the cause of a failed save. Converts a storage error, which has no text, to the corresponding file
+// error.
 CZErrorInfoPtr causeOfFailedSave() {
     const CZErrorInfoPtr cause = getCurrentError();
     const auto* storage = dynamic_cast<const CZOleErrorInfo*>(cause.get());
@@ -40,7 +41,8 @@ ErrorNumber RunningDocument::saveToFile(TextView path, bool withData, DWORD flag
     const ErrorNumber error = saveDocumentCopy(path, flags);
     if (switchesOn) setSaveDataWithReport(false);
     if (error != errors::sharingViolation) return error;
-    // `sharingViolation` stands for any failure; its cause tells the user what to do.
+    // Adds the cause, which tells the user what to do, because `sharingViolation` is returned for any
+    // failure.
     return setErrorWithCause(error, causeOfFailedSave());
 }
 
@@ -55,7 +57,7 @@ bool RunningDocument::saveDocument(TextView path, DWORD flags) {
     leavesOutData_ = false;
     if (error) return false;
     if (isKept && !path.empty()) rebindAfterSaveAs(path);
-    // The file is whole, whatever this finds.
+    // Reports an error without returning it, because the file is already complete.
     if (ErrorNumber unsound = checkDataSourcesAfterSave()) reportError(unsound);
     return true;
 }
@@ -87,7 +89,7 @@ ErrorNumber RunningDocument::checkDataSourcesAfterSave() {
     return errors::none;
 }
 
-// --- What a user asks for
+// --- Saving by a user
 
 bool RunningDocument::hasChangesOfOlderVersion() const {
     const ReportVersion current;

@@ -23,7 +23,7 @@ RDFieldDefinition* findMatchingColumn(const RDDatabaseFieldDefinition& field, RD
         return column->columnName() != wanted->columnName() || column->valueType() != wanted->valueType();
     });
     if (columns.empty()) return nullptr;
-    // Several tables may have a column of that name.
+    // Prefers the table with the same name, because several tables may have such a column.
     const auto inSameTable = std::ranges::find(columns, wanted->tableName(),
                                                [](const auto& column) { return column->tableName(); });
     RDFieldDefinition* found = nullptr;
@@ -41,13 +41,13 @@ ErrorNumber findOrCopyParameter(const RDPromptingVarFieldDefinition& old, RDFiel
         {old.options(), old.storedName(), old.valueType(), old.defaultValues()}, parameter);
 }
 
-// The subreport has a condition for the link, or uses its parameter otherwise. The link itself counts as one
-// use.
+// Whether the subreport has a condition for the link, or uses its parameter elsewhere. The link itself counts
+// as one use.
 bool isInUse(const RDPromptingVarLinkItem& link) {
     return link.subreportField() || link.parameterField()->useCount() > 1;
 }
 
-// A selection formula that conditions are added to.
+// A selection formula to which conditions can be added.
 class GrowingSelection {
 public:
     GrowingSelection(RDReportDefinition& report, SpecialFormula which)
@@ -55,8 +55,9 @@ public:
 
     void add(const CString& condition) {
         if (text_.empty() && formula_) {
-            // A comment says nothing. What doesn't compile still has to hold once it is mended, and must not
-            // take in the new condition, as "{T.Id} > 5 or" would.
+            // Ignores a text that is only a comment. Keeps a text that doesn't compile, because it must apply
+            // once it is corrected, and puts it into parentheses: a text such as "{T.Id} > 5 or" must not
+            // absorb the new condition.
             hasCondition_ = formula_->compile() || formula_->code();
             text_ = formula_->text();
             if (hasCondition_ && !splitConjunction(environment_, text_)) text_ = inParentheses(text_);
@@ -109,7 +110,8 @@ ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RD
             return setError(errors::notSupported, error);
         RDFieldDefinition* compared =
             old->subreportField() ? findMatchingField(*old->subreportField(), subreport) : nullptr;
-        // Without what the link has chosen by, the subreport would show the records of all.
+        // Fails if the link has lost its condition, because the subreport would then show the same rows for
+        // each record of the main report.
         if (!compared && parameter->useCount() == 0 && isInUse(*old)) {
             const RDFieldDefinition* const lost =
                 old->subreportField() ? old->subreportField() : old->parameterField();
@@ -157,11 +159,12 @@ void keepLinkSelection(RDReportDefinition& subreport, SpecialFormula which) {
         const RDFieldDefinition* const field = link->subreportField();
         const RDPromptingVarFieldDefinition* const parameter = link->parameterField();
         if (!field || !parameter || selectionByLinkTo(*field) != which) continue;
-        // A comment says nothing. What doesn't compile may do so later.
+        // Skips the link if the selection already uses its parameter, other than in a comment. If the
+        // selection doesn't compile, searches its text instead, because it may be corrected later.
         if (isSound ? std::ranges::count(used, parameter) > 0
                     : text.findNoCase(parameter->getFormulaForm()) >= 0)
             continue;
-        // What is wrong with the text is told with the text.
+        // Ignores errors, which are reported for the whole text.
         addLinkSelection(subreport, *field, *parameter).ignore();
     }
 }

@@ -1,5 +1,5 @@
-// The conditions that a subreport's links put into its selection, and how links are carried over to another
-// report that takes its place.
+// The conditions that a subreport's links add to its selection, and the transfer of links to a report that
+// replaces the subreport.
 #pragma once
 
 #include <memory>
@@ -14,27 +14,30 @@ class RDReportDefinition;
 class RDSubreportPromptingVarLinkObject;
 enum class SpecialFormula : WORD;
 
-// Which selection has the condition of a link that compares the field.
+// Returns which selection has the condition of a link that compares `field`.
 SpecialFormula selectionByLinkTo(const RDFieldDefinition& field);
 
-// The other report's field of that kind, name and type; none when it has none.
+// Returns the other report's field of the same kind, name and type, or null if there is none.
 RDFieldDefinition* findMatchingField(const RDFieldDefinition& field, RDReportDefinition& other);
 
-// Makes links from the same main fields into the new report, which gets the parameters that it lacks and the
-// links' conditions. The old links stay as they are. `matchedField`: one of the new ones compares a field.
+// Creates links from the same main fields to the new report. Adds missing parameters and the links'
+// conditions to that report. The old links don't change. Sets `matchedField` if any new link compares a
+// field.
 ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RDReportDefinition& subreport,
                                     std::unique_ptr<RDSubreportPromptingVarLinkObject>& links,
                                     bool& matchedField);
 
-// Adds "(field = parameter)" for each link that compares a field to the record or the group selection.
+// Adds "(field = parameter)" to the record or group selection for each link that compares a field.
 ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingVarLinkObject& links);
-// Adds "field=parameter" for one link. The text stays when it doesn't compile.
+// Adds "field=parameter" for one link. Keeps the new text even if it doesn't compile.
 ErrorNumber addLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                              const RDFieldDefinition& parameter);
-// A subreport's new selection keeps what its links have added to the former one, unless it says itself what
-// their parameters choose. Otherwise each record of the main report would have the rows of all.
+// Adds the conditions of the subreport's links to its new selection, except for links whose parameters the
+// selection uses itself. Without these conditions, each record of the main report would get the subreport's
+// rows of all records.
 void keepLinkSelection(RDReportDefinition& subreport, SpecialFormula which);
-// Removes what `buildLinkSelection` or `addLinkSelection` has added, where "and" joins it to the rest.
+// Removes the condition that `buildLinkSelection` or `addLinkSelection` has added, if "and" joins it to the
+// rest.
 void removeLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                          const RDFieldDefinition& parameter);
 

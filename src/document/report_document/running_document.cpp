@@ -15,7 +15,7 @@ namespace {
 
 constexpr ErrorNumber reportOfChunkedFormat{29825};
 
-// While a whole report ends, its data sources leave their streams in the file.
+// A scope in which a whole report is closed, so that its data sources leave their streams in the file.
 class ClosingReport {
 public:
     explicit ClosingReport(RDReportDocument& document)
@@ -78,7 +78,8 @@ bool RunningDocument::hasIncompleteDataSource() const {
 
 ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
     if (ErrorNumber error = PagedDocument::openDocument(path, mode, useTemporaryCopy)) {
-        // Only a plain file that may be written is read as a storage first.
+        // Accepts `oleFailed` for a plain file, because a file that may be written is first read as a
+        // storage.
         const bool isPlainFile =
             error == errors::oleFailed && !path.empty() && StgIsStorageFile(path) == S_FALSE;
         if (error != reportOfChunkedFormat && !isPlainFile) return error;
@@ -90,8 +91,8 @@ ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool u
     return errors::none;
 }
 
-// The old file stays as it is until a save replaces it: the document works in a temporary storage. Without a
-// path, the report is read from a copy of the document's own storage.
+// Loads a report of version 4 or earlier into a temporary storage, so that the old file doesn't change until
+// a save replaces it. Without a path, reads a copy of the document's own storage.
 ErrorNumber RunningDocument::loadLegacyReport(TextView path, bool discardSavedData) {
     const TimingScope timing(timingStatistics(), TimingCategory::load);
     const LoadPlace place;
@@ -136,7 +137,7 @@ void RunningDocument::reportEnding() {
 }
 
 void RunningDocument::reportLoadSaveFailure(TextView, const CException& exception, bool, LONG) {
-    // Notes the cause of the error that callers get: some failures are told only here.
+    // Records the cause of the error that callers get, because some failures are reported only here.
     errorCodeFromException(exception).ignore();
 }
 

@@ -1,5 +1,5 @@
 // The document that opens, runs and saves reports, with their subreports, parameters, data and pages. The
-// class that hosts see derives from it and adds nothing but its interfaces and events.
+// class that hosts see derives from it and only adds interfaces and events.
 #pragma once
 
 #include <memory>
@@ -11,8 +11,8 @@ namespace varnock {
 class ExportRequest;
 class RDSubreportObject;
 
-// Counted, as all documents are. A derived class overrides `createSubdocumentObject` to make its own kind,
-// and calls `deleteContents` in its destructor.
+// Reference-counted, like all documents. A derived class overrides `createSubdocumentObject` to create its
+// own kind, and calls `deleteContents` in its destructor.
 class RunningDocument : public PagedDocument {
     VARNOCK_RUNTIME_CLASS(RunningDocument)
 
@@ -20,59 +20,65 @@ class RunningDocument : public PagedDocument {
     RunningDocument(RunningDocument& parent, DWORD number);
     ~RunningDocument() override;
 
-    // All documents of a report are of this kind when one is.
+    // The cast is safe, because all documents of a report are of the same kind.
     RunningDocument& rootDocument() const noexcept { return static_cast<RunningDocument&>(rootReport()); }
     CZDoc* createSubdocumentObject(DWORD number) override;
 
-    // --- Jobs. The request is made when it is first asked for, and ends before the report does.
+    // --- Jobs.
+    // Returns the request, which is created on first use and deleted before the report.
     ExportRequest& exportRequest();
-    // Those of the subreports too.
+    // Deletes the requests of this document and its subreports.
     void deleteExportRequests();
 
-    // --- Opening is `openDocument`; subreports whose source files have changed are then imported again.
+    // --- Opening and closing.
+    // Opens the report, and imports subreports again if their source files have changed.
     ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) override;
     void closeDocument() override;
     void deleteContents() override;
 
-    // --- Saving, for hosts: the main report only, with flags of 0 or 4096. Under another path the file is a
-    // copy. `withData` holds for this one save. Whatever fails, what stood under the path is still there.
+    // --- Saving.
     ErrorNumber prepareSavedData() override;
+    // Saves the main report for a host; subreports can't be saved. `flags` are 0 or 4096. Another path
+    // creates a copy. `withData` applies only to this save. After an error, an existing file is unchanged.
     ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0) override;
-    // Data that isn't complete is read to its end first, or left out.
+    // Reads incomplete data to its end before saving it, or leaves it out.
     bool saveDocument(TextView path, DWORD flags) override;
-    // These two ask before a file of an earlier version is replaced.
+    // Ask the user before a file of an earlier version is replaced.
     bool onFileSave() override;
     bool saveModifiedPrompt() override;
-    // Failures reach callers as errors; nobody is shown a message.
+    // Passes failures to callers as errors, without showing a message.
     void reportLoadSaveFailure(TextView path, const CException& exception, bool saving,
                                LONG defaultPrompt) override;
-    // Whether the file gets a picture of the first page.
+    // Sets whether the file gets a picture of the first page.
     void setSavePreviewPicture(bool on);
     bool getSavePreviewPicture() const noexcept { return optionWord() != 0; }
-    // In this document or a subreport.
+    // Whether reading isn't complete in this document or a subreport.
     bool hasIncompleteDataSource() const;
 
     // --- Subreports that come from other files.
     struct Reimport {
         bool imported = false;
-        // A link that compares a field of the subreport was carried over.
+        // Whether a link that compares a field of the subreport was transferred.
         bool changedLinks = false;
     };
     bool needsReimport(bool force) const { return importSource.needsReimport(force); }
-    // On the main document. The object gets a new document; after a failure it keeps the old one.
+    // Imports the file of a subreport again. The object gets a new document; after an error, it keeps the old
+    // one. Only for the main document.
     ErrorNumber reimportSubreport(RDSubreportObject& object, bool force, Reimport& outcome);
-    // On the main document: a new subdocument with the report of that file, for a subreport object to come.
+    // Imports a report file as a new subdocument, for which the caller then creates a subreport object. Only
+    // for the main document.
     ErrorNumber importSubreport(TextView path, RunningDocument*& subreport);
 
 protected:
     void reportEnding() override;
-    // A subreport object has got another document: what hosts hold of the old one is stale.
+    // Called when a subreport object has got another document, because objects that hosts have of the old one
+    // are then invalid.
     virtual void subreportReplaced(RDSubreportObject&) {}
-    // False when the save is called off.
+    // Returns false if the save is cancelled.
     bool checkSavedDataBeforeSave();
 
 private:
-    // Reports of version 4 and earlier. Without a path they are in the storage.
+    // Loads a report of version 4 or earlier. Without a path, reads it from the document's storage.
     ErrorNumber loadLegacyReport(TextView path, bool discardSavedData);
     ErrorNumber completeData(bool isIncomplete, bool& isWhole);
     ErrorNumber refreshPooledParameters(bool& allDone, bool& processed, bool really);
@@ -80,9 +86,9 @@ private:
     void broadcastSaveState(bool complete);
     void rebindAfterSaveAs(TextView path);
     ErrorNumber checkDataSourcesAfterSave();
-    // Data of older files that can't be read calls the save off.
+    // Fails, which cancels the save, if data of older files can't be read.
     ErrorNumber keepOlderData();
-    // This one, then its subreports.
+    // Returns this document, then its subreports.
     std::vector<DataDocument*> allDocuments();
     bool hasChangesOfOlderVersion() const;
 

@@ -1,5 +1,6 @@
-// A file gets the data of a report when all of it is there and up to date. Where it can't be brought up to
-// date, as without the database, the file gets the records that were read before.
+// Completes the data before a save. A file gets a report's data only if all of it is complete and up to date.
+// If the data can't be updated, for instance without the database, the file gets the records that were read
+// before.
 #include "document/report_document/running_document.h"
 #include "format/jobs/job_context.h"
 #include "foundation/errors/error_chain.h"
@@ -61,7 +62,8 @@ void RunningDocument::broadcastSaveState(bool complete) {
 }
 
 ErrorNumber RunningDocument::prepareDataSourcesForSave() {
-    // A check may add fields that the data of its document names. One that fails says nothing of the others.
+    // Prevents changes by hosts, because a check may add fields to the report. Checks the other documents
+    // even if one check fails.
     const Operation operation(*this);
     CZErrorInfoPtr first;
     for (DataDocument* document : allDocuments()) {
@@ -72,7 +74,7 @@ ErrorNumber RunningDocument::prepareDataSourcesForSave() {
 }
 
 ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& processed, bool really) {
-    // Held, since running a report may add to the pool, and end what isn't in use.
+    // Holds references to the runs, because running a report may add runs to the pool and delete unused ones.
     std::vector<ParametersUse> runs;
     for (const auto& handle : getSharedObjectPool().handles()) runs.emplace_back(handle.get());
     allDone = processed = !runs.empty();
@@ -88,7 +90,8 @@ ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& proces
                 return failure;
             processed = processed && runProcessed;
             if (!allDone) break;
-            // The run may still hold the source of former values, and nobody the new one.
+            // Makes the run hold its new data source, which nobody else may hold. Until now, the run may have
+            // held the source of its former values.
             DSDataSourceBase* source = nullptr;
             if (ErrorNumber failure = run ? run->findDataSource(source) : errors::none) return failure;
         }
@@ -113,7 +116,7 @@ ErrorNumber RunningDocument::prepareSavedData() {
 
 ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     isWhole = false;
-    // A check that fails can't call the save off.
+    // Returns no error, because a failed check must not cancel the save.
     if (prepareDataSourcesForSave() || dataSourceManager().dataSourceCount() == 0 ||
         getSharedObjectPool().empty())
         return errors::none;
@@ -121,8 +124,8 @@ ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     bool processed = false;
     if (refreshPooledParameters(allDone, processed, false)) return errors::none;
 
-    // Where all data was prepared before, nobody is asked. Nor is anybody for a report that is as it was
-    // opened: only its present may be another, which each run has anew.
+    // Doesn't ask the user if all data was prepared before, or if the report is unchanged since it was
+    // opened: then only the current date and time may differ, which each run updates anyway.
     const MessageBoxButton answer = dataSourceManager().allChanged(true) ? MessageBoxButton::yes
                                     : !isIncomplete && !anyModified()
                                         ? MessageBoxButton::no

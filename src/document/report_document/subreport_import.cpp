@@ -1,4 +1,4 @@
-// Subreports that are read from report files of their own, and read again when those have changed.
+// Imports subreports from other report files, and imports them again if these files have changed.
 #include "cubes/facts/cube_logon.h"
 #include "database/definition/database_definition.h"
 #include "document/report_document/link_selection.h"
@@ -16,7 +16,7 @@ namespace varnock {
 
 namespace {
 
-// Takes a subdocument out of the report again, unless it is kept.
+// Deletes a new subdocument at the end of the scope, unless `keep` is called.
 class TentativeSubreport {
 public:
     explicit TentativeSubreport(CZDoc& main) : main_(main) {}
@@ -34,11 +34,12 @@ private:
     CZDoc& main_;
 };
 
-// The relative paths to its data start at the main report's folder once it is a part of that.
+// Completes the relative paths to the subreport's data, which would otherwise start at the main report's
+// folder.
 ErrorNumber completePaths(const RunningDocument& subreport) {
     const CString& main = subreport.rootReport().path();
     const TextView folder = folderOfPath(subreport.path());
-    // Between files of one folder they stay relative, so that the folder can be moved.
+    // Keeps the paths relative if both files are in the same folder, so that the folder can be moved.
     if (!main.empty() && compareFileNames(folder, folderOfPath(main))) return errors::none;
     const RDReportDefinition& report = *subreport.reportDefinition();
     for (const QEObjectRef& connection : DBDatabaseDefinition::of(report)->collectConnections())
@@ -49,7 +50,8 @@ ErrorNumber completePaths(const RunningDocument& subreport) {
     return errors::none;
 }
 
-// None where the parameter has other limits by now, room for one value, or takes no ranges any more.
+// Copies the values if the parameter still accepts them. Copies none if its limits have changed, if there are
+// several but it only accepts one, or if it no longer accepts ranges.
 void copyFittingValues(const DSPromptingVarValue& former, DSPromptingVarValue& present) {
     const std::size_t count = former.holdsRanges() ? former.getRangeCount() : former.getValueCount();
     const ParameterOptions& before = former.getParameterField()->options();
@@ -69,7 +71,7 @@ void copyFittingValues(const DSPromptingVarValue& former, DSPromptingVarValue& p
     }
 }
 
-// What was given for the old subreport's parameters is given for those of the new one.
+// Copies the values that were given for the old subreport's parameters to those of the new one.
 void keepGivenValues(DSReportParameters& run, const RunningDocument& old, RunningDocument& fresh) {
     const DSDataSourceParameters* const given = run.findParameterSet(&old);
     if (!given) return;
@@ -89,8 +91,8 @@ ErrorNumber RunningDocument::loadImportedSubreport(TextView path, RunningDocumen
     if (isSubreport() || !reportDefinition()) return setError(errors::notSupported);
     subreport = static_cast<RunningDocument*>(createSubdocument());
     if (!subreport) return setErrorWithCause(errors::memoryFull, getCurrentError());
-    // Loading gives the whole report the options of the file. That file is only read, and its data is of no
-    // use with other parameters.
+    // Restores these options afterwards, because loading sets them for the whole report. Leaves out the
+    // file's data, which is useless with other parameters.
     const bool savesData = getSaveDataWithReport();
     const bool savesSummaries = getSaveSummariesWithReport();
     const ErrorNumber error = subreport->openDocument(path, AccessMode::withoutSavedData, false);
@@ -114,7 +116,7 @@ ErrorNumber RunningDocument::importSubreport(TextView path, RunningDocument*& su
     subreport = nullptr;
     TentativeSubreport imported(*this);
     if (ErrorNumber error = loadImportedSubreport(path, imported.document)) return error;
-    // The host's current folder may be another one when the file is imported again.
+    // Stores the whole path, because the host's current folder may differ when the file is imported again.
     RDImportSource source(wholePath(path));
     source.setFromFile(path);
     source.setDateFromDocument(*imported.document);
@@ -131,7 +133,7 @@ void RunningDocument::reimportSubreports() {
         if (!subreport || !subreport->needsReimport(false)) continue;
         const bool wasModified = isModified();
         Reimport outcome;
-        // The report opens all the same, with the subreport that it has.
+        // Only reports the error, so that the report opens with the subreport that it has.
         if (ErrorNumber error = reimportSubreport(*object, false, outcome)) reportError(error);
         if (!outcome.imported && !wasModified) setModified(false, false);
     }
@@ -159,7 +161,7 @@ ErrorNumber RunningDocument::reimportSubreport(RDSubreportObject& object, bool f
             return error;
     }
 
-    // Nothing can fail any more.
+    // From here on, nothing can fail.
     discardViewFormatInfos();
     forgetRunsOf(*old);
     for (const auto& run : getSharedObjectPool().handles()) keepGivenValues(run->parameters(), *old, fresh);
