@@ -1,4 +1,4 @@
-// The errors of exports, print-outs and renders.
+// The errors of exports, printing and rendering.
 #pragma once
 
 #include "foundation/errors/error_number.h"

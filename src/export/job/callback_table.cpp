@@ -1,4 +1,4 @@
-// From the plain functions that a module calls to the operations behind them.
+// Creates the table of plain functions by which a module calls the services of an export.
 #include "export/job/export_sink.h"
 
 namespace varnock {
@@ -8,7 +8,8 @@ namespace {
 template <auto Operation>
 struct Trampoline;
 
-// No exception reaches the module: it gets a status, and the job keeps the cause.
+// Calls an operation for the module. Catches all exceptions: the module gets a status, and the job stores the
+// cause.
 template <class Owner, class... Arguments, ExportStatus (Owner::*Operation)(Arguments...)>
 struct Trampoline<Operation> {
     static ExportStatus call(void* context, Arguments... arguments) {
@@ -35,7 +36,8 @@ struct Trampoline<Operation> {
     }
 
 private:
-    // Services answer through pointers to what isn't constant; all other arguments are input.
+    // Clears an output parameter before the call. These are the pointers to non-const values; all other
+    // parameters are input.
     template <class Argument>
     static void clearAnswer(Argument argument) {
         using Target = std::remove_pointer_t<Argument>;

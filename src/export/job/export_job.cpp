@@ -117,7 +117,7 @@ ErrorNumber ExportJob::deliver() {
 ErrorNumber ExportJob::writeReportFile() {
     constexpr DWORD asExport = 0x1000;
     if (files_.empty()) return setError(errors::notSupported);
-    // An exported report file carries its data, for readers who can't reach the database.
+    // Prepares the data, which an exported report file contains for readers who can't reach the database.
     if (ErrorNumber error = document().prepareSavedData()) return error;
     bool& verifies = document().reportDefinition()->databaseSettings.verifyOnEveryPrint;
     const auto save = [&](TextView path) {
@@ -128,7 +128,7 @@ ErrorNumber ExportJob::writeReportFile() {
     };
     ExportOutputFile& output = *files_.front();
     if (output.isModuleOwned()) return save(output.path());
-    // Reports are saved under names of their own.
+    // Saves to a temporary file first, because reports can only be saved under a path.
     CZTempFile copy;
     if (ErrorNumber error = copy.createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone))
         return error;
@@ -155,7 +155,7 @@ ExportStatus ExportJob::answer(ErrorNumber error) {
 ExportStatus ExportJob::writeOutputFile(WORD file, DWORD count, DWORD* written, const void* bytes) {
     if (written) *written = 0;
     if (file >= files_.size() || files_[file]->isModuleOwned()) return exportInvalid;
-    // A module may have most of its work after the last record.
+    // Checks for a cancel here as well, because a module may do most of its work after the last record.
     if (isJobCancelled()) return exportCancelled;
     const ExportStatus status = answer(files_[file]->write(bytes, count));
     if (written && status == exportDone) *written = count;
@@ -173,12 +173,12 @@ ExportStatus ExportJob::seekOutputFile(WORD file, WORD origin, std::int64_t offs
 
 ErrorNumber ExportJob::errorOfFormatModule(ExportStatus status, void* context) {
     if (status == exportDone) {
-        serviceFailure_.reset();  // the module has coped with it
+        serviceFailure_.reset();  // the module has handled it
         return errors::none;
     }
     if (status == exportCancelled) return setError(errors::exportFailed, setError(errors::userCancelled));
     CString text = session_.format().errorText(context);
-    // The module tells nothing of a service that has failed, such as a disk that is full.
+    // Uses the error of the failed service, such as a full disk, if the module has no text.
     if (text.empty() && serviceFailure_) {
         text = serviceFailure_->detail();
         if (text.empty()) text = describeError(*serviceFailure_);

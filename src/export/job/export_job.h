@@ -1,4 +1,4 @@
-// One run of one view of a report through a format module and a destination module.
+// An export of one view of a report through a format module and a destination module.
 #pragma once
 
 #include <chrono>
@@ -12,10 +12,10 @@ namespace varnock {
 
 class ExportSink;
 
-// What the format module is fed with.
+// The kind of data that the format module gets.
 enum class ExportMode { definition, records, pages, pagesInBlocks, reportFile };
 
-// A job that ends before it is done leaves no file, and tells its modules of a failure.
+// If a job is deleted before it is done, it leaves no file, and its modules are told of a failure.
 class ExportJob final : public ExportPageJobContext {
 public:
     ExportJob(DSDataSourceBase& source, const DSReportParameters* parameters, const BoundModules& modules);
@@ -23,23 +23,24 @@ public:
 
     // Starts the modules and opens the files.
     ErrorNumber start(ExportHandle parentWindow);
-    // Until all is delivered, or until `pause` is set: a later call then goes on. A cancel is userCancelled.
+    // Exports until everything is delivered, or pauses if `pause` is set; the next call then continues.
+    // Returns userCancelled after a cancel.
     ErrorNumber process(bool& done, const bool* pause = nullptr);
     ErrorNumber runToEnd();
 
-    // Hears how far the export has come, beside the data source's own sink; may be none.
+    // Is notified of the export's progress, in addition to the data source's own sink. May be null.
     CountedPtr<DSStatusSink> progress;
     DWORD recordsExported() const noexcept { return recordsExported_; }
 
-    // --- For sinks.
+    // --- Called by sinks.
     ExportMode mode() const noexcept { return mode_; }
     ExportSession& session() noexcept { return session_; }
     void noteProgress(DWORD records, DWORD total);
     ExportStatus writeOutputFile(WORD file, DWORD count, DWORD* written, const void* bytes);
     ExportStatus seekOutputFile(WORD file, WORD origin, std::int64_t offset, std::uint64_t* position);
-    // Why a service failed. The module learns only a status, and may then give up.
+    // Stores why a service failed. The module only gets a status, and may then give up.
     void noteFailure(ErrorNumber error) { serviceFailure_ = ensureCurrentError(error); }
-    // The error for what the format module has answered to a call with that context.
+    // Converts the status that the format module has returned for this context to an error.
     ErrorNumber errorOfFormatModule(ExportStatus status, void* context);
 
 private:
@@ -52,7 +53,7 @@ private:
     std::vector<std::unique_ptr<ExportOutputFile>> files_;
     std::unique_ptr<ExportSink> sink_;
     CZErrorInfoPtr serviceFailure_;
-    // A write that has failed: output with a gap isn't delivered, whatever the module answers.
+    // The error of a failed write. Output with a gap isn't delivered, whatever the module returns.
     CZErrorInfoPtr outputFailure_;
     DWORD recordsExported_ = 0;
     std::chrono::steady_clock::time_point lastProgress_ = std::chrono::steady_clock::now();

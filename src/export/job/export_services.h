@@ -1,5 +1,5 @@
-// What a format module may ask about the record at hand. protocol/export_entries.h tells what each service
-// does; the headings name their files.
+// The services that a format module can call for the current record. protocol/export_entries.h describes each
+// service; the headings name the files that define the functions below them.
 #pragma once
 
 #include <unordered_set>
@@ -23,8 +23,8 @@ class PFReportWorkLists;
 struct PFAreaWorkEntry;
 struct PFSectionWorkEntry;
 
-// The services need a cursor. An answer lasts until its service is called again; plain values allocate
-// nothing.
+// The services need a cursor. A result is valid until its service is called again. Services for plain values
+// allocate no memory.
 class ExportServices {
 public:
     ExportServices(ExportJob& job, PagedDocument& document, void* moduleContext);
@@ -32,11 +32,11 @@ public:
 
     void setCursor(RecordCursor* cursor) noexcept { cursor_ = cursor; }
     bool hasCursor() const noexcept { return cursor_ != nullptr; }
-    // The failure after which the services answer nothing more.
+    // Returns the error after which all services fail, or null.
     const CZErrorInfoPtr& fatalError() const noexcept { return fatalError_; }
 
     // --- section_services.cpp
-    // Fields of the page number then show the page that the module is writing.
+    // Asks the module which page it is writing, so that page number fields show that page.
     void takePageNumber();
     ExportStatus pushSections(const ExportLineAreaRecord* area, std::int32_t check);
     ExportStatus pushSection(const ExportSectionRecord* section, std::int32_t check);
@@ -45,7 +45,8 @@ public:
     ExportStatus getSectionRecord(const void* record, const ExportSectionOptionsRecord** options);
     ExportStatus getGroupPath(WORD level, ExportGroupPath* path);
     ExportStatus getSubreportName(const void* record, ExportText* name);
-    // The module takes it for the section at hand, and with it what it shares.
+    // Calls `run` to export the subreport. If the subreport has already run for its shared variables, `run`
+    // gets these as they were before, and they are restored afterwards.
     void runExported(const RDSubreportObject& subreport, const std::function<void()>& run);
 
     // --- value_services.cpp
@@ -83,21 +84,22 @@ public:
     ExportStatus getGridRecord(const ExportGridRecord**) { return exportDone; }
     ExportStatus getGridCells(const ExportGridRecord* grid, const ExportGridCellTable** cells);
     ExportStatus getGridCellsWithLabels(const ExportGridRecord* grid, const ExportGridCellTable** cells);
-    // None for a grid without values.
+    // Returns null for a grid without values.
     CountedPtr<const DSValueGrid> findValueGrid(RDGridObject& grid);
 
 private:
-    // A field in an object or a text, with a value of it. Without a field the value is a text.
+    // A field in an object or text, with one of its values. Without a field, the value is a text.
     class ShownValue {
     public:
         ShownValue(const RecordOrigin& origin, RecordCursor& cursor);
         void setValue(const void* given) { view_ = {type, value = given}; }
-        // Reads the value of the cursor's record; a group's name is put into `name`.
+        // Reads the value of the cursor's record. `name` is the buffer for a group's name.
         ShownValue& fetch(CString& name);
         ShownValue& fetch() { return fetch(ownName_); }
 
         EvaluationContext context() { return {.currentFieldValue = &view_}; }
-        // Hold the answer while you use it, and let go of it before the next call, which then reuses it.
+        // Hold the result while you use it, but release it before the next call, which then reuses its
+        // memory.
         CountedPtr<const RDFieldFormatInstance> evaluateFormat();
         CountedPtr<const RDFontColourInstance> evaluateFont();
         bool isSuppressed(const RDFieldFormatInstance& format) const;
@@ -114,7 +116,7 @@ private:
         CString ownName_;
     };
 
-    // What the formats of an object, or of a field in a text, say at the present record.
+    // The formats of an object, or of a field in a text, as evaluated for the current record.
     struct KeptFormats : ShownFormats {
         std::optional<StyledText> text;
     };
@@ -122,14 +124,17 @@ private:
     // --- section_services.cpp
     void findRunningObjects(const PFAreaWorkEntry& area);
     ExportStatus push(bool check);
-    // Of those pushed, up to so many. Each is done, with its subreports, before the next one begins.
+    // Enters pushed sections until `count` of them are entered. Completes each section, with its subreports,
+    // before it enters the next one.
     void enterSections(std::size_t count);
-    // All services ask here what a record is of: its section is entered by then.
+    // Returns what the record describes. All services call this, because it enters the section of the record
+    // first.
     const RecordOrigin& originOf(const void* record);
-    // Without a section, those of the area.
+    // Uses the options of the area if `section` is null.
     void fillOptions(ExportSectionOptionsRecord& record, const RDArea& area, const RDSection* section);
     bool isShown(const RDSection& section);
-    // The formats and what subreports share, in the order in which pages have the objects.
+    // Evaluates the formats of the section's objects and runs its subreports that share variables, in the
+    // same order as pages do.
     void runObjects(const PFSectionWorkEntry& section);
     void runSubreportsLeftOut(const RDSection& section);
 
@@ -141,13 +146,13 @@ private:
                              const ExportFormattedValue** text);
     ExportStatus lendFormatted(ShownValue& shown, const RDFieldFormatInstance& format,
                                const ExportFormattedValue** text);
-    // Rich text and HTML become plain.
+    // Copies the text to `plainText_`. Rich text and HTML become plain text.
     void keepPlainText(ShownValue& shown, const RDStringFieldFormatInstance& format, QVAlignment alignment);
-    // After this, the services answer nothing more.
+    // Stores the error, after which all services fail.
     ExportStatus giveUp(ErrorNumber error);
 
     // --- text_services.cpp
-    // A text that can't be read as its format says stays as it is.
+    // Converts a value to styled text. A value that isn't valid in its text format is shown as it is.
     StyledText interpretTextValue(ShownValue& shown, const RDStringFieldFormatInstance& format,
                                   QVAlignment alignment);
     const StyledText& textOf(const RDTextObject& object);
@@ -156,8 +161,8 @@ private:
     // --- format_services.cpp
     template <class Service>
     ExportStatus atRecord(DWORD recordNumber, Service service);
-    // Formulas of formats may count, so that each runs once while a section is pushed. The cells of a grid
-    // have formats for each of their values.
+    // Whether the formats of the object are evaluated only once while a section is pushed, because their
+    // formulas may count. The cells of a grid have formats for each of their values.
     bool keepsFormatsOf(const RDReportObject& object) const {
         return !pushed_.empty() && !isAtOtherRecord_ && !object.isInGrid();
     }
@@ -188,16 +193,17 @@ private:
     std::size_t enteredCount_ = 0;
     bool runsFormulas_ = false;
     SectionRun sections_;
-    std::unordered_map<const void*, KeptFormats> keptFormats_;  // by their objects, or by elements of texts
+    std::unordered_map<const void*, KeptFormats> keptFormats_;  // by object, or by element of a text
     bool isAtOtherRecord_ = false;
-    std::vector<RDSubreportObject*> sharingSubreports_;  // those of the report that share variables
-    // Of these, the ones that change what formats behind them in their section say.
+    std::vector<RDSubreportObject*> sharingSubreports_;  // the subreports that share variables
+    // Those subreports that change variables which formats of later objects in their section use.
     std::unordered_set<const RDReportObject*> subreportsAhead_;
-    // Of the pushed sections, with the variables that it found; none once the module has taken it.
+    // The subreports of the pushed sections that have run, with the variables from before the run. Null once
+    // the module has exported the subreport.
     std::unordered_map<const RDSubreportObject*, CountedPtr<FLFormulaVariableSet>> ranSubreports_;
     DWORD pageNumber_ = 1;
 
-    // The answers, with the evaluated options that their texts point into.
+    // The results of services, with the evaluated options that their texts point into.
     RecordArena answers_;
     ValueFormatter formatter_;
     RDFieldFormat appliedFormat_;
@@ -218,7 +224,7 @@ private:
     std::optional<GridCells> gridCells_;
 
     const std::shared_ptr<const PFReportWorkLists> workLists_;
-    // Those whose objects change variables that formats of others may use.
+    // Sections with objects that change variables which formats of other objects may use.
     std::unordered_map<const RDSection*, const PFSectionWorkEntry*> orderedSections_;
 };
 

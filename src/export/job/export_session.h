@@ -10,18 +10,18 @@ namespace varnock {
 struct BoundModules : ExportModulePair {
     ExportOptionBlock formatOptions;
     ExportOptionBlock destinationOptions;
-    // For a destination that asks the user for a file.
+    // The file name that a destination suggests if it asks the user for a file.
     CString suggestedFile;
 };
 
-// Without an `ExportJob` it only asks the modules for options: it opens no file.
+// Started without an `ExportJob`, a session only asks the modules for options and opens no file.
 class ExportSession {
 public:
     ExportSession(const BoundModules& modules, WORD drillDownLevel);
 
-    // A module's cancel is userCancelled.
+    // Returns userCancelled if a module cancels.
     ErrorNumber start(RDReportDefinition& report, ExportHandle parentWindow);
-    // Without this call, the modules are told of a failure when they end.
+    // Marks the export as successful. Otherwise, the modules are told of a failure when they end.
     void markSucceeded() noexcept { format_.hasSucceeded = destination_.hasSucceeded = true; }
 
     ExportRecordBuilder& records() noexcept { return records_; }
@@ -29,7 +29,7 @@ public:
     DestinationModuleJob& destination() noexcept { return destination_; }
 
 private:
-    // Each must outlive those below it.
+    // Each member must outlive those below it.
     const BoundModules modules_;
     ExportRecordBuilder records_;
     FormatModuleJob format_;

@@ -32,7 +32,7 @@ ErrorNumber ExportSink::exportStep(bool& done, const bool* pause) {
     } else if (!owesEndJob_) {
         return setError(errors::notSupported);
     }
-    // After a failure there is no `endJob`: the module is only told that the export ends.
+    // Doesn't call `endJob` after a failure: the module is only told that the export ends.
     owesEndJob_ = false;
     bool isFed = false;
     if (ErrorNumber error = runRecords(isFed, pause)) {

@@ -1,4 +1,4 @@
-// Feeds the format module with one report or subreport, and is what the module calls back.
+// Gives the format module the data of one report or subreport, and receives the module's calls.
 #pragma once
 
 #include "export/job/export_services.h"
@@ -6,19 +6,20 @@
 
 namespace varnock {
 
-// A sink that ends during the module's job ends that job, too, unless the module has failed.
+// A sink that is deleted during the module's job ends that job, unless the module has failed.
 class ExportSink {
 public:
-    // `context` is the module's for this report.
+    // `context` is the module's context for this report.
     ExportSink(ExportJob& job, DSDataSourceBase& source, void* context);
     virtual ~ExportSink();
     ExportSink(const ExportSink&) = delete;
     ExportSink& operator=(const ExportSink&) = delete;
 
-    // The first call reads the records and starts the module's job; the one that sets `done` has ended it.
+    // The first call reads the records and starts the module's job. The call that sets `done` has ended the
+    // job.
     ErrorNumber exportStep(bool& done, const bool* pause);
 
-    // --- What the module reaches through its table (callback_table.cpp).
+    // --- Called by the module through its table of functions (callback_table.cpp).
     ExportJob& job() const noexcept { return job_; }
     ExportServices& services() noexcept { return services_; }
     virtual ExportStatus getRecordPosition(ExportRecordPosition* position) = 0;
@@ -28,7 +29,7 @@ public:
     virtual ExportStatus printPage(ExportHandle /*deviceContext*/) { return exportFailed; }
 
 protected:
-    // Without an error and without `done` it has paused.
+    // If it returns neither an error nor `done`, it has paused.
     virtual ErrorNumber runRecords(bool& done, const bool* pause) = 0;
 
     // Calls an entry point with the module's context.
@@ -56,7 +57,7 @@ private:
     bool owesEndJob_ = false;
 };
 
-// Page exports refuse most services.
+// Creates the functions that the module can call. With `forPages`, most services return a failure.
 ExportCallbacks makeCallbackTable(ExportSink& sink, ExportHandle measuringContext, bool forPages);
 
 }  // namespace varnock

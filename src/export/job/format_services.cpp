@@ -1,4 +1,4 @@
-// Options as their condition formulas make them.
+// Services for format options, as evaluated by their condition formulas.
 #include "export/job/export_services.h"
 #include "export/records/format_records.h"
 #include "model/text/text_object.h"
@@ -9,7 +9,8 @@ template <class Format, class Evaluate>
 CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> ShownFormats::*part,
                                                       const RecordOrigin& origin, const Format* designed,
                                                       Evaluate evaluate) {
-    // Their formulas may ask for the groups of a cell, which only `GridCells` knows.
+    // Returns the formats that `GridCells` has evaluated, because their formulas may ask for the groups of a
+    // cell.
     if (origin.object->isInGrid()) {
         const ShownFormats* const ofCell = origin.cellFormats;
         return ofCell && ofCell->*part ? ofCell->*part : CountedPtr<const Format>(designed);
@@ -19,7 +20,7 @@ CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> S
     const auto known = keptFormats_.find(key);
     if (known != keptFormats_.end() && known->second.*part) return known->second.*part;
     const CountedPtr<const Format> evaluated = evaluate();
-    // Most have no formulas, and cost nothing.
+    // Stores only formats that formulas have changed, because most formats have no formulas.
     if (evaluated != designed) keptFormats_[key].*part = evaluated;
     return evaluated;
 }

@@ -1,4 +1,4 @@
-// Pictures, and the cells of grids.
+// Services for pictures and for the cells of grids.
 #include "charts/pages/analysis_pictures.h"
 #include "export/job/export_services.h"
 #include "format/pictures/picture_blob.h"
@@ -15,8 +15,8 @@ namespace varnock {
 
 namespace {
 
-// A bitmap file may stand behind other data, such as the head of an embedded object. Anything else stays as
-// it is.
+// Finds a bitmap file in the blob, where it may follow other data, such as the head of an embedded object.
+// Returns the whole blob if there is none.
 std::span<const BYTE> pictureOfBlob(std::span<const BYTE> blob) {
     constexpr std::size_t searched = 500;
     constexpr std::size_t fileHeaderSize = 14;
@@ -27,7 +27,8 @@ std::span<const BYTE> pictureOfBlob(std::span<const BYTE> blob) {
     return blob;
 }
 
-// What the object cuts off isn't given away with the rest. None for a picture that is shown whole.
+// Returns the visible part of a cropped picture, so that the hidden part isn't exported. Returns null if the
+// picture isn't cropped.
 template <class Read>
 CountedPtr<HandleObject> croppedPictureOf(const RDGraphicObject& object, Read&& read) {
     const PictureCrop& crop = object.crop();
@@ -87,7 +88,8 @@ ExportStatus ExportServices::makeGridCells(const ExportGridRecord* record, bool 
     auto& grid = static_cast<RDGridObject&>(*object);
     CountedPtr<const DSValueGrid> values;
     const ErrorNumber error = guarded([&] { values = findValueGrid(grid); });
-    // A cube that fails has a status of its own, so that modules don't take it for a lack of memory.
+    // Returns a status of its own for a failed cube, so that modules don't mistake the failure for a lack of
+    // memory.
     if (error && error != errors::userCancelled && grid.isOlapGrid()) {
         job_.noteFailure(error);
         *cells = nullptr;

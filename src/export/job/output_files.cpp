@@ -109,7 +109,7 @@ private:
 class TemporaryOutput final : public ExportOutputFile {
 public:
     ErrorNumber open() {
-        // Whoever delivers it may hand its name to another process.
+        // Lets others open the file, because the destination may pass its name to another process.
         const ErrorNumber error = file_.createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone);
         path_ = file_.name();
         return error;

@@ -1,11 +1,12 @@
-// The files that a format module fills in one export.
+// The files that a format module writes in one export.
 #pragma once
 
 #include "export/modules/module_jobs.h"
 
 namespace varnock {
 
-// One that ends without having been closed leaves nothing behind, and an older file of its name whole.
+// An object that is deleted without having been closed leaves no file, and doesn't change an older file of
+// the same name.
 class ExportOutputFile {
 public:
     // Opens the module's own file, a stream of the destination, a file that the destination names, or a
@@ -26,7 +27,7 @@ protected:
     CString path_;
 };
 
-// What a module is told of an error.
+// Converts an error to the status that modules get.
 ExportStatus exportStatusOf(ErrorNumber error);
 
 }  // namespace varnock

@@ -79,8 +79,9 @@ ErrorNumber PageExportSink::exportPage(bool& isLast) {
         if (lastRecord) job_.noteProgress(std::min(*lastRecord + 1, totalRecords_), totalRecords_);
     }
     page_.reset();
-    // Pages hold their photographs unpacked, and few are wanted again. The newest stays until the next one is
-    // there: the C library would give its memory back to the kernel, and get it anew for each page.
+    // Drops the previous page, because pages contain unpacked photographs and few are needed again. Keeps the
+    // newest page until the next one exists, because the C library would otherwise return the memory to the
+    // kernel and request it again for each page.
     FormattedPageCache* store = nullptr;
     if (!error) error = job_.getPageStore(store);
     if (!error && pageNumber_ > 1) store->discardUsedEntry(pageNumber_ - 1);
@@ -106,7 +107,8 @@ ErrorNumber PageExportSink::handOverPage(bool isLast) {
     if (ErrorNumber error = dataFile_.isOpen() ? dataFile_.seekToBegin() : dataFile_.createTemporary())
         return error;
     if (ErrorNumber error = job_.writePageState(request, dataFile_, result)) return error;
-    // Not emptied before: file systems bring an emptied file to the disk as soon as the module closes it.
+    // Cuts off the rest of a longer earlier page. The file isn't emptied before writing, because file systems
+    // write an emptied file to the disk as soon as the module closes it.
     if (ErrorNumber error = dataFile_.setLength(dataFile_.getPosition())) return error;
     return callModule(entries_.processPage, pageNumber_, isLast, dataFile_.name().c_str());
 }

@@ -1,4 +1,4 @@
-// Hands a report to the format module page by page.
+// Exports a report page by page.
 #pragma once
 
 #include "export/job/export_sink.h"
@@ -17,10 +17,10 @@ public:
 
 private:
     ErrorNumber runRecords(bool& done, const bool* pause) override;
-    // Goes on from the present page to `last`, where 0 is the report's last page. With `asks` the module says
-    // which pages it needs.
+    // Exports the pages from the current one to `last`; 0 means the report's last page. With `asks`, asks the
+    // module which pages it needs.
     ErrorNumber runRange(DWORD last, bool asks, bool& done, const bool* pause);
-    // Each tells whether the report ends with the present page, or has ended before it.
+    // Set `isLast` if the report ends with the current page, or has ended before it.
     ErrorNumber exportPage(bool& isLast);
     ErrorNumber skipPage(bool& isLast);
     ErrorNumber handOverPage(bool isLast);
@@ -32,7 +32,7 @@ private:
 
     WORD range_ = 0;
     DWORD pageNumber_ = 0;                         // 0 between ranges
-    std::shared_ptr<const PFFormattedPage> page_;  // while the module has it
+    std::shared_ptr<const PFFormattedPage> page_;  // only while the module processes it
     DWORD pagesExported_ = 0;
 };
 

@@ -29,8 +29,8 @@ ErrorNumber RecordExportSink::runRecords(bool& done, const bool* pause) {
         if (ErrorNumber error = cursor_.next()) return error;
     }
     if (!hasHandedOverLast_) {
-        // The headers and footers of a report without records are written all the same, and so are the groups
-        // and details of one that reads nothing.
+        // Exports the headers and footers even without records, and also the groups and details if the report
+        // reads no data at all.
         if (ErrorNumber error = cursor_.showsDetails(showsDetailsWithoutRecord_)) return error;
         const WORD groups = showsDetailsWithoutRecord_ ? groupCount_ : WORD{0};
         if (ErrorNumber error = processRecord(
@@ -41,7 +41,8 @@ ErrorNumber RecordExportSink::runRecords(bool& done, const bool* pause) {
     return errors::none;
 }
 
-// Where the deeper levels of a group aren't shown, only records matter at which a shown group begins or ends.
+// Whether the module gets the current record. If the deeper levels of a group are hidden, it only gets
+// records at which a visible group begins or ends.
 bool RecordExportSink::isRecordHandedOver() const {
     const SkipLevel hidden = cursor_.getSkipLevel();
     return !hidden || (cursor_.startsGroups() && cursor_.startLevel() < *hidden) ||

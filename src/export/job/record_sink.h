@@ -1,11 +1,11 @@
-// Hands a report to the format module record by record.
+// Exports a report record by record.
 #pragma once
 
 #include "export/job/export_sink.h"
 
 namespace varnock {
 
-// It also serves the modes in which the module gets no records.
+// Also used in the modes in which the module gets no records.
 class RecordExportSink final : public ExportSink {
 public:
     using ExportSink::ExportSink;
@@ -21,7 +21,7 @@ private:
 
     bool isNested_ = false;
     WORD groupCount_ = 0;
-    // Modules of lines and columns can't show it.
+    // A grid that modules for lines and columns can't show, or null.
     RDGridObject* refusedGrid_ = nullptr;
     DWORD recordsDone_ = 0;
     bool hasHandedOverLast_ = false;

@@ -1,5 +1,6 @@
-// What a section does at a record before any of it is shown, in the order that pages have. Exports of records
-// and the rows that hosts read take the same steps, so that formulas that count give all of them one result.
+// Runs what a section does for a record before any of it is shown, in the same order as pages. Exports of
+// records and the rows that hosts read take the same steps, so that formulas with counters have the same
+// results everywhere.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -15,14 +16,14 @@ class RecordCursor;
 
 using SectionOptionsPtr = CountedPtr<const RDSectionOptionsInstance>;
 
-// Goes from section to section.
+// Enters one section after another.
 class SectionRun {
 public:
-    // Without `runsFormulas`, those that wait for the pages are left to the caller. Hosts that listen in
-    // `document` hear of the section; none for nobody.
+    // Without `runsFormulas`, the caller runs the formulas that wait for pages. Notifies hosts that listen to
+    // the section in `document`, unless `document` is null.
     ErrorNumber enter(RDSection& section, RecordCursor& cursor, bool runsFormulas, PagedDocument* document,
                       SectionOptionsPtr& options);
-    // Those of the last section's area, decided once for all of its sections.
+    // Returns the options of the last section's area, which are evaluated once for all of its sections.
     const SectionOptionsPtr& ofArea() const noexcept { return ofArea_; }
 
 private:

@@ -1,4 +1,4 @@
-// The sections that a module is writing, and where they stand in the report.
+// Services for the sections that a module is writing, and for their position in the report.
 #include <ranges>
 
 #include "export/job/export_services.h"
@@ -123,7 +123,7 @@ void ExportServices::enterSections(std::size_t count) {
             if (runsFormulas_ && ordered != orderedSections_.end()) runObjects(*ordered->second);
         }
     });
-    // Sections that couldn't be entered have no options to answer with.
+    // Forgets sections that couldn't be entered, because services need their options.
     if (error) pushed_.clear();
     orThrow(error);
 }
@@ -194,7 +194,8 @@ void ExportServices::runExported(const RDSubreportObject& subreport, const std::
     orThrow(cursor_->restoreFormulaVariables(after.get()));
 }
 
-// Pages run all that they show, and later sections may need what one has left in shared variables.
+// Runs the subreports that the module hasn't exported, because pages run all subreports that they show, and
+// later sections may need the shared variables.
 void ExportServices::runSubreportsLeftOut(const RDSection& section) {
     if (!job_.parameters()) return;
     for (RDSubreportObject* subreport : sharingSubreports_) {

@@ -1,4 +1,4 @@
-// Texts with their paragraphs and fonts: those of text objects, and values that hold rich text or HTML.
+// Services for texts with paragraphs and fonts: text objects, and values that contain rich text or HTML.
 #include "export/job/export_services.h"
 #include "format/jobs/paged_document.h"
 #include "format/objects/record_text.h"

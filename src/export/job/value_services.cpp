@@ -1,4 +1,4 @@
-// Values of fields, as they are and as they are shown.
+// Services for the values of fields, both unformatted and formatted.
 #include "export/job/export_services.h"
 #include "export/records/format_records.h"
 #include "fields/formats/default_formats.h"
@@ -39,7 +39,7 @@ ExportServices::ShownValue::ShownValue(const RecordOrigin& given, RecordCursor& 
 
 ExportServices::ShownValue& ExportServices::ShownValue::fetch(CString& name) {
     const void* fetched = nullptr;
-    // The cells of a grid have no value in a record.
+    // Skips the cells of a grid, which have no value in a record.
     if (field && !isBlobOrGraphicType(type) && !origin.object->isInGrid()) {
         orThrow(readFieldValue(*field, *format, cursor, name, fetched));
     }
@@ -129,7 +129,7 @@ ExportStatus ExportServices::lendFormatted(ShownValue& shown, const RDFieldForma
     box.alignment = shown.origin.object->getObjectFormat().horAlignment;
     const bool isText = shown.type == ValueType::string;
     if (isText) keepPlainText(shown, *format.string(), box.alignment);
-    // The formatter would cut a long text.
+    // Formats texts without the formatter, which would cut long ones.
     const void* value = isText ? nullptr : shown.value;
     if (ErrorNumber error = formatter_.formatStoredValue(shown.type, value, format, box))
         return giveUp(error);

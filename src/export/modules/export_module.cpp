@@ -21,7 +21,8 @@ void ExportModule::run(Work work) {
     DllRequest request;
     request.operation = DllRequest::firstOwn;
     request.arguments = &work;
-    // When the call fails, `invoke` answers the result that it has set beforehand. Destructors call, too.
+    // Ignores errors, because `invoke` then returns the result that it has set before the call. Throws
+    // nothing, because destructors call this function.
     guarded([&] { return call(request); }).ignore();
 }
 

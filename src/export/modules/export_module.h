@@ -1,5 +1,5 @@
-// The format and destination modules as the system calls them: each is loaded when it is first needed, and
-// runs on the server thread unless it can run on any.
+// The format and destination modules of exports. Each module is loaded on first use, and runs on the server
+// thread unless it can run on any thread.
 #pragma once
 
 #include <span>
@@ -11,20 +11,20 @@
 
 namespace varnock {
 
-// The one name of a module: "x7fpdf", also for "OXFPDF.DLL" and for a file "qvxf_pdf.so".
+// Returns the standard name of a module, such as "x7fpdf" for "OXFPDF.DLL" and for a file "qvxf_pdf.so".
 CString exportModuleName(TextView name);
 
 class ExportModule : public CZThreadAwareDLL {
 public:
     using CZThreadAwareDLL::CZThreadAwareDLL;
 
-    // 0 when the module doesn't load.
+    // Returns 0 if the module can't be loaded.
     WORD getVersion() { return load() ? WORD{0} : version_; }
     CString knownName() const { return exportModuleName(path()); }
 
-    // Calls a function of the module. When that isn't there or the module doesn't load, a status is
-    // exportFailed and any other answer 0; the thread's last error tells why. The pointer is read after the
-    // loading, so it may be one that the loading sets.
+    // Calls a function of the module. If the function is missing or the module can't be loaded, returns
+    // exportFailed for a status and otherwise 0; the thread's last error has the reason. `entry` is read only
+    // after loading, which may set it.
     template <class Result, class... Parameters, class... Arguments>
     Result invoke(Result (*const& entry)(Parameters...), Arguments... arguments) {
         Result result{};
@@ -38,7 +38,7 @@ public:
     bool execute(DllRequest& request) override;
 
 protected:
-    // How a kind of module is started.
+    // How one kind of module is started.
     struct Start {
         ExportStatus (*initialize)(std::uint32_t);
         ExportStatus (*terminate)();
@@ -50,7 +50,7 @@ protected:
     ErrorNumber start(const Start& how);
     void beforeUnload() override { terminate_(); }
 
-    // False when the module lacks it.
+    // Returns false if the module doesn't have the function.
     template <class Function>
     bool bind(Function*& entry, const std::string& name) const {
         return (entry = module().entry<Function>(name.c_str())) != nullptr;
@@ -69,20 +69,20 @@ private:
 
 class ExportFormatModule final : public ExportModule {
 public:
-    // Before `versionWithAreas` a module takes lines and columns; since `versionWithKinds` its formats tell
-    // their kinds.
+    // Modules before `versionWithAreas` get lines and columns. Since `versionWithKinds`, the formats of a
+    // module state their kind.
     static constexpr WORD versionWithAreas = 0x0500;
     static constexpr WORD versionWithKinds = 0x0800;
 
-    // None for a file that is no such module.
+    // Returns null if the file isn't a format module.
     static std::shared_ptr<ExportFormatModule> probe(const CString& path);
     using ExportModule::ExportModule;
     ~ExportFormatModule() override { unload().ignore(); }
 
-    // None when the module doesn't load.
+    // Returns an empty list if the module can't be loaded.
     std::span<const ExportFormat* const> getExports();
 
-    // Null until the module is loaded; the second group also when it doesn't offer them.
+    // Null until the module is loaded. The second group is optional, so it may stay null.
     struct Entries {
         decltype(&OXFGetExportFormatsW) getExportFormats;
         decltype(&OXFInitExportFormatW) initExport;
@@ -118,7 +118,7 @@ public:
     ExportDestinationModule(CString path, bool isWide) : ExportModule(std::move(path)), isWide_(isWide) {}
     ~ExportDestinationModule() override { unload().ignore(); }
 
-    // The texts of a narrow module are bytes of the narrow code page.
+    // Whether the module's texts are UTF-16. Those of a narrow module are in the narrow code page.
     bool isWide() const noexcept { return isWide_; }
     CString textFrom(ExportText text) const;
 

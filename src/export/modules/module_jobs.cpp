@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// Older modules know shorter records; the rest becomes 0.
+// Copies a module's record. Older modules have shorter records, whose missing members become 0.
 template <class Record>
 Record asFarAsItGoes(const Record* record) {
     Record whole{};
@@ -22,7 +22,7 @@ Record asFarAsItGoes(const Record* record) {
 
 ExportOptionBlock copyOfBlock(const void* bytes, WORD length) {
     if (!bytes) return {};
-    // Aligned for any block, and never empty.
+    // Allocates a copy that is aligned for any block and never empty.
     const auto copy = std::make_shared<std::uint64_t[]>(length / sizeof(std::uint64_t) + 1);
     std::memcpy(copy.get(), bytes, length);
     return {copy, copy.get()};

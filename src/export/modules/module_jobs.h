@@ -1,4 +1,4 @@
-// The parts that the two modules play in one export, from their start to their end.
+// The jobs of the two modules in one export, from start to end.
 #pragma once
 
 #include <deque>
@@ -8,10 +8,10 @@
 
 namespace varnock {
 
-// A block of options, with whatever keeps it and frees it.
+// A block of options, which is freed with its last reference.
 using ExportOptionBlock = std::shared_ptr<const void>;
 
-// What a status of a module stands for: nothing, a cancel, or the error with the module's text.
+// Converts a module's status to no error, to userCancelled, or to `error` with the module's text.
 ErrorNumber errorOfModuleStatus(ExportStatus status, ErrorNumber error, const CString& text);
 
 class FormatModuleJob {
@@ -22,15 +22,15 @@ public:
     FormatModuleJob(const FormatModuleJob&) = delete;
     FormatModuleJob& operator=(const FormatModuleJob&) = delete;
 
-    // The report record must last until the end.
+    // `report` must exist until the job ends.
     ErrorNumber start(ExportHandle parentWindow, const ExportReportRecord& report, const void* options);
-    // Unless this is set, the module is told of a failure at the end.
+    // Unless this is set, the module is told of a failure when the job ends.
     bool hasSucceeded = false;
 
     ExportFormatModule& module() const noexcept { return *module_; }
     const ExportFormat& format() const noexcept { return format_; }
     void* context() const noexcept { return context_; }
-    // What the module's own record lacks is 0.
+    // Returns what the module has told about the job. Members that its record lacks are 0.
     const ExportFormatJobInfo& info() const noexcept { return info_; }
     std::span<const ExportFileEntry* const> files() const noexcept { return {info_.files, info_.fileCount}; }
     CString errorText(void* context) const {
@@ -48,7 +48,7 @@ private:
     ExportFormatJobInfo info_{};
 };
 
-// Takes and gives wide texts, also for a narrow module.
+// Accepts and returns UTF-16 texts, even if the module is narrow.
 class DestinationModuleJob {
 public:
     DestinationModuleJob(std::shared_ptr<ExportDestinationModule> module, DWORD index)
@@ -64,14 +64,14 @@ public:
     ExportDestinationModule& module() const noexcept { return *module_; }
     void* context() const noexcept { return context_; }
     const ExportDestinationJobInfo& info() const noexcept { return info_; }
-    // Under which the module wants the file; empty when it doesn't say.
+    // Returns the path under which the module wants the file, or an empty text if it names none.
     CString fileName(std::size_t file) const;
     CString errorText() const;
 
-    // An empty path is a stream.
+    // An empty path means a stream.
     ErrorNumber exportToDestination(std::span<const CString> paths, bool systemNamedAFile);
     ErrorNumber encodeOptions(ExportOptionBlock& encoded) const;
-    // Always with wide texts.
+    // The texts in `block` are always UTF-16.
     ErrorNumber decodeOptions(ExportOptionBlock& block) const;
 
 private:
@@ -85,7 +85,7 @@ private:
     void* context_ = nullptr;
     ExportDestinationJobInfo info_{};
 
-    // What the module was told, for as long as it may look at it.
+    // The description that the module got, which it may read until the job ends.
     ExportOutputDescription output_{};
     std::vector<ExportOutputEntry> outputEntries_;
     std::vector<const ExportOutputEntry*> outputList_;
@@ -93,7 +93,8 @@ private:
     std::deque<std::string> narrowTexts_;
 };
 
-// Between the blocks of the system and those of a narrow destination; false when the module can't.
+// Converts options between UTF-16 and the texts of a narrow destination. Returns false if the module can't do
+// it.
 bool convertDestinationOptions(const std::shared_ptr<ExportDestinationModule>& module, DWORD index,
                                bool toWide, ExportOptionBlock& block);
 

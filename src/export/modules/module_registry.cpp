@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// The files of one kind of module. Each is opened when it is first asked for.
+// The files of one kind of module. Each is opened on first use.
 template <class Module>
 class ModuleFiles {
 public:
@@ -23,14 +23,14 @@ public:
             if (finder.initForModules(pattern)) continue;
             for (CString path; finder.next(path);) {
                 const CString name = exportModuleName(path);
-                // The first file of a name hides later ones.
+                // Ignores later files of the same name.
                 if (std::ranges::count(files_, name, &File::name) == 0) files_.push_back({name, path, {}});
             }
         }
-        // A search that ends with noMoreFiles hasn't failed.
+        // Clears the error noMoreFiles, with which a successful search ends.
         clearCurrentError();
     }
-    // None when there is no such file, or no module in it.
+    // Returns null if there is no such file, or if it isn't a module.
     std::shared_ptr<Module> get(const CString& name) {
         const auto file = std::ranges::find(files_, name, &File::name);
         return file == files_.end() ? nullptr : file->getModule();
@@ -66,7 +66,7 @@ struct ModuleRegistry {
     InstalledModules modules;
 };
 
-// Never destroyed: modules can't be called any more while the process ends.
+// Never deleted, because modules can't be called while the process ends.
 ModuleRegistry& moduleRegistry() {
     static auto* registry = new ModuleRegistry;
     return *registry;
@@ -100,7 +100,7 @@ ErrorNumber loadExportModuleLists(ExportModuleLists& lists) {
 }
 
 void unloadExportModules() {
-    // The modules end after the lock is given back.
+    // Declared before the lock, so that the modules are unloaded after the lock is released.
     InstalledModules ending;
     const std::lock_guard guard(moduleRegistry().lock);
     std::swap(ending, moduleRegistry().modules);

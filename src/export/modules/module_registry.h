@@ -1,19 +1,17 @@
-// The export modules that are installed. Their files are looked for once, by whichever thread first needs
-// one.
+// The installed export modules. The first thread that needs a module searches for all of them.
 #pragma once
 
 #include "export/modules/export_module.h"
 
 namespace varnock {
 
-// Who holds a module keeps it loaded, also beyond `unloadExportModules`.
+// Whoever holds a module keeps it loaded, even after `unloadExportModules`.
 struct ExportModuleLists {
     std::vector<std::shared_ptr<ExportFormatModule>> formats;
     std::vector<std::shared_ptr<ExportDestinationModule>> destinations;
 };
 
-// Opens all that haven't been opened yet. Fails unless there is a file of each kind; after a failure the next
-// call looks again.
+// Opens all modules. Fails unless there is at least one file of each kind; the next call then searches again.
 ErrorNumber loadExportModuleLists(ExportModuleLists& lists);
 void unloadExportModules();
 
@@ -25,8 +23,8 @@ struct ExportModulePair {
     DWORD destinationIndex = 0;
 };
 
-// Names may have a folder, an extension and the old beginning "OXF" or "OXD". A destination that isn't found
-// is no error: it stays none.
+// Names may include a folder, an extension and the old prefix "OXF" or "OXD". If only the destination isn't
+// found, returns no error and leaves it null.
 ErrorNumber findModules(TextView formatName, DWORD formatIndex, TextView destinationName,
                         DWORD destinationIndex, ExportModulePair& found);
 

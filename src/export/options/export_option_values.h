@@ -1,5 +1,5 @@
-// What a host says about an export: format, destination, and the options of each. They last as long as the
-// document and are not saved with it.
+// The export options that a host has set: the format, the destination, and the options of each. They exist as
+// long as the document, and aren't saved with it.
 #pragma once
 
 #include "platform/base/results.h"
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Numbered as hosts know them; 15 to 17 have no name.
+// Numbered as for hosts; 15 to 17 have no name.
 enum class ExportFormatType : LONG {
     noFormat = 0,
     report = 1,
@@ -56,11 +56,11 @@ enum class ExportDestinationType : LONG {
     lotusDomino = 6,
 };
 
-// Each member is the property of that name. Those that are checked have setters, which answer E_INVALIDARG
-// and change nothing for a number that is none of theirs.
+// Each member is the property of the same name. Checked properties have setters, which return E_INVALIDARG
+// for an invalid number and then change nothing.
 struct ExportOptionValues {
-    // `setFormatType` and `setDestinationType` also name the type's module. Formats 11 to 13 are stored and
-    // answer E_NOTIMPL.
+    // `setFormatType` and `setDestinationType` also set the name of the type's module. Formats 11 to 13 are
+    // stored, but return E_NOTIMPL.
     HRESULT setFormatType(LONG type);
     HRESULT setDestinationType(LONG type);
     HRESULT setExchangeDestinationType(LONG type);
@@ -79,7 +79,7 @@ struct ExportOptionValues {
     LONG userDefinedCharactersPerInch = 0;
     bool useDefaultCharactersPerInch = true;
 
-    bool tabHasColumnHeadings = true;  // of both Excel and Exchange
+    bool tabHasColumnHeadings = true;  // for both Excel and Exchange
     bool excelUseWorksheetFunctions = false;
     bool excelUseConstantColumnWidth = true;
     double excelConstantColumnWidth = 720;
@@ -97,7 +97,7 @@ struct ExportOptionValues {
     CString odbcDataSourcePassword;
     CString odbcExportTableName;
 
-    CString htmlFileName;  // in place of diskFileName
+    CString htmlFileName;  // replaces diskFileName
     bool htmlEnableSeparatedPages = false;
     bool htmlHasPageNavigator = false;
 
@@ -111,7 +111,7 @@ struct ExportOptionValues {
     LONG wordFirstPageNumber = 1;
     LONG wordLastPageNumber = 1;
 
-    CString xmlFileName;  // in place of diskFileName
+    CString xmlFileName;  // replaces diskFileName
     bool xmlAllowMultipleFiles = true;
 
     ExportDestinationType destinationType = ExportDestinationType::noDestination;

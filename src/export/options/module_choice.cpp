@@ -1,4 +1,5 @@
-// The tables of formats and of destinations drive the setters, `buildModuleChoice` and `optionValuesOf`.
+// Converts a host's export options to modules with blocks of options, and back. The tables of formats and
+// destinations are used for both directions, and by the setters.
 #include "export/options/module_choice.h"
 
 #include <algorithm>
@@ -12,7 +13,8 @@ namespace {
 
 using Values = ExportOptionValues;
 
-// The two directions in which the members of a block and the values are matched.
+// Copy the members of a block: IntoBlock from the values to the block, IntoValues from the block to the
+// values.
 struct IntoBlock {
     template <class Member, class Value>
     void operator()(Member& member, const Value& value) const {
@@ -38,7 +40,7 @@ struct BlockKind {
     void (*read)(const void* block, Values& values);
 };
 
-// `Members` is called with a direction, the block and the values.
+// Creates the functions for a kind of block. `Members` copies the members in the given direction.
 template <class Block, class Members>
 constexpr BlockKind blockKind(Members) {
     return {[](const Values& values) -> std::shared_ptr<const void> {
@@ -143,7 +145,8 @@ constexpr BlockKind dominoBlock = blockKind<ExportDominoOptions>([](auto match, 
     match(block.comments, v.lotusDominoComments);
 });
 
-// Values of `indexThatComesBack`, which isn't always the row's `index`: hosts rely on both as they are.
+// Special values of `indexThatComesBack`, by which a module's index is converted back to a type. It isn't
+// always the same as `index`, and hosts rely on both.
 constexpr LONG anyIndex = -1;
 constexpr LONG noIndex = -2;
 
@@ -227,7 +230,8 @@ bool chooseSide(TypeRows rows, LONG type, const Values& values, ExportModuleChoi
     return row != nullptr;
 }
 
-// The disk takes one file. A format that makes several has to write them itself.
+// Names the HTML file if there are several, because the disk destination takes only one file, so the format
+// must write them itself.
 Values withNamesOfSeveralFiles(Values values) {
     if (values.destinationType == ExportDestinationType::diskFile && values.htmlEnableSeparatedPages &&
         values.htmlFileName.empty())
@@ -235,7 +239,7 @@ Values withNamesOfSeveralFiles(Values values) {
     return values;
 }
 
-// Answers the type; 0 for a module or index that no row has.
+// Returns the type, or 0 if no row has this module and index.
 LONG readSide(TypeRows rows, const ExportModuleChoice::Side& side, Values& values) {
     for (const LONG index : {static_cast<LONG>(std::min<DWORD>(side.index, 0xFFFF)), anyIndex}) {
         for (const TypeRow& row : rows) {

@@ -1,4 +1,4 @@
-// From a host's export options to the modules that serve them, and back.
+// Converts a host's export options to modules with their options, and back.
 #pragma once
 
 #include <memory>
@@ -11,17 +11,17 @@ struct ExportModuleChoice {
     struct Side {
         CString moduleName;
         DWORD index = 0;
-        std::shared_ptr<const void> options;  // a block of protocol/option_blocks.h, or none
+        std::shared_ptr<const void> options;  // a block of protocol/option_blocks.h, or null
     };
     Side format;
     Side destination;
 };
 
-// Puts the modules' names into the values, too. False for a type that no module could serve. The blocks have
-// texts of their own.
+// Also sets the modules' names in `values`. Returns false for a type without a module. The blocks have their
+// own copies of texts.
 bool buildModuleChoice(ExportOptionValues& values, ExportModuleChoice& choice);
 
-// What the choice doesn't tell has its default.
+// Values that `choice` doesn't contain have their defaults.
 ExportOptionValues optionValuesOf(const ExportModuleChoice& choice);
 
 }  // namespace varnock

@@ -15,7 +15,7 @@ CString conflictOfPages(TextView format, bool allPages, LONG first, LONG last) {
 }
 
 CString conflictOfDelimiters(const ExportOptionValues& options) {
-    // What stands for those that aren't set.
+    // Uses the default for a delimiter that isn't set.
     const CString between = options.charFieldDelimiter.empty() ? CString(u",") : options.charFieldDelimiter;
     const CString around(1, options.charStringDelimiter.empty() ? u'"' : options.charStringDelimiter[0]);
     if (around == u"\r" || around == u"\n")
@@ -25,7 +25,7 @@ CString conflictOfDelimiters(const ExportOptionValues& options) {
            u" can't stand between fields: set another CharStringDelimiter or CharFieldDelimiter.";
 }
 
-// Whoever asks for one page must not get everybody's records.
+// Refuses a range of pages, because a host that wants one page must not get all records.
 CString conflictOfSheets(const ExportOptionValues& options) {
     constexpr WORD lastOfReport = 0xFFFF;
     const bool hasAll = options.excelExportAllPages ||

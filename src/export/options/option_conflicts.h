@@ -1,11 +1,12 @@
-// What can't be seen before all export options are set.
+// Finds conflicts between export options, which only show when all options are set.
 #pragma once
 
 #include "export/options/export_option_values.h"
 
 namespace varnock {
 
-// Why the export can't be as the options say, and which of them to set; empty when it can.
+// Returns why these options can't work together and which of them to set, or an empty text if there is no
+// conflict.
 CString conflictIn(const ExportOptionValues& options);
 
 }  // namespace varnock

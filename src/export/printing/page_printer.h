@@ -1,5 +1,5 @@
-// Puts formatted pages on the sheets of a device. Print-outs and PDF exports both go through here, so they
-// can't differ.
+// Draws formatted pages on the sheets of a device. Both printing and PDF exports use this class, so their
+// pages can't differ.
 #pragma once
 
 #include "foundation/drawing/draw_context.h"
@@ -11,11 +11,12 @@ class RDReportDefinition;
 
 class PagePrinter {
 public:
-    // The device's print job is the caller's to start and to end.
+    // The caller starts and ends the device's print job.
     PagePrinter(DeviceContextPtr device, const RDReportDefinition& report);
 
     DeviceContext* device() const noexcept { return context_.device(); }
-    // What is wider or higher than a sheet goes on further ones, row by row. False when the device fails.
+    // Divides a page that is larger than a sheet among several sheets, row by row. Returns false if the
+    // device fails.
     bool print(const PFFormattedPage& page);
 
 private:

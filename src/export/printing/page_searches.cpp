@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// Page by page from the place on, until `searchPage` sets `place.isMatch`.
+// Searches page by page, beginning at `place`, until `searchPage` sets `place.isMatch`.
 template <class SearchPage>
 ErrorNumber walkPages(ExportPageJobContext& job, bool backward, SearchPlace& place,
                       const SearchLimits& limits, SearchPage searchPage) {
@@ -30,7 +30,7 @@ ErrorNumber walkPages(ExportPageJobContext& job, bool backward, SearchPlace& pla
     }
 }
 
-// No page before this one shows the record.
+// Finds a page before which no page shows the record.
 ErrorNumber findEarliestPageOf(ExportPageJobContext& job, DWORD record, DWORD& page) {
     PFPageGenerator* generator = nullptr;
     if (ErrorNumber error = job.getGenerator(generator)) return error;
@@ -44,8 +44,8 @@ ErrorNumber findEarliestPageOf(ExportPageJobContext& job, DWORD record, DWORD& p
     }
 }
 
-// Headers may end a page, or fill some, above the record that they begin with. The record itself stands where
-// its details do.
+// Moves on to the page with the record's details, because headers above the details may end a page or fill
+// several.
 ErrorNumber goOnToDetails(ExportPageJobContext& job, DWORD record, SearchPlace& place) {
     for (SearchPlace below = place;; ++below.page) {
         std::shared_ptr<const PFFormattedPage> page;
@@ -66,8 +66,8 @@ ErrorNumber goOnToDetails(ExportPageJobContext& job, DWORD record, SearchPlace& 
     }
 }
 
-// Where the server makes the outer groups, those in them are read by sources of their own. Here the innermost
-// group around stands for them.
+// Finds the group, or else the innermost group around it that this source has. If the server groups the
+// records, separate sources read the groups inside the outer ones.
 bool findReadGroup(DSDataSourceBase& source, GroupPath& path, std::optional<TotallerGroup>& group) {
     if (path.count() > source.reportContext().report().getGroupCount()) return false;
     while (!source.getGroupForPath(path, group)) {
@@ -89,7 +89,7 @@ ErrorNumber findPageOfGroup(ExportPageJobContext& job, GroupPath path, DWORD& pa
     SearchPlace place;
     if (ErrorNumber error = findEarliestPageOf(job, record, place.page)) return error;
     const ErrorNumber error = walkPages(job, false, place, {}, [&](const PFFormattedPage& shown) {
-        // A group that shows nothing is found on the page that goes past its records.
+        // Accepts a page that continues after the group's records, because the group may show nothing.
         place.isMatch = path.count() == 0 || shown.findSectionOfGroup(path.count(), record) ||
                         shown.lastRecordNumber() > lastRecord ||
                         (shown.lastRecordNumber() > record &&

@@ -1,5 +1,5 @@
-// Finding the page of a group, a text or a record. Pages are made only as far as a search has to go, and a
-// cancel is userCancelled.
+// Finds the page of a group, a text or a record. Formats pages only as far as necessary. Returns
+// userCancelled after a cancel.
 #pragma once
 
 #include "format/jobs/job_context.h"
@@ -7,26 +7,26 @@
 
 namespace varnock {
 
-// Where a search begins, and afterwards where it has ended.
+// Where a search begins and, afterwards, where it has ended.
 struct SearchPlace {
     DWORD page = 1;
     PagePosition position;
     bool isMatch = false;
 };
 
-// A host that must stay responsive searches so many pages at a time, and calls again.
+// Limits for a host that must stay responsive: it searches this number of pages and then calls again.
 struct SearchLimits {
-    DWORD mostPages = 0;  // 0 for all
+    DWORD mostPages = 0;  // 0 means no limit
     const bool* stopFlag = nullptr;
 };
 
-// The page on which the group begins; 0 when there is no such group.
+// Gets the page on which the group begins, or 0 if there is no such group.
 ErrorNumber findPageOfGroup(ExportPageJobContext& job, GroupPath path, DWORD& page);
 
 ErrorNumber findTextOnPages(ExportPageJobContext& job, const TextSearch& search, bool backward,
                             SearchPlace& place, const SearchLimits& limits = {});
 
-// The next record that is shown and meets the formula.
+// Finds the next visible record that meets the condition.
 ErrorNumber findRecordOnPages(ExportPageJobContext& job, RDFormulaFieldDefinition& condition, bool backward,
                               SearchPlace& place, const SearchLimits& limits = {});
 

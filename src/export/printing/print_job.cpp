@@ -17,7 +17,8 @@ namespace varnock {
 
 namespace {
 
-// A failed print into `file` isn't blamed on the printer.
+// Sets the error of a failed job. If the job prints to a file, reports why the file can't be written instead
+// of a failure of the printer.
 ErrorNumber setJobError(TextView file) {
     if (file.empty()) return setError(errors::printJobFailed);
     const int failure = ReplacementFile().create(nativePath(file));
@@ -26,8 +27,9 @@ ErrorNumber setJobError(TextView file) {
                     u"\"" + CString(file) + u"\" can't be written.");
 }
 
-// Readers of a file see it above their pages: it is the report's own, as in an exported file. A queue tells
-// whose job it is, by the file's name where the report has no title.
+// Returns the title of a print job. A file gets only the report's own title, which readers see above the
+// pages. In a print queue, the application's name comes first, then the report's title or, without one, the
+// file's name.
 CString titleOfJob(const RDReportDocument& report, bool isFile) {
     constexpr LONG applicationName = 57344;
     const CZSummaryInfo* summary = report.summaryInfo();
@@ -36,7 +38,7 @@ CString titleOfJob(const RDReportDocument& report, bool isFile) {
     return messageText(applicationName) + u" - " + (report.title().empty() ? own : report.title());
 }
 
-// A job that names its file needs no printer.
+// Uses the built-in printer if the report's printer isn't available but the job names a file.
 DeviceContextPtr createJobContext(const Printer& printer, const PrintOptions& how, WORD printerCopies) {
     DeviceContextPtr device = printer.createPrintContext(printerCopies, how.collated);
     if (device || how.fileName.empty()) return device;
@@ -109,7 +111,7 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
         if (progress) progress->formattingPage(number);
         if (ErrorNumber error = getPage(number, page)) return error;
         if (pollCancel()) return setError(errors::userCancelled);
-        // A host has turned down the report without records.
+        // The host has rejected the report because it has no records.
         if (!page) return setError(errors::userCancelled);
         if (number < wanted)
             return wanted == how.startPage ? setError(errors::firstPageBeyondEnd) : errors::none;
@@ -122,7 +124,8 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
         if (const std::optional<DWORD> last = page->lastRecordNumber())
             recordsPrinted_ = std::min(*last + 1, dataSource()->getSavedRecordCount());
         if (page->isLastPage()) break;
-        // Its photographs are unpacked. Only further copies of the whole report may want it again.
+        // Drops the page, which contains unpacked photographs, unless further copies of the whole report need
+        // it again.
         FormattedPageCache* store = nullptr;
         if (ErrorNumber error = getPageStore(store)) return error;
         if (!how.collated || how.copies == 1) store->discardUsedEntry(number);

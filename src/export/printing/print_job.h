@@ -13,7 +13,7 @@ struct PrintOptions {
     DWORD stopPage = 0xFFFFFFFF;
     bool collated = true;
     WORD copies = 1;
-    // The output goes there in place of the printer.
+    // If set, the job prints to this file instead of the printer.
     CString fileName;
 };
 
@@ -22,19 +22,20 @@ public:
     ExportPrintJobContext(DSDataSourceBase& source, const DSReportParameters* parameters);
     ~ExportPrintJobContext() override;
 
-    // Whether the printer takes such a job, for callers that have much to do before it.
+    // Returns an error if the printer can't print such a job, so that callers know it before they do much
+    // work.
     static ErrorNumber checkPrinter(const Printer& printer, const PrintOptions& how);
 
-    // Copies are made by the printer where it can. After a cancel, which is userCancelled, and after a
-    // failure the job that was under way prints nothing.
+    // The printer makes the copies if it can. After a cancel, which returns userCancelled, or after an error,
+    // the current job prints nothing.
     ErrorNumber print(const PrintOptions& how);
 
-    // Hears of each copy and page, beside the data source's own sink; may be none.
+    // Is notified of each copy and page, in addition to the data source's own sink. May be null.
     CountedPtr<DSStatusSink> progress;
     DWORD recordsPrinted() const noexcept { return recordsPrinted_; }
 
 private:
-    // Prints one job that holds the copies of `how`; the printer makes `printerCopies` of the whole job.
+    // Prints one job with the copies that `how` requests. The printer makes `printerCopies` of the whole job.
     ErrorNumber printJob(const Printer& target, const PrintOptions& how, WORD printerCopies);
     ErrorNumber printPages(PagePrinter& printer, const PrintOptions& how, WORD copiesOfEach);
 

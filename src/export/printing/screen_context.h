@@ -1,4 +1,4 @@
-// A context on the screen that measures on the report's printer, so that nothing is sent there.
+// A screen context that measures text as the report's printer does, without sending anything to the printer.
 #pragma once
 
 #include "foundation/drawing/draw_context.h"
@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// It must not outlive the report.
+// Must not outlive the report.
 class CZOwnedDCDrawContext final : public CZDrawContext {
 public:
     explicit CZOwnedDCDrawContext(const RDReportDocument& document) : CZDrawContext(createScreenContext()) {

@@ -1,11 +1,11 @@
-/* The functions that export modules offer, and those that the system offers them. This header is for the
- * authors of modules; it is plain C, so that modules of any origin fit.
+/* The functions that export modules provide, and the functions that the system provides for them. This header
+ * is for authors of modules. It is plain C, so that modules can be written in any language.
  *
- * A format module ("x7f*.so") turns a report into files, a destination module ("x7d*.so") delivers them. One
- * export calls InitExportFormat, InitExportDestination, StartJob, the entry points for records or pages,
- * EndJob, ExportToDestination, TermExportDestination and TermExportFormat. After a failure only the last two
- * are sure to come. A module that offers "IsThreadSafe", "InitPerThread" and "UninitPerThread" is called on
- * the host's threads, any other on one thread of the system. */
+ * A format module ("x7f*.so") converts a report to files, and a destination module ("x7d*.so") delivers them.
+ * An export calls InitExportFormat, InitExportDestination, StartJob, the entry points for records or pages,
+ * EndJob, ExportToDestination, TermExportDestination and TermExportFormat. After a failure, only the last two
+ * are certain to be called. A module that provides "IsThreadSafe", "InitPerThread" and "UninitPerThread" is
+ * called on the host's threads, any other module on one thread of the system. */
 #pragma once
 
 #include "option_blocks.h"
@@ -19,19 +19,19 @@ extern "C" {
 
 typedef int32_t ExportStatus;
 enum {
-    exportMessage = -1, /* GetErrorText tells */
+    exportMessage = -1, /* GetErrorText returns the message */
     exportDone = 0,
     exportNotImplemented = 1,
-    exportOutOfMemory = 2, /* from a service also: the answer can't be worked out */
+    exportOutOfMemory = 2, /* services also return it if they can't compute the result */
     exportDiskFull = 3,
     exportInvalid = 5,
     exportCancelled = 6,
     exportFailed = 7
 };
 
-/* --- What a module offers */
+/* --- The formats and destinations of a module */
 
-/* What the format wants to be fed with; told by modules of version 0x0800 and above. */
+/* The kind of data that a format needs. Only modules of version 0x0800 and above set it. */
 enum ExportKind {
     exportKindDefinition = 0,
     exportKindRecords = 1,
@@ -45,7 +45,7 @@ struct ExportFormat {
     uint16_t size;
     ExportText name;
     uint32_t index;
-    uint16_t columnOrder; /* the fields of a line are wanted from left to right */
+    uint16_t columnOrder; /* whether the fields of a line are passed from left to right */
     uint16_t unused;
     uint16_t kind;
 };
@@ -72,7 +72,7 @@ struct ExportDestinationList {
 
 struct ExportFileEntry {
     uint16_t size;
-    uint32_t isWrittenByModule; /* under its name; all others go through `write` */
+    uint32_t isWrittenByModule; /* under `fileName`; all other files are written by `write` */
     ExportText fileName;
     ExportText formatName;
     ExportText description;
@@ -81,17 +81,17 @@ struct ExportFileEntry {
 };
 
 enum ExportPageOption {
-    exportPagesWithValues = 0x01, /* this and the next count above version 0x0800 */
+    exportPagesWithValues = 0x01, /* this and the next option need a version above 0x0800 */
     exportPagesWithStyleNames = 0x02,
     exportPagesWithLines = 0x08, /* wrapped strings keep their lines */
     exportPagesWithUncountedStrings = 0x20,
-    exportPagesWithoutData = 0x10000,   /* the module has each page printed, and gets no page data */
+    exportPagesWithoutData = 0x10000,   /* the module calls `printPage` and gets no page data */
     exportPagesWithTextsOnly = 0x20000, /* without pictures, names and the groups of sections */
-    exportPagesWithEmptyCells = 0x40000 /* of what shows nothing in this record alone; fields are whole */
+    exportPagesWithEmptyCells = 0x40000 /* also objects that are blank only here, and whole texts of fields */
 };
 enum ExportImageOption { exportImagesSecondSetting = 0x100 };
 
-/* What a format module tells of a job; it lasts until TermExportFormat. */
+/* Describes a job of a format module. It must exist until TermExportFormat. */
 struct ExportFormatJobInfo {
     uint16_t size;
     uint16_t fileCount;
@@ -112,7 +112,7 @@ struct ExportOutputEntry {
     ExportText extension;
 };
 
-/* What a destination module learns of a job. */
+/* Describes a job to a destination module. */
 struct ExportOutputDescription {
     uint16_t size;
     uint32_t formatIndex;
@@ -133,9 +133,9 @@ typedef ExportStatus ExportWriteEntry(void* context, uint16_t file, uint32_t cou
 typedef ExportStatus ExportSeekEntry(void* context, uint16_t file, uint16_t origin, int64_t offset,
                                      uint64_t* position);
 
-/* What a destination module tells of a job, if anything. With `openStream` it takes the files as streams, and
- * that entry and one of the next two are called once for each file. Without, a file is written under the name
- * that stands here at its place, or else as a temporary file. */
+/* Describes a job of a destination module, which may also return null. With `openStream`, the module gets the
+ * files as streams: `openStream` and one of the next two functions are called once for each file. Without it,
+ * each file is written under its name in `fileNames` or, if it has none, as a temporary file. */
 struct ExportDestinationJobInfo {
     uint16_t size;
     uint16_t fileNameCount;
@@ -147,8 +147,8 @@ struct ExportDestinationJobInfo {
     ExportSeekEntry* seek;
 };
 
-/* The finished files. The entries are there when the system named a file, and all answer "not implemented".
- */
+/* The finished files. The functions are null unless the system has named a file; then they all return
+ * exportNotImplemented. */
 struct ExportHandOver {
     uint16_t size;
     uint16_t fileCount;
@@ -161,10 +161,10 @@ struct ExportHandOver {
     ExportSeekEntry* seekData;
 };
 
-/* --- What a format module may ask between StartJob and EndJob */
+/* --- The services that a format module can call between StartJob and EndJob */
 
-/* A value as it is shown. Fixed symbols stand at the edges of the field, floating ones beside the text. Each
- * `...Room` is all that a value of this format may show there, so that numbers can line up. */
+/* A value as it is shown. Fixed symbols are at the edges of the field, floating ones next to the text. Each
+ * `...Room` has all symbols that a value of this format can show there, so that numbers can be aligned. */
 struct ExportFormattedValue {
     uint16_t size;
     ExportText leadingFixedRoom;
@@ -183,11 +183,11 @@ struct ExportFormattedValue {
     int32_t trailingSignIsInside;
 };
 
-/* For ProcessRecordEx the counts say how many group headers come before the record and how many footers
- * behind it, the innermost groups being meant. */
+/* For ProcessRecordEx, the counts are the numbers of group headers before the record and of group footers
+ * after it, counted from the innermost group. */
 struct ExportRecordPosition {
     uint16_t size;
-    uint32_t recordNumber; /* from 1; 0 where there are no details */
+    uint32_t recordNumber; /* from 1; 0 if there are no details */
     uint16_t headerCount;
     uint16_t footerCount;
     uint32_t isLast;
@@ -198,17 +198,19 @@ struct ExportGroupPath {
     uint32_t numbers[25];
 };
 
-/* What a service hands out lasts until that service is called again. Pictures are the exception: the module
- * closes their handles. Where `record` has no type, any record of the object, field or section will do that
- * the system gave. `shown` is 0 for a value that its format suppresses, and a null value has no pointer. Page
- * exports get the services for files, grids, texts, names of subreports, the position, and `printPage`. */
+/* The result of a service is valid until that service is called again. Only pictures stay valid: the module
+ * must close their handles. For a `record` without a type, pass any record of the object, field or section
+ * that came from the system. `shown` is 0 for a value that its format suppresses. The pointer to a null value
+ * is null. Page exports can only call the services for files, grids, texts, names of subreports and the
+ * position, and `printPage`. */
 struct ExportCallbacks {
     uint16_t size;
     void* context;
-    ExportHandle measuringContext; /* a device context like that of the report's printer */
+    ExportHandle measuringContext; /* a device context that measures like the report's printer */
 
-    /* With `check` the print-time formulas of the sections are evaluated. Those of an area's later
-     * sections wait until the module first asks about them: ask in the order of the sections. */
+    /* With `check`, evaluates the sections' formulas that run while printing. Those of later sections in an
+     * area wait until the module first calls a service for them, so call services in the order of the
+     * sections. */
     ExportStatus (*pushSections)(void* context, const struct ExportLineAreaRecord* area, int32_t check);
     ExportStatus (*popSections)(void* context);
     ExportStatus (*checkSections)(void* context);
@@ -216,15 +218,15 @@ struct ExportCallbacks {
                                   const struct ExportFormattedValue** text, int32_t* shown);
     ExportStatus (*getObjectValue)(void* context, const struct ExportFieldDescriptor* object,
                                    const void** value, int32_t* shown);
-    /* With `applyFormat` the value format record counts as the module has changed it. */
+    /* With `applyFormat`, uses the value format record as the module has changed it. */
     ExportStatus (*formatObjectValue)(void* context, const struct ExportFieldDescriptor* object,
                                       int32_t applyFormat, int32_t unused, const void* value,
                                       const struct ExportFormattedValue** text);
     ExportStatus (*getGridRecord)(void* context, const struct ExportGridRecord** grid);
     ExportWriteEntry* write;
     ExportSeekEntry* seek;
-    /* A memory block with a packed bitmap or with a blob's own bytes; for a chart, and a picture without
-     * a bitmap, an enhanced metafile. None where there is nothing to show. */
+    /* Returns a memory block with a packed bitmap or with the original bytes of a blob. For a chart or a
+     * picture without a bitmap, returns an enhanced metafile. `picture` is 0 if there is nothing to show. */
     ExportStatus (*getObjectPicture)(void* context, const void* record, ExportHandle* picture);
     ExportStatus (*pushSection)(void* context, const struct ExportSectionRecord* section, int32_t check);
     ExportStatus (*getElementText)(void* context, const struct ExportFieldValueRecord* field,
@@ -234,12 +236,12 @@ struct ExportCallbacks {
     ExportStatus (*formatElementValue)(void* context, const struct ExportFieldValueRecord* field,
                                        int32_t applyFormat, int32_t unused, const void* value,
                                        const struct ExportFormattedValue** text);
-    /* Null for a grid without values. */
+    /* `cells` is null for a grid without values. */
     ExportStatus (*getGridCells)(void* context, const struct ExportGridRecord* grid,
                                  const struct ExportGridCellTable** cells);
     ExportStatus (*getBlobPicture)(void* context, const void* record, ExportHandle* picture);
 
-    /* Options as their condition formulas make them at the present record. */
+    /* Return options as evaluated by their condition formulas for the current record. */
     ExportStatus (*getFontRecord)(void* context, const void* record, const struct ExportFontRecord** font);
     ExportStatus (*getBorderRecord)(void* context, const void* record,
                                     const struct ExportBorderRecord** border);
@@ -252,11 +254,11 @@ struct ExportCallbacks {
 
     /* Calls StartJob, ProcessRecord and EndJob with `job` for the subreport's records. */
     ExportStatus (*exportSubreport)(void* context, const struct ExportSubreportRecord* subreport, void* job);
-    /* Here the counts are the levels of the outermost groups that begin and end with the record. */
+    /* Here, the counts are the levels of the outermost groups that begin and end with the record. */
     ExportStatus (*getRecordPosition)(void* context, struct ExportRecordPosition* position);
     ExportStatus (*getGroupPath)(void* context, uint16_t level, struct ExportGroupPath* path);
 
-    /* Options as they are at another record. */
+    /* Return options as evaluated for another record. */
     ExportStatus (*getFontRecordAt)(void* context, const void* record, const struct ExportFontRecord** font,
                                     uint32_t recordNumber);
     ExportStatus (*getBorderRecordAt)(void* context, const void* record,
@@ -274,54 +276,55 @@ struct ExportCallbacks {
     ExportStatus (*getSubreportName)(void* context, const void* record, ExportText* name);
     ExportStatus (*getGridCellsWithLabels)(void* context, const struct ExportGridRecord* grid,
                                            const struct ExportGridCellTable** cells);
-    /* Prints the present page on a device context whose print job is started; a wide page takes several
-     * sheets. */
+    /* Prints the current page on a device context whose print job has been started. A large page needs
+     * several sheets. */
     ExportStatus (*printPage)(void* context, ExportHandle deviceContext);
 };
 
-/* --- Entry points of format modules. Versions: 0x0100 and 0x0452 take lines and columns; 0x0500, 0x0800,
- * 0x0801 and 0x0806 take areas. */
+/* --- Entry points of format modules. Modules of versions 0x0100 and 0x0452 get lines and columns; those of
+ * 0x0500, 0x0800, 0x0801 and 0x0806 get areas. */
 
 EXPORT_ENTRY ExportStatus OXFInitializeW(uint32_t systemVersion);
 EXPORT_ENTRY ExportStatus OXFTerminateW(void);
 EXPORT_ENTRY uint16_t OXFGetVersionW(void);
 EXPORT_ENTRY const struct ExportFormatList* OXFGetExportFormatsW(void);
-/* The options are a block of option_blocks.h, one that the module has encoded, or null. */
+/* `options` is a block of option_blocks.h, a block that the module has encoded, or null. */
 EXPORT_ENTRY ExportStatus OXFInitExportFormatW(ExportHandle parentWindow,
                                                const struct ExportReportRecord* report, uint32_t index,
                                                const void* options, void** job,
                                                const struct ExportFormatJobInfo** info);
 EXPORT_ENTRY ExportStatus OXFTermExportFormatW(void* job, int32_t failed);
-/* The job's options as bytes that can be copied, and as a block. FreeFormatOptions frees the block; the bytes
- * last as long as the job, unless CallerFreesEncodedOptions is there and answers 0: then it frees them too.
- */
+/* Return the job's options as bytes that can be copied, and as a block. FreeFormatOptions frees the block.
+ * The bytes must exist as long as the job, unless CallerFreesEncodedOptions exists and returns 0: then
+ * FreeFormatOptions frees them as well. */
 EXPORT_ENTRY ExportStatus OXFEncodeFormatOptionsW(void* job, void** bytes, uint16_t* length);
 EXPORT_ENTRY ExportStatus OXFDecodeFormatOptionsW(void* job, void** options);
 EXPORT_ENTRY ExportStatus OXFFreeFormatOptionsW(uint32_t index, void* options);
 EXPORT_ENTRY ExportStatus OXFStartJobW(void* job, const struct ExportCallbacks* callbacks);
 EXPORT_ENTRY ExportStatus OXFEndJobW(void* job);
 EXPORT_ENTRY ExportStatus OXFProcessRecordW(void* job, uint16_t footerCount, int32_t isLast);
-/* The page that the module is writing, for fields that show it. */
+/* Returns the number of the page that the module is writing, for fields that show it. */
 EXPORT_ENTRY uint32_t OXFGetPageNW(void* job);
-/* Without a job: why InitExportFormat failed on this thread. */
+/* If `job` is null, returns why InitExportFormat has failed on this thread. */
 EXPORT_ENTRY ExportText OXFGetErrorTextW(void* job);
 
-/* These may be left out. */
+/* The following functions are optional. */
 EXPORT_ENTRY ExportStatus OXFA2WFormatOptions(const void* options, void** converted);
 EXPORT_ENTRY ExportStatus OXFW2AFormatOptions(const void* options, void** converted);
 EXPORT_ENTRY ExportStatus OXFProcessRecordExW(void* job, const struct ExportRecordPosition* position);
-/* Without ranges the module is asked page by page. A last page of 0 is the report's last. */
+/* Called for each page, unless the page range has a last page. A last page of 0 means the report's last. */
 EXPORT_ENTRY ExportStatus OXFPageNeededW(void* job, uint32_t page, int32_t* needed);
 EXPORT_ENTRY uint16_t OXFGetNPageRangesW(void* job);
 EXPORT_ENTRY ExportStatus OXFGetNthPageRangeW(void* job, uint16_t range, uint32_t* first, uint32_t* last);
 EXPORT_ENTRY ExportStatus OXFProcessPageW(void* job, uint32_t page, int32_t isLast, ExportText dataFile);
-/* The memory is the system's: the handle of a block for exportKindPagesInBlocks, else an address. */
+/* `memory` belongs to the system. It is the handle of a block for exportKindPagesInBlocks, otherwise an
+ * address. */
 EXPORT_ENTRY ExportStatus OXFProcessMemPageW(void* job, uint32_t page, int32_t isLast, uintptr_t memory,
                                              uint32_t size);
 EXPORT_ENTRY int32_t OXFCallerFreesEncodedOptionsW(void);
 
-/* --- Entry points of destination modules, versions 0x0100 and 0x0500. A narrow module has the same without
- * the last "W", and both converters; every text that it gets or gives is in the narrow code page. */
+/* --- Entry points of destination modules, versions 0x0100 and 0x0500. A narrow module has the same functions
+ * without the last "W", and both converters. All its texts are in the narrow code page. */
 
 EXPORT_ENTRY ExportStatus OXDInitializeW(uint32_t systemVersion);
 EXPORT_ENTRY ExportStatus OXDTerminateW(void);
@@ -338,7 +341,7 @@ EXPORT_ENTRY ExportStatus OXDFreeDestinationOptionsW(uint32_t index, void* optio
 EXPORT_ENTRY ExportStatus OXDExportToDestinationW(void* job, const struct ExportHandOver* files);
 EXPORT_ENTRY ExportText OXDGetErrorTextW(void* job);
 
-/* A wide module may leave these out. FreeDestinationOptions frees what they make. */
+/* Optional for a module that isn't narrow. FreeDestinationOptions frees the converted options. */
 EXPORT_ENTRY ExportStatus OXDA2WDestinationOptions(const void* options, void** converted, uint32_t* length);
 EXPORT_ENTRY ExportStatus OXDDestinationOptionsW2A(const void* options, void** converted, uint32_t* length);
 

@@ -1,5 +1,5 @@
-/* How cross-tabs and OLAP grids are described to export format modules: their structure when a job starts,
- * their cells when a module asks for them. */
+/* The records that describe cross-tabs and OLAP grids to export format modules: their structure when a job
+ * starts, their cells when a module calls `getGridCells`. */
 #pragma once
 
 #include "object_records.h"
@@ -31,7 +31,7 @@ struct ExportGridHeadingRecord {
 
 enum ExportSummaryArrangement { exportNoSummaries, exportSummariesStacked, exportSummariesSideBySide };
 
-/* The first row group and the first column group stand for the grand totals. */
+/* The first row group and the first column group are the grand totals. */
 struct ExportGridRecord {
     EXPORT_RECORD_HEAD;
     uint16_t rowGroupCount;
@@ -70,16 +70,16 @@ struct ExportGridCellRecord {
     int32_t top;
     int32_t width;
     int32_t height;
-    const struct ExportObjectRecord* object; /* null in a cell that shows nothing */
-    const void* content; /* the text of a header or label, the value of a data cell; or null */
+    const struct ExportObjectRecord* object; /* null if the cell shows nothing */
+    const void* content; /* the text of a header or label, the value of a data cell, or null */
     int32_t left;
     int32_t hidden;
-    uint16_t level; /* of its column's group */
+    uint16_t level; /* of the column's group */
     uint16_t hiddenReason;
 };
 
-/* A header row has one slot for each column. In the other rows a column has one for each summary, and a row
- * header stands in the first of its column's. */
+/* A header row has one cell for each column. In other rows, each column has one cell for each summary, and a
+ * row header is in the first of them. */
 struct ExportGridRowRecord {
     EXPORT_RECORD_HEAD;
     int32_t height;
@@ -96,8 +96,8 @@ struct ExportGridHeadingElementsRecord {
     const struct ExportObjectRecord* const* parts;
 };
 
-/* A header row for each column group and a header column for each row group, at least one of each; behind
- * them the row or column of summary labels, if there is one; then the values. */
+/* The table begins with a header row for each column group and a header column for each row group, at least
+ * one of each. Then follow the row or column of summary labels, if there is one, and the values. */
 struct ExportGridCellTable {
     EXPORT_RECORD_HEAD;
     uint32_t rowCount;
@@ -109,7 +109,7 @@ struct ExportGridCellTable {
     int32_t suppressRowGrandTotals;
     int32_t suppressColumnGrandTotals;
     uint16_t unused[2];
-    const uint16_t* rowDimensionSpans; /* of an OLAP grid */
+    const uint16_t* rowDimensionSpans; /* only for OLAP grids */
     const uint16_t* columnDimensionSpans;
     int32_t isComplete; /* always 1 */
 };

@@ -1,9 +1,10 @@
-/* How fields, formats and objects are described to export format modules. Plain C, for their authors.
+/* The records that describe fields, formats and objects to export format modules. They are plain C, for
+ * authors of modules.
  *
- * Every record begins with the number of bytes that may be read; records may grow at the end. All of them,
+ * Every record begins with its size in bytes, because later versions may add members at the end. All records,
  * with their texts and lists, belong to the system. Texts are UTF-16 and end with a zero. A member named
- * `...Formula` is the text of the condition formula of the option before it, null when it has none. Lengths
- * are twips, colours 0x00BBGGRR or all bits set for none, flags 0 or not. */
+ * `...Formula` is the text of the condition formula for the option before it, or null if there is none.
+ * Lengths are in twips. Colours are 0x00BBGGRR, or have all bits set for none. Flags are 0 for false. */
 #pragma once
 
 #include <stdint.h>
@@ -28,10 +29,11 @@ struct ExportEmptyRecord {
 
 /* --- Fields */
 
-/* With what a pointer to such a value points at. Numbers and amounts travel times 100, dates as day
- * numbers (the Julian day less one), times as seconds since midnight; a date or time of -1 is missing. */
+/* The types of values, with the type that a pointer to the value points to. Numbers and amounts are
+ * multiplied by 100. Dates are day numbers (the Julian day minus one), times are seconds since midnight; -1
+ * means a missing date or time. */
 enum ExportValueType {
-    exportInt8 = 0, /* also what has no other type: pictures, say */
+    exportInt8 = 0, /* also for values without a type, such as pictures */
     exportUInt8 = 1,
     exportInt16 = 2,
     exportUInt16 = 3,
@@ -48,7 +50,7 @@ enum ExportValueType {
 };
 
 enum ExportDescriptorKind {
-    exportDatabaseField = 0, /* also running totals and others that have no kind of their own */
+    exportDatabaseField = 0, /* also running totals and others without their own kind */
     exportFormulaField = 1,
     exportSummaryField = 2,
     exportTextPiece = 3,
@@ -59,9 +61,9 @@ enum ExportDescriptorKind {
 
 struct ExportDescriptorRecord {
     EXPORT_RECORD_HEAD;
-    ExportText name; /* as in formulas: "{Orders.Amount}" */
+    ExportText name; /* as in formulas, such as "{Orders.Amount}" */
     uint16_t kind;
-    const void* kindRecord; /* one of those below, an empty one for parameters, else null */
+    const void* kindRecord; /* a record below, an empty record for parameters, otherwise null */
     uint16_t valueType;
     uint16_t shortLength; /* at most 65535 */
     uint32_t length;
@@ -70,7 +72,7 @@ struct ExportDescriptorRecord {
 struct ExportFormulaRecord {
     EXPORT_RECORD_HEAD;
     ExportText text;
-    uint16_t isConstant; /* evaluated before records are read */
+    uint16_t isConstant; /* whether it is evaluated before records are read */
 };
 
 struct ExportSummaryRecord {
@@ -94,7 +96,7 @@ struct ExportGroupNameRecord {
     uint32_t group;
 };
 
-/* The length of its descriptor counts the characters between the fields that stand in the text. */
+/* A text with fields in it. The length in its descriptor doesn't include the fields. */
 struct ExportTextPieceRecord {
     EXPORT_RECORD_HEAD;
     ExportText text;
@@ -123,7 +125,7 @@ struct ExportNumberFormatRecord {
     ExportText useLeadingZeroFormula;
     uint16_t decimalPlaces;
     ExportText decimalPlacesFormula;
-    uint16_t rounding; /* 1 to 12: five decimals to millions; 13 to 17: six to ten decimals */
+    uint16_t rounding; /* 1 to 12: from five decimals to millions; 13 to 17: from six to ten decimals */
     ExportText roundingFormula;
     uint16_t currencySymbolType;
     ExportText currencySymbolTypeFormula;
@@ -219,7 +221,8 @@ struct ExportStringFormatRecord {
     ExportText textFormatFormula;
 };
 
-/* The common record and that of the value's type. A module may change them and have a value formatted so. */
+/* The common record and the one for the value's type. A module may change them and then use them to format a
+ * value. */
 struct ExportRecordBlock {
     EXPORT_RECORD_HEAD;
     struct ExportCommonFormatRecord* common;
@@ -231,7 +234,7 @@ struct ExportRecordBlock {
     struct ExportStringFormatRecord* string;
 };
 
-/* --- Looks */
+/* --- Appearance */
 
 struct ExportLogicalFont {
     int32_t height;
@@ -270,7 +273,7 @@ enum ExportAlignment {
 struct ExportObjectFormatRecord {
     EXPORT_RECORD_HEAD;
     int32_t shown;
-    ExportText shownFormula; /* empty where the host's own program decides; so it is for sections */
+    ExportText shownFormula; /* empty if the host program may decide, for sections as well */
     uint16_t alignment;
     ExportText alignmentFormula;
     uint16_t verticalAlignment; /* always 6: top */
@@ -281,13 +284,13 @@ struct ExportObjectFormatRecord {
     ExportText openAtPageBreakFormula;
     int32_t canGrow;
     ExportText canGrowFormula;
-    ExportText toolTip; /* this and the other two texts are null when they are empty */
+    ExportText toolTip; /* this and the next two texts are null if they are empty */
     ExportText toolTipFormula;
     ExportText hyperlink;
     ExportText hyperlinkFormula;
     uint16_t rotation; /* degrees */
     ExportText rotationFormula;
-    ExportText displayString; /* at a record also when it is empty, if there is a formula for it */
+    ExportText displayString; /* for a record, may be an empty text if a formula has computed it */
     ExportText displayStringFormula;
 };
 
@@ -315,11 +318,11 @@ struct ExportBorderRecord {
     ExportText backColourFormula;
 };
 
-/* --- Tags, for the module "x7fxml" only */
+/* --- Tags, only for the module "x7fxml" */
 
 struct ExportXmlAttributeRecord {
     EXPORT_RECORD_HEAD;
-    const struct ExportObjectRecord* fieldObject; /* that gives the value, or null */
+    const struct ExportObjectRecord* fieldObject; /* the object that supplies the value, or null */
     ExportText name;
     ExportText value;
     ExportText thirdText;
@@ -337,7 +340,7 @@ struct ExportXmlTagRecord {
 
 /* --- Objects */
 
-/* A field object, or a field that is embedded in a text. */
+/* A field object, or a field in a text. */
 struct ExportFieldValueRecord {
     EXPORT_RECORD_HEAD;
     const struct ExportFontRecord* font;
@@ -363,7 +366,7 @@ struct ExportTabStopRecord {
     uint16_t alignment;
 };
 
-/* The text of each but the last ends with a line feed. */
+/* The text of each paragraph except the last ends with a line feed. */
 struct ExportParagraphRecord {
     EXPORT_RECORD_HEAD;
     uint16_t alignment;
@@ -386,12 +389,12 @@ struct ExportTextRecord {
 
 struct ExportSectionPointRecord {
     EXPORT_RECORD_HEAD;
-    uint16_t section; /* in the report's list of sections; all bits set when it isn't there */
+    uint16_t section; /* the index in the report's list of sections; all bits are set if it isn't there */
     uint16_t x;
     uint16_t y;
 };
 
-/* A line or box: the sections where it starts and ends. */
+/* A line or box. It may start and end in different sections. */
 struct ExportDrawingRecord {
     EXPORT_RECORD_HEAD;
     const struct ExportSectionPointRecord* start;
@@ -401,12 +404,12 @@ struct ExportDrawingRecord {
 
 struct ExportSubreportRecord {
     EXPORT_RECORD_HEAD;
-    const struct ExportReportRecord* report; /* null when it is shown on demand */
+    const struct ExportReportRecord* report; /* null if it is shown on demand */
     uint16_t isOnDemand;
-    const struct ExportFontRecord* font; /* of its caption, when it is shown on demand */
+    const struct ExportFontRecord* font; /* the font of the caption, if it is shown on demand */
 };
 
-/* With the kind record of each; the others have an empty one. */
+/* The kinds of objects, with the type of their kind record. The others have an empty record. */
 enum ExportObjectKind {
     exportFieldObject = 0, /* ExportFieldValueRecord */
     exportBlobObject = 1,

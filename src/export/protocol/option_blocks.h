@@ -1,5 +1,6 @@
-/* The options that a host's export options become for each kind of module. A block begins with its size. Its
- * texts are the system's and last for the call: a module copies what it keeps. Some are passwords. */
+/* The blocks of options for each kind of module, which are made from a host's export options. A block begins
+ * with its size. Its texts belong to the system and are only valid during the call, so a module must copy
+ * those that it needs later. Some texts are passwords. */
 #pragma once
 
 #include "object_records.h"
@@ -14,7 +15,7 @@ struct ExportSeparatedValuesOptions {
     uint16_t size;
     uint32_t useReportNumberFormat;
     uint32_t useReportDateFormat;
-    char16_t stringDelimiter; /* these two for the format with index 2 only */
+    char16_t stringDelimiter; /* this and the next are only for the format with index 2 */
     ExportText fieldDelimiter;
     uint16_t unused;
 };
@@ -26,7 +27,7 @@ struct ExportPaginatedTextOptions {
     uint32_t charactersPerInch;
 };
 
-/* Of rich text and word processor files. */
+/* For rich text and word processor files. */
 struct ExportPageRangeOptions {
     uint16_t size;
     uint32_t hasPageRange;
@@ -48,8 +49,8 @@ struct ExportSheetOptions {
     uint32_t useConstantColumnWidth;
     double constantColumnWidth;
     uint32_t useTabularFormat;
-    uint16_t
-        areaKind; /* whose objects give the widths of columns; numbered as in the automation interfaces */
+    uint16_t areaKind; /* the area whose objects determine the column widths, numbered as in the automation
+                          interfaces */
     uint16_t areaGroupNumber;
     uint32_t useWorksheetFunctions;
     uint32_t pageBreaks;
@@ -87,7 +88,7 @@ struct ExportXmlOptions {
     uint16_t allowMultipleFiles;
 };
 
-/* Of the disk and of an application. */
+/* For files on disk and for applications that open the file. */
 struct ExportFileOptions {
     uint16_t size;
     ExportText fileName;

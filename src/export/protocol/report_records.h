@@ -1,4 +1,4 @@
-/* How a report with its areas and sections is described to export format modules. */
+/* The records that describe a report, its areas and its sections to export format modules. */
 #pragma once
 
 #include "grid_records.h"
@@ -12,7 +12,7 @@ struct ExportSectionOptionsRecord {
     int32_t suppressIfBlank;
     int32_t resetPageNumberAfter;
     int32_t printAtBottomOfPage;
-    int32_t shownWithoutDrillDown; /* 0: hidden until the user drills down to it */
+    int32_t shownWithoutDrillDown; /* if 0, the area is hidden until the user drills down to it */
     int32_t underlay;
     uint32_t backColour;
     ExportText shownFormula;
@@ -53,7 +53,7 @@ struct ExportDetailsRecord {
     uint16_t level; /* always 1 */
     uint32_t isMultiColumn;
     uint8_t unused[22];
-    const struct ExportGridRecord* leadingGrid; /* for modules that take lines and columns; or null */
+    const struct ExportGridRecord* leadingGrid; /* only for modules that get lines and columns; may be null */
 };
 
 enum ExportAreaPairKind {
@@ -76,7 +76,7 @@ enum ExportAreaCode {
     exportGroupHeader = 2,
     exportDetails = 3,
     exportGroupFooter = 4,
-    exportFirstPageFooter = 5, /* among lines and columns only */
+    exportFirstPageFooter = 5, /* only in lines and columns */
     exportReportFooter = 6,
     exportPageFooter = 7
 };
@@ -92,8 +92,8 @@ struct ExportAreaRecord {
     const struct ExportXmlTagRecord* tag;
 };
 
-/* --- Lines and columns: the areas as modules of versions below 0x0500 get them. A module may change a value
- * format record and have a value formatted so. */
+/* --- Lines and columns: the form in which modules of versions below 0x0500 get the areas. A module may
+ * change a value format record and then use it to format a value. */
 
 struct ExportNumberValueRecord {
     EXPORT_RECORD_HEAD;
@@ -146,9 +146,10 @@ struct ExportFieldDescriptor {
     uint16_t width;
     const struct ExportFontRecord* font;
     int32_t suppressIfDuplicated;
-    int32_t suppressed; /* at every record */
+    int32_t suppressed; /* for all records */
     int32_t useSystemDefaults;
-    void* valueFormat; /* one of the four above by the value's type, that of dates also for times; or null */
+    void* valueFormat; /* one of the four records above, depending on the value's type (dates include times),
+                          or null */
     const struct ExportDescriptorRecord* field;
     const struct ExportBorderRecord* border;
     int32_t left;
@@ -157,7 +158,7 @@ struct ExportFieldDescriptor {
 struct ExportLineRecord {
     EXPORT_RECORD_HEAD;
     uint16_t height;
-    uint16_t pitch; /* the height again */
+    uint16_t pitch; /* the same as the height */
     uint8_t unused[6];
     uint32_t fieldCount;
     const struct ExportFieldDescriptor* const* fields;
@@ -188,7 +189,7 @@ struct ExportLineAreaRecord {
     const struct ExportObjectPositionRecord* const* pictures;
 };
 
-/* --- The whole */
+/* --- The whole report */
 
 struct ExportSortRecord {
     EXPORT_RECORD_HEAD;
@@ -196,7 +197,7 @@ struct ExportSortRecord {
     uint16_t direction;
 };
 
-/* How the details of labels and of reports with several columns stand on a page. */
+/* The layout of the details on a page, for labels and for reports with several columns. */
 struct ExportDefinitionHeaderRecord {
     EXPORT_RECORD_HEAD;
     ExportText firstText;
@@ -208,15 +209,16 @@ struct ExportDefinitionHeaderRecord {
     uint16_t downThenAcross;
 };
 
-/* Areas come pair by pair, header before footer: the report's, the page's, those of the groups, the details.
- * Those that are always suppressed are left out, unless their formulas set variables or a host listens. */
+/* The areas are in pairs, each header before its footer: first the report's, then those of the page and of
+ * the groups, then the details. Areas that are always suppressed are left out, unless their formulas set
+ * variables or a host listens. */
 struct ExportReportRecord {
     EXPORT_RECORD_HEAD;
     ExportText path;
-    ExportText title; /* of a subreport: its name */
+    ExportText title; /* the name, if this is a subreport */
     ExportText comments;
     uint16_t documentValue; /* 3 tells modules of lines and columns that the report has a grid */
-    ExportText printerName; /* these four are null for subreports */
+    ExportText printerName; /* this and the next three are null for subreports */
     ExportText printerDriver;
     ExportText printerPort;
     const void* pageSettings; /* a DEVMODEW */
@@ -246,7 +248,7 @@ struct ExportReportRecord {
     uint32_t hasMoreXmlSettings; /* always 1 */
     uint16_t xmlThirdSetting;
     ExportText xmlText;
-    uint32_t locale;    /* always 1024: the user's */
-    int32_t paperWidth; /* as the page lies */
+    uint32_t locale;    /* always 1024, the user's locale */
+    int32_t paperWidth; /* depends on the orientation */
     int32_t paperHeight;
 };

@@ -1,5 +1,5 @@
-/* The functions of the module "oxlate32", which turns rendered pages and group trees into HTML. Plain C;
- * texts are UTF-8. */
+/* The functions of the module "oxlate32", which converts rendered pages and group trees to HTML. They are
+ * plain C, and texts are UTF-8. */
 #pragma once
 
 #include <stdint.h>
@@ -17,7 +17,7 @@ struct TranslatorRequest {
     uint16_t size;
     const char* sourceFile;
     const char* baseUrl;
-    const char* groupPath; /* its numbers, joined by "-" */
+    const char* groupPath; /* the numbers of the path, joined by "-" */
     uint16_t kind;
 };
 
@@ -45,11 +45,11 @@ struct TranslatorOptions {
     uint32_t toolbarAtBottom;
     uint32_t hasRefreshButton;
     uint32_t hasSearchBox;
-    const char* openPath;  /* of a group tree */
-    const char* pageFrame; /* in which a group tree's links show their pages */
+    const char* openPath;  /* only for a group tree */
+    const char* pageFrame; /* the frame in which links of a group tree open their pages */
 };
 
-/* Each answers 0 for success. */
+/* All functions return 0 on success. */
 TRANSLATOR_ENTRY int32_t EXInitialize(uint32_t version);
 TRANSLATOR_ENTRY int32_t EXTerminate(void);
 TRANSLATOR_ENTRY int32_t EXInitPageExport(uint32_t version, const struct TranslatorRequest* request,

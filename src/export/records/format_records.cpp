@@ -1,4 +1,5 @@
-// Each kind of record lists its members once, for filling and for applying.
+// Converts format options to records for modules, and back. A list of members for each kind of record is used
+// for both directions.
 #include "export/records/format_records.h"
 
 #include "fields/definitions/formula_field.h"
@@ -12,7 +13,8 @@ namespace {
 
 using Id = ConditionId;
 
-// Modules count roundings from five decimals to millions, then from six to ten decimals.
+// Converts a rounding type. Modules number the types from five decimals to millions, then from six to ten
+// decimals.
 WORD roundingCodeOf(RoundingType type) {
     const auto number = static_cast<LONG>(type);
     if (number < 1 || number > 17) return 0;
@@ -135,7 +137,7 @@ void matchMembers(auto match, ExportStringFormatRecord& r, auto& f) {
     match(r.textFormat, f.textFormat, r.textFormatFormula, Id::textInterpretation);
 }
 
-// Visits each record of the block that values of the type use, with its part of the format.
+// Visits each record of the block that values of the type use, together with the same part of the format.
 template <class Format, class Visit>
 void forPartsOfType(const ExportRecordBlock& block, Format& format, ValueType type, Visit visit) {
     if (isNumericType(type))
@@ -147,7 +149,7 @@ void forPartsOfType(const ExportRecordBlock& block, Format& format, ValueType ty
     if (plainType(type) == ValueType::string) visit(block.string, format.string());
 }
 
-// The members of the short records that filling and applying treat alike.
+// The members of the short records that are converted in both directions in the same way.
 void matchMembers(auto match, ExportNumberValueRecord& r, auto& f) {
     match(r.suppressIfZero, f.suppressIfZero);
     match(r.thousandsSeparators, f.thousandsSeparators);

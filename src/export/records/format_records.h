@@ -1,4 +1,4 @@
-// Between the records of options that the report keeps and those that modules read.
+// Converts format options between the report's own objects and the records that modules read.
 #pragma once
 
 #include <optional>
@@ -17,31 +17,32 @@ class RDReportObjectFormatInstance;
 class RDSectionOptionsInstance;
 enum class ConditionId : LONG;
 
-// With an arena a record gets copies of the texts, and those of the condition formulas. Without, it points
-// into the options and has no formulas: modules see evaluated options only for a moment.
+// With an arena, the record gets copies of the texts and of the condition formulas' texts. Without an arena,
+// it points into the options and has no formulas, which is enough for options that were evaluated for one
+// call.
 void fillRecord(ExportObjectFormatRecord& record, const RDReportObjectFormatInstance& options,
                 RecordArena* arena);
-// With a formula, even an empty text stands in place of the value.
+// Sets the display string if a formula has computed it, because even an empty string then replaces the value.
 void takeDisplayString(ExportObjectFormatRecord& record, const RDReportObjectFormat& designed,
                        const RDReportObjectFormatInstance& evaluated);
 void fillRecord(ExportBorderRecord& record, const RDAdornmentTypeInstance& options, RecordArena* arena);
 void fillRecord(ExportSectionOptionsRecord& record, const RDSectionOptionsInstance& options,
                 RecordArena* arena);
-// Fills those of the block's records that are there and that values of the type use.
+// Fills those records of the block that exist and that values of the type use.
 void fillRecords(const ExportRecordBlock& block, const RDFieldFormatInstance& format, ValueType type,
                  RecordArena* arena);
 
-// With the common record and the one for the type; for none, with all.
+// Creates a block with the common record and that for the type or, without a type, with all records.
 ExportRecordBlock& makeRecordBlock(RecordArena& arena, const RecordOrigin& origin,
                                    std::optional<ValueType> type);
-// Brings what a module has changed in the records into the format.
+// Copies what a module has changed in the records to the format.
 void applyRecords(const ExportRecordBlock& block, RDFieldFormat& format, ValueType type);
 
-// The short forms that modules of lines and columns get; none for a type without one.
+// Creates the short record for modules that get lines and columns, or returns null for a type without one.
 void* makeValueRecord(RecordArena& arena, RDReportObject& object);
 void applyValueRecord(const void* record, RDFieldFormat& format, ValueType type);
 
-// Null when the option has none.
+// Returns null if the option has no formula.
 ExportText formulaTextOf(const RDFormatOptionsBase& options, ConditionId id, RecordArena& arena);
 
 }  // namespace varnock

@@ -37,7 +37,7 @@ void hideCell(ExportGridCellRecord& cell, WORD reason) {
     cell.hiddenReason = reason;
 }
 
-// A value that the format of its field doesn't show, such as a suppressed zero. An empty text stays one.
+// Whether the format of the field hides the value, such as a suppressed zero. An empty text isn't hidden.
 bool isLeftBlank(const ExportGridCellRecord& cell, RecordCursor& cursor) {
     const RecordOrigin& origin = originOf(cell.object);
     if (plainType(origin.object->getFieldDefinition()->recordValueType()) == ValueType::string) return false;
@@ -112,7 +112,7 @@ void GridCells::layOutLines(GridAxis axis) {
 }
 
 WORD GridCells::hiddenReasonOf(GridAxis axis, const DSGridHeaderNode& node) const {
-    // A cube leaves out the empty lines itself.
+    // Hides no line here, because a cube leaves out empty lines itself.
     if (grid_.isOlapGrid()) return exportNotHidden;
     const RDGridStyle& style = grid_.style();
     if (node.level == 0 && style.suppressesGrandTotalLine(axis)) return exportHiddenGrandTotal;
@@ -203,7 +203,8 @@ ExportText GridCells::labelOf(const DSGridHeaderNode& node, RDReportObject& head
     return arena_.copy(formatter.getFormattedText());
 }
 
-// A group's header stands on the line of its total or, without one, on its first or last line.
+// Finds the header that the line shows at this depth. The header of a group is on the line of the group's
+// total or, without a total, on the group's first or last line.
 const DSGridHeaderNode* GridCells::findValueHeader(GridAxis axis, std::size_t index, WORD depth) const {
     const std::vector<Line>& lines = lines_[axis];
     const WORD level = depth + grid_.hasGrandTotalEntries();
@@ -214,8 +215,8 @@ const DSGridHeaderNode* GridCells::findValueHeader(GridAxis axis, std::size_t in
                                                                                                  : header;
 }
 
-// A header spans the lines of all its members. In a cross-tab, the next header inwards tells that a line is a
-// total.
+// Creates a header cell, which spans the lines of all members of its group. In a cross-tab, the next inner
+// header shows which line has the total.
 ExportGridCellRecord& GridCells::makeHeaderCell(GridAxis axis, std::size_t index, WORD depth) {
     const std::vector<Line>& lines = lines_[axis];
     const DSGridHeaderNode* const header = findValueHeader(axis, index, depth);

@@ -20,7 +20,7 @@ class RDOlapGridObject;
 class RecordCursor;
 struct DSGridHeaderNode;
 
-// What the formats of an object, or of a field in a text, say of one value.
+// The formats of an object, or of a field in a text, as evaluated for one value.
 struct ShownFormats {
     CountedPtr<const RDReportObjectFormatInstance> object;
     CountedPtr<const RDAdornmentTypeInstance> border;
@@ -28,15 +28,15 @@ struct ShownFormats {
     CountedPtr<const RDFieldFormatInstance> field;
 };
 
-// Its records last as long as it does. Rows and columns are both lines, each along its axis.
+// Owns the records of the cells. Rows and columns are both called lines, which run along their axis.
 class GridCells {
 public:
-    // The function gives what a label shows.
+    // `textOf` returns the text that a label shows.
     GridCells(ExportRecordBuilder& objects, RDGridObject& grid, RecordCursor& cursor,
               CountedPtr<const DSValueGrid> values, std::function<CString(RDTextObject&)> textOf);
     ~GridCells();
 
-    // Throws what `guarded` catches.
+    // Throws errors, so call it inside `guarded`.
     const ExportGridCellTable& build(bool withSummaryLabels);
 
 private:
@@ -60,11 +60,11 @@ private:
     ExportGridCellRecord& makeHeaderCell(GridAxis axis, std::size_t index, WORD depth);
     ExportGridCellRecord* makeLabelCell(GridAxis axis, const DSGridHeaderNode& node, WORD summary);
     ExportText labelOf(const DSGridHeaderNode& node, RDReportObject& header);
-    // Gives the cell what its formats say of its content in these groups. A header or label has only a row,
+    // Applies the cell's formats, evaluated for its content in these groups. A header or label has only a row
     // or only a column.
     void applyFormats(ExportGridCellRecord& cell, const DSGridHeaderNode* row,
                       const DSGridHeaderNode* column);
-    // The node whose header the line carries in that place, if any.
+    // Returns the node whose header the line shows at this depth, or null.
     const DSGridHeaderNode* findValueHeader(GridAxis axis, std::size_t index, WORD depth) const;
 
     // --- olap_grid_cells.cpp
@@ -77,10 +77,10 @@ private:
     const CountedPtr<const DSValueGrid> values_;
     const std::function<CString(RDTextObject&)> textOf_;
     RecordArena arena_;
-    std::deque<ShownFormats> formats_;  // of the cells with formulas
+    std::deque<ShownFormats> formats_;  // of cells with formulas
     std::unordered_set<const RDReportObject*> withoutFormulas_;
     PerAxis<std::vector<Line>> lines_;
-    // How many headers stand before each line, and whether the names of the summaries follow them.
+    // The number of headers before each line, and whether the names of the summaries follow them.
     PerAxis<WORD> headerCount_;
     PerAxis<bool> hasLabels_;
     WORD summaryCount_ = 0;

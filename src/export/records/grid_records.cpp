@@ -1,4 +1,4 @@
-// The structure of a grid.
+// Describes the structure of a grid to a format module.
 #include "export/records/record_builder.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/olap/olap_grid_object.h"
@@ -11,7 +11,7 @@ const ExportGridRecord& ExportRecordBuilder::describeGrid(RDGridObject& grid) {
     auto& record = arena_.make<ExportGridRecord>({.object = &grid});
     const auto describeGroups = [&](GridAxis axis) {
         std::vector<const ExportGridGroupRecord*> groups;
-        // An OLAP grid has an empty record where a cross-tab has its grand total.
+        // Adds an empty record for an OLAP grid, where a cross-tab has its grand total.
         if (!crossTab) groups.push_back(&arena_.make<ExportGridGroupRecord>());
         for (const auto& entry : grid.definition().groups(axis)) {
             auto& group = arena_.make<ExportGridGroupRecord>();

@@ -1,4 +1,4 @@
-// Areas as lines of text with fields in columns, for the oldest modules.
+// Describes areas to the oldest modules, as lines of text with fields in columns.
 #include "export/records/format_records.h"
 #include "export/records/record_builder.h"
 #include "model/report/report_definition.h"
@@ -40,14 +40,14 @@ LineSpacing lineSpacingOf(const RDSection& section) {
     return {height, section.getHeight() / height + (pictures > 0)};
 }
 
-// An object of a line, and the top of the row that it belongs to.
+// An object of a line, and the top of its row.
 struct RowMember {
     RDReportObject* object;
     LONG rowTop;
 };
 
-// An object that overlaps no leader in height leads a row; each takes the top of the highest leader that it
-// overlaps.
+// Assigns the objects to rows. An object that overlaps no leader vertically becomes the leader of a new row.
+// Each object gets the top of the highest leader that it overlaps.
 std::vector<RowMember> anchorRows(const RDSection& section) {
     const auto overlap = [](const RECT& a, const RECT& b) { return a.top < b.bottom && b.top < a.bottom; };
     std::vector<RowMember> members;
@@ -149,7 +149,7 @@ void ExportRecordBuilder::addLinesOf(RDSection& section, std::vector<const Expor
                 return member.rowTop < limit;
             });
         };
-        // The last line takes the rest: no field is lost to the rounding of the count.
+        // Puts all remaining fields into the last line, because the number of lines was rounded.
         takeRowsAbove(i == spacing.count ? std::numeric_limits<LONG>::max() : spacing.height * i);
         if (fields.empty()) takeRowsAbove(spacing.height * i + spacing.height / 2 + 1);
         if (settings_.columnOrder) std::ranges::stable_sort(fields, {}, &ExportFieldDescriptor::left);

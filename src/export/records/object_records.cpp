@@ -1,4 +1,4 @@
-// Fields, and the objects of sections.
+// Describes fields and the objects of sections to a format module.
 #include "export/records/format_records.h"
 #include "export/records/record_builder.h"
 #include "fields/definitions/formula_field.h"
@@ -23,8 +23,8 @@ WORD exportTypeOf(ValueType type) {
     return type == ValueType::dateTime ? exportDateTime : exportInt8;
 }
 
-// Modules number the first values of an enumeration in their own way (`firstCodes`), and the others up to
-// `last` as the engine does.
+// Converts a value of an enumeration to a module's number. `firstCodes` has the numbers of the first values;
+// the other values up to `last` keep the engine's number.
 template <class Enumeration>
 WORD exportCodeOf(Enumeration value, std::initializer_list<WORD> firstCodes, DWORD last) {
     const auto number = static_cast<DWORD>(value);
@@ -45,7 +45,7 @@ const ExportDescriptorRecord* ExportRecordBuilder::describeField(const RDFieldDe
     auto& record = arena_.make<ExportDescriptorRecord>();
     fields_.emplace(field, &record);
     const CString name = field->getFormulaForm();
-    // Formulas can't name the totals of grids.
+    // Uses the plain name for totals of grids, which formulas can't refer to.
     record.name = arena_.copy(name.empty() ? field->getName() : name);
     record.kindRecord = describeFieldKind(*field, record.kind);
     record.valueType = exportTypeOf(field->recordValueType());
@@ -117,11 +117,11 @@ const ExportDescriptorRecord& ExportRecordBuilder::describeTextPiece(const RDTex
 }
 
 const ExportObjectRecord& ExportRecordBuilder::describeObject(RDReportObject& object) {
-    // This also ends the recursion when the tags of two objects name each other.
+    // Returns a known record, which also ends the recursion if the tags of two objects refer to each other.
     if (const auto known = objects_.find(&object); known != objects_.end()) return *known->second;
     auto& record = arena_.make<ExportObjectRecord>({.object = &object});
     objects_.emplace(&object, &record);
-    // A grid begins behind its labels, which have a record of their own.
+    // Excludes the labels of a grid, which have their own record.
     const POINT body = object.isGridObject() ? static_cast<RDGridObject&>(object).getBodyOffset() : POINT{};
     record.shortTop = static_cast<WORD>(record.top = object.getPosition().y + body.y);
     record.shortLeft = static_cast<WORD>(record.left = object.getPosition().x + body.x);

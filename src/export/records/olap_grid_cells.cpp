@@ -1,4 +1,4 @@
-// What the cells of an OLAP grid have beyond those of a cross-tab.
+// Adds the parts of an OLAP grid that a cross-tab doesn't have.
 #include "export/records/grid_cells.h"
 #include "records/cursor/record_cursor.h"
 #include "records/instances/olap_instance.h"

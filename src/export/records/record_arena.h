@@ -1,4 +1,4 @@
-// Memory for the records that modules read. A tree of them ends as a whole, with its arena.
+// Memory for the records that modules read. All records of an arena are freed together.
 #pragma once
 
 #include <algorithm>
@@ -17,21 +17,22 @@ class RDReportObject;
 class RDSection;
 struct ShownFormats;
 
-// What a record describes. It stands behind the record, where no module reads, so that services know what is
-// meant when a module hands the record back.
+// What a record describes. The arena stores it behind the record, where no module reads, so that a service
+// finds it when a module passes the record back.
 struct RecordOrigin {
     RDReportObject* object = nullptr;
-    RDParagraphElement* element = nullptr;  // of the object's text
+    RDParagraphElement* element = nullptr;  // an element of the object's text
     RDSection* section = nullptr;
     RDArea* area = nullptr;
-    // What the formats of a grid's cell say, if it has formulas.
+    // The evaluated formats of a grid's cell, or null if it has no formulas.
     const ShownFormats* cellFormats = nullptr;
 };
 
-// Of the element or, for a whole text, of its first one; none for an object without writing.
+// Returns the font of the element or, for a whole text, of its first element. Returns null for an object
+// without text.
 const RDFontColour* designedFontOf(const RecordOrigin& origin);
 
-// Of a record that an arena made.
+// Returns the origin of a record, which must come from an arena.
 inline const RecordOrigin& originOf(const void* record) {
     const std::size_t size = *static_cast<const std::uint16_t*>(record);
     const std::size_t padded =
@@ -41,7 +42,7 @@ inline const RecordOrigin& originOf(const void* record) {
 
 class RecordArena {
 public:
-    // All zeros but for its size.
+    // Creates a record in which all members but the size are 0.
     template <class Record>
     Record& make(const RecordOrigin& origin = {}) {
         struct Whole {
@@ -52,7 +53,7 @@ public:
         whole.record.size = sizeof(Record);
         return whole.record;
     }
-    // None for no elements.
+    // Returns null if `count` is 0.
     template <class Element>
     Element* makeArray(std::size_t count) {
         if (count == 0) return nullptr;
@@ -60,7 +61,8 @@ public:
         std::uninitialized_value_construct_n(elements, count);
         return elements;
     }
-    // A record for each item; a list ends where its count can't go on.
+    // Creates a list with a record for each item. If there are more items than `Count` can express, leaves
+    // out the rest.
     template <class Count, class Record, class Items, class Describe>
     void makeList(Count& count, const Record* const*& list, const Items& items, Describe describe) {
         count =
@@ -76,7 +78,7 @@ public:
         return units;
     }
 
-    // A small tree is made again without any allocation.
+    // Frees all records. The next small records fit into the arena's own memory, without any allocation.
     void clear() { memory_.release(); }
 
 private:

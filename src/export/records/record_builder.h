@@ -1,4 +1,4 @@
-// Describes a report to a format module. The headings name the files of the operations under them.
+// Describes a report to a format module. The headings name the files that define the functions below them.
 #pragma once
 
 #include <map>
@@ -21,16 +21,16 @@ class RDTextObject;
 class RDXmlTag;
 struct ParagraphFormat;
 
-// What in the records depends on the module and on the view.
+// The settings of the module and the view that the records depend on.
 struct ExportRecordSettings {
     bool linesAndColumns = false;
     bool columnOrder = false;
     bool xmlTags = false;
-    // Of the group that is exported alone; 0 for the whole report.
+    // The level of a group that is exported alone; 0 for the whole report.
     WORD drillDownLevel = 0;
 };
 
-// The fonts of one job; each has one handle, however many records show it.
+// The fonts of one job. Each font has one handle, however many records use it.
 class ExportFonts {
 public:
     void fill(ExportFontRecord& record, const RDFontColourInstance& fontColour);
@@ -51,12 +51,12 @@ class TextRecordBuilder {
 public:
     TextRecordBuilder(RecordArena& arena, ExportFonts& fonts) : arena_(arena), fonts_(fonts) {}
 
-    // Forgets a text that wasn't finished, and ends all records of the arena.
+    // Drops an unfinished text and frees all records of the arena.
     void clear();
     void beginParagraph(const ParagraphFormat& format);
     void addRun(TextView text, const RDFontColourInstance& fontColour, const RecordOrigin& origin);
     void addField(const ExportFieldValueRecord& field);
-    // The builder is then ready for the next text.
+    // Creates the record of the text. Then the builder is ready for the next text.
     ExportTextRecord& finish(RDReportObject& object);
 
 private:
@@ -69,7 +69,7 @@ private:
     std::vector<const ExportTextElementRecord*> elements_;  // of the last paragraph
 };
 
-// Its records last as long as it does, and point into the report. Operations throw what `guarded` catches.
+// Owns the records, which point into the report. Its functions throw errors, so call them inside `guarded`.
 class ExportRecordBuilder {
 public:
     explicit ExportRecordBuilder(const ExportRecordSettings& settings) : settings_(settings) {}
@@ -79,15 +79,17 @@ public:
 
     // --- report_records.cpp
     const ExportReportRecord& describeReport(RDReportDefinition& report);
-    // What the view of one group changes in the options of an area, or of one of its sections.
+    // Adapts the options of an area, or of one of its sections, to a view of a single group.
     void adjustForDrillDown(ExportSectionOptionsRecord& options, const RDArea& area, bool isOfArea) const;
-    // The first cross-tab or OLAP grid in a header or footer.
+    // Returns the first cross-tab or OLAP grid in a header or footer, or null.
     static RDGridObject* findLeadingGrid(const RDReportDefinition& report);
 
-    // --- object_records.cpp. The record of a field, and of its value in an object, is made once.
+    // --- object_records.cpp
+    // Returns the record of the object, which only the first call creates.
     const ExportObjectRecord& describeObject(RDReportObject& object);
-    // A copy that differs in its background.
+    // Returns a copy of the record with another background colour.
     const ExportObjectRecord& recoloured(const ExportObjectRecord& object, COLORREF backColour);
+    // Returns the record of the field, which only the first call creates.
     const ExportDescriptorRecord* describeField(const RDFieldDefinition* field);
 
     // --- grid_records.cpp
@@ -103,8 +105,8 @@ private:
     const ExportSectionRecord& describeSection(RDSection& section);
     ExportSectionOptionsRecord& describeOptions(RDArea& area, RDSection* section);
     static WORD areaCodeOf(const RDArea& area);
-    // A host that listens to the section may show what the design hides: its formula is then known to be
-    // there, and no more.
+    // Adds an empty formula if a host listens to the section, because the host may show what the design
+    // hides.
     static void allowForListener(ExportText& shownFormula, const RDSection* section);
 
     // --- object_records.cpp

@@ -1,4 +1,4 @@
-// The report as a whole, its areas and sections.
+// Describes the whole report, its areas and its sections to a format module.
 #include "export/records/format_records.h"
 #include "export/records/record_builder.h"
 #include "fields/definitions/formula_field.h"
@@ -19,8 +19,8 @@ bool hasListener(const RDSection& section) {
         ->hasFormatListener(section);
 }
 
-// Pair by pair, header before footer. One that is never shown is left out, unless its formulas may feed
-// others or a host listens.
+// Returns the areas, pair by pair, each header before its footer. Leaves out areas that are never shown,
+// unless other formulas may use the variables of their formulas, or a host listens.
 std::vector<RDArea*> areasThatCount(const RDReportDefinition& report) {
     const auto lists = static_cast<PagedDocument*>(report.document())->workLists();
     std::vector<RDArea*> areas;
@@ -130,10 +130,10 @@ void ExportRecordBuilder::describeSelectionAndSorting(ExportReportRecord& record
                                                       const RDReportDefinition& report) {
     RDFormulaFieldDefinition* selection = nullptr;
     JoinedSelection joined;
-    // A selection that doesn't compile still has its text.
+    // Ignores errors, because a selection that doesn't compile still has its text.
     report.buildSelectionFormula(selection, joined).ignore();
     record.recordSelection = describeField(selection);
-    fields_.erase(selection);  // a joined one ends here, and another field may take its address
+    fields_.erase(selection);  // a joined selection is deleted here, and another field may get its address
     record.groupSelection = describeField(report.getSpecialFormula(SpecialFormula::groupSelection));
 
     const auto field = [this](const auto& sort) { return describeField(sort->getField()); };

@@ -1,4 +1,4 @@
-// Fonts and texts, for the report's description and for values alike.
+// Creates the records of fonts and texts, both for the report's description and for values.
 #include "export/records/format_records.h"
 #include "export/records/record_builder.h"
 #include "model/text/text_object.h"

@@ -1,4 +1,4 @@
-// Where a request asks its user, and shows how far a job has come.
+// The dialogs in which a request asks the user and shows the progress of a job.
 #pragma once
 
 #include "export/modules/module_registry.h"
@@ -8,13 +8,13 @@ namespace varnock {
 
 class ExportDialogs {
 public:
-    // Both answer false for a cancel.
+    // Return false if the user cancels.
     virtual bool chooseModules(PagedDocument& document, Handle parentWindow,
                                const ExportModuleLists& installed, ExportModulePair& choice) = 0;
     virtual bool choosePrintOptions(PagedDocument& document, Handle parentWindow, PrintOptions& options) = 0;
 
-    // Shown for as long as the answered sink lives; the user cancels through the job. None for nothing to
-    // show.
+    // Show the progress as long as the returned sink exists. The user cancels through the job. Return null if
+    // there is nothing to show.
     virtual CountedPtr<DSStatusSink> showExportProgress(ExportJobContext& job, Handle parentWindow) = 0;
     virtual CountedPtr<DSStatusSink> showPrintProgress(ExportJobContext& job, Handle parentWindow) = 0;
 
@@ -22,8 +22,8 @@ protected:
     ~ExportDialogs() = default;
 };
 
-// Answers the former dialogs. While there are none, every question is answered with Cancel and progress is
-// unseen. Dialogs must outlive their use.
+// Returns the previous dialogs. Without dialogs, every question counts as cancelled, and no progress is
+// shown. Dialogs must exist as long as they are in use.
 ExportDialogs* setExportDialogs(ExportDialogs* dialogs) noexcept;
 ExportDialogs* exportDialogs() noexcept;
 

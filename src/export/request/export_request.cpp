@@ -28,8 +28,8 @@ ExportRequest::~ExportRequest() = default;
 
 void ExportRequest::setStatus(PrintingProgress status) {
     const bool wasRunning = status_.exchange(status) == PrintingProgress::inProgress;
-    // The main report's sections are suspended even when a subreport runs by itself: they share pages,
-    // parameters and printer.
+    // Suspends the sections of the main report even if a subreport runs alone, because both share pages,
+    // parameters and the printer.
     if (status == PrintingProgress::inProgress) {
         document_.rootReport().suspendSections();
     } else if (wasRunning) {
@@ -38,7 +38,7 @@ void ExportRequest::setStatus(PrintingProgress status) {
 }
 
 HRESULT ExportRequest::run(const PageRequestContext* view, const IID& caller, const Work& work) {
-    // A host's event handler must not pull the run away under the job that fired it.
+    // Refuses the call, because a host's event handler must not replace the run of the job that called it.
     if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
     RDReportDefinition* const report = document_.reportDefinition();
     if (!report) return returnHResult(E_POINTER);
@@ -51,7 +51,7 @@ HRESULT ExportRequest::run(const PageRequestContext* view, const IID& caller, co
     setStatus(PrintingProgress::inProgress);
     clearCurrentError();
     if (ErrorNumber error = guarded(work)) {
-        // Whatever else a cancel makes fail on the way, it is no failure.
+        // Returns userCancelled for any error after a cancel, because the cancel may have caused the error.
         return fail(caller, isJobCancelled() ? setError(errors::userCancelled) : error);
     }
     setStatus(PrintingProgress::completed);
@@ -79,7 +79,8 @@ ErrorNumber ExportRequest::workOnPages(const PageWork& work) {
 
 HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     const CZErrorInfoPtr chain = ensureCurrentError(error);
-    // A report that lacks a value and has nobody to ask has failed: its host would wait for a file in vain.
+    // A missing parameter value counts as a failure if there is nobody to ask: after a mere cancel, the host
+    // would wait for its file in vain.
     const bool isCancel =
         chain && chain->hasCode(errors::userCancelled) && !chain->hasCode(errors::nobodyToAsk);
     setStatus(isCancel ? PrintingProgress::cancelled : PrintingProgress::failed);
@@ -87,7 +88,7 @@ HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     if (isCancel) return S_OK;
     if (chain && chain->hasCode(sourceErrors::firstPass)) report_->undoUnfinishedRefresh();
     const CString formula = chain ? describeFailedFormula(*chain, document_.rootData()) : CString();
-    // `memoryFull` and `notImplemented` have results of their own, without a text.
+    // `memoryFull` and `notImplemented` have their own results, which have no text.
     if (formula.empty() || error == errors::memoryFull || error == errors::notImplemented)
         return setComErrorFromEngineError(caller, error);
 
@@ -138,7 +139,7 @@ HRESULT ExportRequest::printOut(const VARIANT& promptUser, const VARIANT& number
     const std::optional<LONG> stop = integerArgument(stopPageN, toTheEnd);
     if (!prompts || !collates || !copies || !start || !stop) return returnHResult(DISP_E_TYPEMISMATCH);
     if (*start < 1 || (*stop < 1 && *stop != toTheEnd) || *copies < 1 || *copies > 0xFFFF) {
-        // Only its error information is wanted.
+        // Called only to set the error information.
         raiseAutomationError(
             caller, errors::none,
             u"Between 1 and 65535 copies are possible. Pages count from 1, and -1 as the last "
@@ -170,7 +171,7 @@ HRESULT ExportRequest::print(const PageRequestContext* view, PrintOptions option
     return run(view, caller, [&] {
         const Printer& printer = *document_.reportDefinition()->page().printer();
         if (ErrorNumber error = ExportPrintJobContext::checkPrinter(printer, options)) return error;
-        // The job reads the records once it is known that it can print.
+        // Doesn't read the records yet: the job reads them once it is certain that it can print.
         if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, false)) return error;
         ExportPrintJobContext job(report_->source(), report_->parameters());
         const RunningReport::ActiveJob active(*report_, job, [&job] { return job.recordsPrinted(); });

@@ -18,7 +18,7 @@ namespace varnock {
 
 namespace {
 
-// The formulas around it have failed only because it has.
+// Finds the innermost formula, because the formulas around it have only failed because of its error.
 const FLFormulaErrorInfo* innermostFormulaError(const CZErrorInfo& error) {
     const FLFormulaErrorInfo* innermost = nullptr;
     for (const CZErrorInfo* record = &error; record; record = record->cause().get()) {
@@ -28,7 +28,7 @@ const FLFormulaErrorInfo* innermostFormulaError(const CZErrorInfo& error) {
     return innermost;
 }
 
-// What users call the option that the condition decides.
+// Returns the name that users see for the option that the condition sets.
 CString optionOf(const RDFormulaFieldDefinitionBase& condition) {
     auto id = static_cast<LONG>(ConditionId::displayString);
     while (id > 0 && describeCondition(ConditionId{id}).name != condition.storedName()) --id;

@@ -1,4 +1,5 @@
-// "Division by zero." helps nobody who has a hundred formulas: a job's error also says which one it was.
+// Describes which formula of a job has failed, because a message such as "Division by zero." doesn't help in
+// a report with a hundred formulas.
 #pragma once
 
 #include "platform/text/string.h"
@@ -10,9 +11,11 @@ class DataDocument;
 class RDFormulaFieldDefinitionBase;
 class RDReportDefinition;
 
-// Such as "condition Can Grow of object Total in subreport Orders"; empty for an error of no formula.
+// Returns a text such as "condition Can Grow of object Total in subreport Orders", or an empty text if the
+// error doesn't come from a formula.
 CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport);
-// Nobody has given a condition its name, so its place says which it is. Empty for formulas with names.
+// Describes where a condition formula is used, because conditions have no names. Returns an empty text for
+// formulas with names.
 CString describePlaceOfFormula(const RDReportDefinition& report, const RDFormulaFieldDefinitionBase& owned);
 
 }  // namespace varnock

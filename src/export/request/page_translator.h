@@ -1,4 +1,4 @@
-// Turns rendered pages and group trees into HTML, through the module "oxlate32".
+// Converts rendered pages and group trees to HTML, with the module "oxlate32".
 #pragma once
 
 #include <span>
@@ -10,7 +10,7 @@ struct TranslatorOptions;
 
 namespace varnock {
 
-// Every failure is E_FAIL.
+// Returns E_FAIL for any failure.
 class PageTranslator {
 public:
     PageTranslator() = default;
@@ -18,11 +18,11 @@ public:
     PageTranslator(const PageTranslator&) = delete;
     PageTranslator& operator=(const PageTranslator&) = delete;
 
-    // Does nothing when the module is loaded.
+    // Does nothing if the module is already loaded.
     HRESULT load();
     void unload();
 
-    // Styles are numbered as hosts know them.
+    // The styles are numbered as for hosts.
     HRESULT translatePage(TextView sourceFile, TextView targetFile, std::span<const LONG> groupPath,
                           LONG pageStyle, LONG toolbarStyle, bool drillDownLinks, TextView baseUrl);
     HRESULT translateGroupTree(TextView sourceFile, TextView targetFile, std::span<const LONG> rootPath,

@@ -1,4 +1,4 @@
-// Exports: by the report's options, or by what the user picks.
+// Exports with the report's export options or with those that the user chooses.
 #include "export/export_errors.h"
 #include "export/job/export_job.h"
 #include "export/options/module_choice.h"
@@ -18,7 +18,8 @@ namespace varnock {
 
 namespace {
 
-// False when a module is missing, too old, or can't take its options.
+// Finds the modules of the choice. Returns false if a module is missing, too old, or can't convert its
+// options.
 bool bindModules(const ExportModuleChoice& choice, BoundModules& modules) {
     const auto& [format, destination] = choice;
     if (findModules(format.moduleName, format.index, destination.moduleName, destination.index, modules))
@@ -40,19 +41,20 @@ CString describeMissing(const ExportModuleChoice::Side& wanted,
            (isThere ? u"\", which doesn't have it." : u"\", which isn't installed.");
 }
 
-// Says what is missing; else a format that no module makes would look like a broken installation.
+// Describes what is missing, because a format without a module would otherwise look like a broken
+// installation.
 CString describeMissingModule(const ExportModuleChoice& choice, const BoundModules& found) {
     CString text;
     loadMessageText(errors::exportModuleMissing.value(), text);
     ExportModuleLists installed;
     loadExportModuleLists(installed).ignore();
-    // The message's first line names a file, and there is none.
+    // Leaves out the message's first line, which names a file.
     return CString(text.view().substr(text.view().find(u'\n') + 1)) + u"\n" +
            (found.format ? describeMissing(choice.destination, installed.destinations, u"destination")
                          : describeMissing(choice.format, installed.formats, u"format"));
 }
 
-// Formats that name files of their own must make the destination's, and no other.
+// Removes the names of additional files, so that the format writes only the destination's file.
 void leaveFileToDestination(ExportOptionValues& options) {
     options.htmlFileName = options.xmlFileName = {};
     options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
@@ -84,7 +86,8 @@ ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
         if (!document_.reportDefinition()) return setError(errors::notSupported);
         ExportModuleLists installed;
         if (ErrorNumber error = loadExportModuleLists(installed)) return error;
-        // What the report's options name is selected at first. A cancel leaves them as they are.
+        // Preselects the format and destination from the report's options, which don't change if the user
+        // cancels.
         ExportOptionValues present = options_;
         leaveFileToDestination(present);
         if (ExportModuleChoice named; buildModuleChoice(present, named) && !bindModules(named, modules))
@@ -97,14 +100,14 @@ ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
             !modules.format || !modules.destinationModule) {
             return setError(errors::userCancelled);
         }
-        // Who keeps the report's format keeps its options, too, and is offered its file.
+        // If the user keeps the report's format, uses its options and suggests its file.
         if (ownOptions && modules.format == ownFormat) {
             if (const CString conflict = conflictIn(options_); !conflict.empty())
                 return setError(errors::invalidExportOptions, errors::none, conflict);
             modules.formatOptions = ownOptions;
             modules.suggestedFile = fileNamedIn(options_);
         }
-        // Started without options, a module asks the user for its own.
+        // Starts the modules without options, so that they ask the user for them.
         const BoundModules bare = modules;
         return askModules(bare, *document_.reportDefinition(), parentWindow_,
                           [&](auto& format, auto& destination) {
@@ -129,7 +132,7 @@ HRESULT ExportRequest::promptForExportOptions(const IID& caller) {
                 });
             if (failure) return failure;
             ExportOptionValues chosen = optionValuesOf(choice);
-            // The modules were asked as for one file.
+            // Keeps these options, because the modules were asked about a single file.
             if (chosen.formatType == options_.formatType) {
                 chosen.htmlEnableSeparatedPages = options_.htmlEnableSeparatedPages;
                 chosen.xmlAllowMultipleFiles = options_.xmlAllowMultipleFiles;
@@ -172,7 +175,8 @@ HRESULT ExportRequest::exportByOptions(ExportOptionValues& options, const PageRe
     BoundModules modules;
     clearCurrentError();
     if (!bindModules(choice, modules)) {
-        // A module that can't be looked at for a moment isn't missing.
+        // Returns the machine's failure, such as too little memory, instead of reporting the module as
+        // missing.
         if (const CZErrorInfoPtr failure = getCurrentError(); failure && failure->isOfMachine())
             return fail(caller, failure->code());
         setStatus(PrintingProgress::failed);
@@ -196,7 +200,7 @@ HRESULT ExportRequest::runExport(const PageRequestContext* view, const BoundModu
             return setError(errors::notSupported, errors::none,
                             u"A report file holds all records, those of all groups: give a part of them in "
                             u"another format.");
-        // The job reads the records once it is known that the files can be written.
+        // Doesn't read the records yet: the job reads them once it is certain that the files can be written.
         if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, false)) return error;
         ExportJob job(report_->source(), report_->parameters(), modules);
         const RunningReport::ActiveJob active(*report_, job, [&job] { return job.recordsExported(); });
@@ -210,7 +214,7 @@ HRESULT ExportRequest::runExport(const PageRequestContext* view, const BoundModu
 HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& bytes, const IID& caller) {
     CZTempFile file;
     if (ErrorNumber error = file.createTemporary()) return fail(caller, error);
-    // A copy, since the host's own files are for its next export.
+    // Changes a copy, because the host's own file names are for its next export.
     ExportOptionValues options = options_;
     options.destinationType = ExportDestinationType::diskFile;
     options.diskFileName = file.name();

@@ -1,4 +1,4 @@
-// The records of a report, and the query that brings them.
+// Reads the records of a report, and reads or replaces its query.
 #include "database/definition/database_definition.h"
 #include "database/engine/value_conversions.h"
 #include "export/export_errors.h"
@@ -19,7 +19,7 @@ namespace varnock {
 namespace {
 
 Variant dateVariantOf(LONG day, LONG seconds) {
-    static const LONG firstDay = makeDayNumber(100, 1, 1);  // automation dates begin here
+    static const LONG firstDay = makeDayNumber(100, 1, 1);  // the first date of automation values
     if (day == noDay ? seconds == noTime : day < firstDay) return {};
     return Variant::fromDate(dateTimeToOleDate(day, seconds));
 }
@@ -68,7 +68,7 @@ HRESULT ExportRequest::refreshData(const IID& caller, bool anew) {
 }
 
 void ExportRequest::discardSavedData() {
-    // The job that is under way lives on that data: the job is cancelled instead, and the data stays.
+    // Cancels the current job instead of discarding the data, which the job still needs.
     if (status_ == PrintingProgress::inProgress) return cancelPrinting();
     report_->forgetRun();
     document_.discardViewFormatInfos();
@@ -79,7 +79,8 @@ void ExportRequest::discardSavedData() {
 
 HRESULT ExportRequest::countPages(const IID& caller, LONG& count) {
     count = -1;
-    // Hosts ask for the status of the last job, if there was one, together with its pages.
+    // Restores the status afterwards, because hosts read the status of the last job together with the number
+    // of pages.
     const PrintingProgress progress = status_;
     const HRESULT result = runOnPages(nullptr, caller, [&](ExportPageJobContext& job) {
         PFPageGenerator* generator = nullptr;
@@ -97,7 +98,8 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
     RDReportDefinition* report = document_.reportDefinition();
     if (!report) return returnHResult(E_POINTER);
     const JobScope scope(document_.jobCancel());
-    // Preparing the query verifies the tables: who hears of that must not take the records away meanwhile.
+    // Prevents hosts from discarding the records when they are notified that preparing the query has verified
+    // the tables.
     const RDReportDocument::Operation operation(document_);
     const ErrorNumber error = guarded([&] {
         CString present;
@@ -114,7 +116,7 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
 ErrorNumber ExportRequest::replaceQuery(const CString& text) {
     RDReportDefinition& report = *document_.reportDefinition();
     SQLQueryChangeRecord& clauses = DBDatabaseDefinition::of(report)->hostClauses;
-    // What the report itself asks for, without the clauses that it got before.
+    // Gets the report's own query, without the clauses that a host has set before.
     const SQLQueryChangeRecord former = std::exchange(clauses, {});
     CString ownText;
     bool holdsSelection = false;
@@ -125,7 +127,7 @@ ErrorNumber ExportRequest::replaceQuery(const CString& text) {
 
     const bool forMySql = isForMySql(ownText);
     const SQLClauses given = splitClauses(text, forMySql), own = splitClauses(ownText, forMySql);
-    // The report's own query has groups where the server makes them.
+    // Accepts the groups of the report's own query, which has some if the server groups the records.
     const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != own.groupBy;
     if (given.from.empty() || groupsOtherwise)
         return setError(errors::notSupported, errors::none,
@@ -143,7 +145,7 @@ ErrorNumber ExportRequest::replaceQuery(const CString& text) {
     ErrorNumber error;
     if (replacesSelection && !selection.text().empty()) {
         report.setFormulaText(selection, {}, QVFormulaSyntax::varnock);
-        // Until then it goes on using its fields.
+        // Compiles the empty formula, which otherwise still uses its former fields.
         error = selection.compile();
     }
     document_.dataSourceManager().discardAllSavedData(false);
@@ -167,7 +169,7 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
         const SafeArrayAccess<VARIANT> cells(*table.array);
 
         const LONG first = std::max(startRowN, 1);
-        // After a failure the walk begins anew.
+        // Drops the walk if an error occurs, so that the next call begins again.
         std::unique_ptr<RowWalk> walk = std::move(rowWalk_);
         if (!walk || !walk->leadsTo(report_->source(), first))
             walk = std::make_unique<RowWalk>(report_->source());

@@ -1,4 +1,4 @@
-// Pages and group trees for viewers, and the questions that viewers ask about pages.
+// Renders pages and group trees for viewers, and answers their questions about pages.
 #include "export/export_errors.h"
 #include "export/printing/page_searches.h"
 #include "export/request/export_request.h"
@@ -21,17 +21,17 @@ namespace {
 
 constexpr VARTYPE byteArray = VT_ARRAY | VT_UI1;
 
-// Beyond the end for numbers below 0.
+// Returns the page number for a host's number. Negative numbers mean a page after the last one.
 DWORD pageNumberFrom(LONG page) {
     return page < 0 ? 0xFFFFFFFF : std::max<DWORD>(page, 1);
 }
 
-// Whether viewers are shown pages before these are counted.
+// Whether viewers may get pages before the number of pages is known.
 bool showsUncountedPages(const ExportRequest& request) {
     return request.getPlaceHolderOptions() & (pageOption::delayPageCount | pageOption::allowPlaceholders);
 }
 
-// Whether neither group is in the other one.
+// Whether neither group contains the other.
 bool isBeside(const GroupPath& a, const GroupPath& b) {
     const WORD common = std::min(a.count(), b.count());
     return !std::ranges::equal(a.numbers().first(common), b.numbers().first(common));
@@ -132,7 +132,7 @@ HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, 
 
 HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, CZMapDWordToDWord& options,
                                      CZTempFile& file, const IID& caller) {
-    // Hosts may wish for others.
+    // Always uses bitmaps, even if the host has set another type.
     options.setAt(pageOption::image, pageOption::bitmapImages);
     PageDataResult written;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) {
@@ -153,7 +153,7 @@ HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, 
                                      VARIANT& bytes, const IID& caller) {
     CZMapDWordToDWord options;
     options.setAll(renderOptions_);
-    // 0 is also what hosts read while nobody has chosen.
+    // Keeps the lines if the option is 0, which is also its value as long as no host has set it.
     if (keepsLines || getValueFormatOptions() == 0)
         options.setAt(pageOption::values, pageOption::richStrings);
     CZTempFile file;
@@ -199,7 +199,8 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, con
     const GroupPath shown = view ? GroupPath(view->groupPath) : GroupPath();
     DWORD found = 0;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) -> ErrorNumber {
-        // A group's view shows nothing of the groups beside it, and begins with those around it.
+        // Finds no page for groups beside the view's group, which the view doesn't show. Finds page 1 for
+        // groups around the view's group.
         if (isBeside(shown, group)) return errors::none;
         if (group.count() >= shown.count()) return findPageOfGroup(job, group, found);
         found = 1;
@@ -221,7 +222,7 @@ HRESULT ExportRequest::search(SearchPlace& place, LONG& page, ErrorNumber notFou
 
 HRESULT ExportRequest::searchForText(const PageRequestContext* view, TextView text, bool backward, LONG& page,
                                      const IID& caller) {
-    // Who goes on before page 1 has found all.
+    // Page 0 means that a search has continued backward from page 1, so there is nothing left to find.
     if (backward && page == 0) return failWithMessage(caller, errors::searchedTextNotFound);
     SearchPlace place;
     if (backward) place.position = {-1, -1, -1};
@@ -269,7 +270,7 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, LONG page, POINT po
     });
     if (failed(result)) return result;
     if (!hasTarget) return failWithMessage(caller, errors::nothingToDrillInto);
-    // A group of a subreport's view is one of that subreport.
+    // In a view of a subreport, the group belongs to that subreport.
     if (view && !target.groupPath.empty() && view->isOfSubreport()) {
         PageRequestContext group = *view;
         group.groupPath = std::move(target.groupPath);
@@ -294,7 +295,7 @@ HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const G
     return runOnPages(view, caller, [&](ExportPageJobContext& job) {
         if (isBeside(shown, root)) return setError(totallerErrors::groupNotFound);
         GroupTreeRequest request;
-        // The tree of a group's view has that group for its root, also where the records are those of all.
+        // Uses the view's group as the root of the tree, even if the source has the records of all groups.
         request.openPath = root.count() < shown.count() ? &shown : &root;
         request.viewLevels = shown.count();
         request.startChild = static_cast<DWORD>(std::max(startingChild, 1) - 1);

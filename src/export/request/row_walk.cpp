@@ -55,14 +55,14 @@ ErrorNumber RowWalk::moveOn() {
         if (cursor_.isAtEnd()) cursor_.markGroupBoundaries();
         if (ErrorNumber error = cursor_.showsDetails(isThere_)) return error;
     }
-    // Without records, a report still has its header and footer.
+    // Continues without records in the first call, because such a report still has its header and footer.
     if (!isThere_ && row_ > 0) return errors::none;
     owesFooters_ = true;
     if (ErrorNumber error = runHeadersAndDetails()) return error;
     return isThere_ ? errors::none : runFooters();
 }
 
-// The formulas that wait for the pages run in the order in which a page has their sections.
+// Runs the formulas that wait for pages, in the order in which pages have their sections.
 ErrorNumber RowWalk::runHeadersAndDetails() {
     ErrorNumber error;
     for (LONG level = cursor_.startLevel(); cursor_.startsGroups() && !error && level <= innermostLevel();

@@ -1,6 +1,6 @@
-// Walks the rows that a report hands out: its details, each with the values that have come up to it on paper.
-// Footers run when the walk leaves a row, or earlier for whoever wants what only they show. Who takes rows in
-// steps goes on where the last step ended.
+// Walks through the rows that hosts read: a report's details, each with the values that it has on the pages.
+// Footers run when the walk leaves a row, or earlier if a host wants values that only footers show. If a host
+// reads the rows in several calls, the walk continues where the last call has ended.
 #pragma once
 
 #include "fields/definitions/field_collector.h"
@@ -16,16 +16,19 @@ class RowWalk {
 public:
     explicit RowWalk(DSDataSourceBase& source);
 
-    // False once the report or its records have changed, or the row lies behind.
+    // Whether the walk can go on to this row. False if the report or its records have changed, or if the walk
+    // has passed the row.
     bool leadsTo(const DSDataSourceBase& source, LONG row) const;
-    // Rows count from 1, and the walk begins before the first. `isThere` is cleared behind the last one.
+    // Moves forward to a row. Rows are numbered from 1, and the walk begins before the first. Clears
+    // `isThere` if there is no such row.
     ErrorNumber moveTo(LONG row, bool& isThere);
-    // Those of the groups that end with the row.
+    // Runs the footers of the groups that end with the current row.
     ErrorNumber runFooters();
-    // It is a formula that neither headers nor details need.
+    // Whether the field is a formula that neither headers nor details use.
     bool isOfFooters(const RDFieldDefinition& field);
     RecordCursor& cursor() noexcept { return cursor_; }
-    // Others may use the source's variables between these two. The run must last until the pause.
+    // Between `pause` and the next `resume`, others may use the source's variables. `run` must exist until
+    // `pause`.
     ErrorNumber resume(const DSReportParameters& run);
     ErrorNumber pause();
 
@@ -34,7 +37,7 @@ private:
     ErrorNumber runHeadersAndDetails();
     LONG innermostLevel() const { return isThere_ ? lists_->groupCount() : 0; }
     ErrorNumber runArea(const PFAreaWorkEntry& area);
-    // The formats where they count, and what subreports share, in the order in which pages have the objects.
+    // Evaluates formats that count and runs subreports that share variables, in the same order as pages do.
     ErrorNumber runObjects(const PFSectionWorkEntry& section);
 
     RecordCursor cursor_;
@@ -48,8 +51,8 @@ private:
     std::optional<FieldCollector> aboveFooters_;
 };
 
-// All of one that is shown at the cursor's record, for the variables that it shares; nothing where it has
-// none.
+// Runs the whole subreport as it is shown at the cursor's record, because it may change variables that it
+// shares. Does nothing if it shares none.
 ErrorNumber runSubreport(const RDSubreportObject& subreport, const DSReportParameters& run,
                          RecordCursor& cursor);
 

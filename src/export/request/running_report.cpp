@@ -29,7 +29,7 @@ void expireHostRows(const DataDocument& document) {
         if (const auto& rows = table->table()->hostRows) rows->expire();
 }
 
-// The tables that the database needs for the field's values.
+// Returns the tables that the database needs for the field's values.
 std::vector<CString> tablesOf(const RDFieldDefinition* field) {
     std::vector<CString> tables;
     if (const auto* column = objectCast<RDDatabaseFieldDefinition>(field)) tables = {column->tableName()};
@@ -42,9 +42,9 @@ std::vector<CString> tablesOf(const RDFieldDefinition* field) {
     return tables;
 }
 
-// Refuses columns and SQL expressions that the records lack. While `mayRead` is set, those may be missing
-// still that can be read with the same records: another table may join in more of them, and distinct records
-// differ by each column.
+// Fails if the records lack a column or SQL expression that the condition uses. With `mayRead`, accepts
+// columns that can still be read with the same records. That excludes columns of other tables, which may join
+// in more records, and all columns if the report reads distinct records.
 ErrorNumber checkColumnsOfSearch(RDFormulaFieldDefinition& condition, const DSDataSourceBase& source,
                                  const RDReportDefinition& report, bool mayRead) {
     const RecordLayout& layout = source.recordHolder().layout();
@@ -106,7 +106,7 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
     if (!run)
         made = std::make_unique<DSReportParametersRef>(std::make_unique<DSReportParameters>(&document_));
     DSReportParametersRef& next = run ? *run : *made;
-    // Hosts give the values of a subreport to the run of its main report.
+    // Copies the parameter values of a subreport from its main report's run, because hosts set them there.
     const DSReportParametersRef* main =
         document_.isSubreport() ? pool.findParametersRef(document_.rootData(), true, true) : nullptr;
     if (const auto* given = main ? main->parameters().findParameterSet(&document_) : nullptr)
@@ -151,7 +151,7 @@ ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prom
         if (ErrorNumber error = readForViewer(prompt)) return error;
     }
     if (!view || view->groupPath.empty()) return errors::none;
-    // The group is looked up in the whole report, whose records must be read for that.
+    // Reads the records of the whole report, because the group is looked up there.
     if (ErrorNumber error = prepareSource(prompt, true)) return error;
     const GroupPath path(view->groupPath);
     if (!view->groupKeys.empty()) {
@@ -170,7 +170,7 @@ ErrorNumber RunningReport::readForViewer(bool prompt) {
     if (!selection.isOn()) return errors::none;
     if (ErrorNumber error = selection.check()) return error;
     if (ErrorNumber error = prepareSource(prompt, false)) return error;
-    // What a search reads goes with it.
+    // Skips this during a search, because the records that a search reads are dropped with it.
     if (source().hasSavedRecords() || document_.dataSourceManager().isSearching()) return errors::none;
     selection.turn(false);
     const ErrorNumber error = guarded([&] { return prepareSource(prompt, true); });
@@ -185,7 +185,8 @@ ErrorNumber RunningReport::setUpView(const PageRequestContext* view, bool prompt
 
 ErrorNumber RunningReport::searchView(const PageRequestContext* view, bool prompt, TextView formula,
                                       const Search& search) {
-    // Only then is it known whether the view is that of a subreport, which has a condition of its own.
+    // Sets up the view first, because only then is it known whether it shows a subreport, which has its own
+    // condition.
     if (ErrorNumber error = setUpView(view, prompt, true)) return error;
     PagedDocument& document = PagedDocument::of(source());
     RDReportDefinition& report = *document.reportDefinition();
@@ -220,7 +221,7 @@ ErrorNumber RunningReport::prepareSource(bool prompt, bool readsRecords) {
 
 ErrorNumber RunningReport::readRecords() {
     if (source().isFirstPassComplete()) return errors::none;
-    // So that the reading can be asked for its counts.
+    // Registers a job, so that the number of records can be queried while they are read.
     ExportPageJobContext job(source(), parameters());
     const ActiveJob active(*this, job);
     return job.readRecords();
@@ -236,7 +237,7 @@ void RunningReport::forgetRun() {
 RunningReport::Refresh RunningReport::beginRefresh(bool prompt) {
     Refresh refresh{{}, wholeRun_.get(), isPromptPending_};
     SharedObjectPool& pool = document_.getSharedObjectPool();
-    // Where nobody is asked, parameters without their values would be null.
+    // Keeps the parameter values if the user isn't asked, because parameters without values would be null.
     std::unique_ptr<DSReportParameters> given;
     if (const auto* run = prompt ? nullptr : pool.findParametersRef(document_, true, true)) {
         given = std::make_unique<DSReportParameters>(&document_);
@@ -294,7 +295,8 @@ RunningReport::Counts RunningReport::counts() {
         const std::lock_guard guard(lock_);
         if (active_ && active_->thread_ == std::this_thread::get_id()) own = active_;
     }
-    // A source may read its totals for this, and tells of its progress then: it comes here again.
+    // Counts without the lock, because a source may read its totals for this and then report progress, which
+    // calls this function again.
     const DSDataSourceBase* read = own ? own->job_.dataSource() : nullptr;
     const Counts found = read ? Counts{read->getRecordCount(), read->getSelectedRecordCount(),
                                        own->recordsPrinted_ ? own->recordsPrinted_() : 0}

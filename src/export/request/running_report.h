@@ -1,4 +1,4 @@
-// The run that a request's jobs work on: its parameters, its data source, and the job that is under way.
+// The run that a request's jobs use: its parameters, its data source, and the current job.
 #pragma once
 
 #include <functional>
@@ -22,7 +22,7 @@ public:
         DWORD printed = 0;
     };
 
-    // Makes a job the one that is asked, for as long as this lives.
+    // A scope in which this job is the active one, whose records are counted.
     class ActiveJob {
     public:
         ActiveJob(RunningReport& report, ExportJobContext& job, std::function<DWORD()> recordsPrinted = {});
@@ -43,62 +43,65 @@ public:
     explicit RunningReport(PagedDocument& document);
     ~RunningReport();
 
-    // The values of the whole report become the run's. After a cancel the user isn't asked again until the
-    // run is forgotten.
+    // Updates the parameter values for the whole report and uses them for the run. After a cancel, doesn't
+    // ask the user again until the run is forgotten.
     ErrorNumber updateParameters(bool prompt);
-    // Finds the view's parameters and its data source, and brings that in line with the report.
+    // Finds the view's parameters and data source, and updates the data source after changes of the report.
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);
-    // Sets the view up with all that the formula asks about. The report has the condition only while `search`
-    // runs: later runs mustn't ask for its columns.
+    // Sets up the view with all columns that the formula uses, then calls `search`. Removes the condition
+    // from the report afterwards, because later runs must not read its columns.
     using Search = std::function<ErrorNumber(RDFormulaFieldDefinition& condition)>;
     ErrorNumber searchView(const PageRequestContext* view, bool prompt, TextView formula,
                            const Search& search);
-    // The next one asks its questions anew, and copies what the objects with a host's rows have by then.
+    // Forgets the run. The next run asks for parameter values again, and copies the current rows of objects
+    // that a host supplies.
     void forgetRun();
 
-    // While the database is read anew, the runs that nobody uses wait with the records that were read for
-    // them. They end with the result, unless `undoRefresh` takes it back.
+    // The unused runs and their records, which are kept while the database is read again. They are deleted
+    // with this struct, unless `undoRefresh` restores them.
     struct Refresh {
         SharedObjectPool::Handles runs;
         ObservedPtr<DSReportParametersRef> wholeRun;
         bool wasPromptPending = true;
     };
-    // The values of parameters are asked for anew when `prompt` is set.
+    // With `prompt`, the user is asked for parameter values again.
     Refresh beginRefresh(bool prompt);
     ErrorNumber reopenCubes();
     void undoRefresh(Refresh refresh);
-    // Reading has failed, perhaps in a subreport. The report and its subreports go back together.
+    // Restores the records of the report and of all subreports after reading has failed, even if it failed
+    // only in a subreport.
     void undoUnfinishedRefresh();
 
-    // These two are for use after a `setUpView` that has succeeded.
+    // Call these only after a successful `setUpView`.
     DSDataSourceBase& source() const noexcept { return *run_->boundDataSource(); }
     DSReportParameters* parameters() const noexcept { return run_.get() ? &run_->parameters() : nullptr; }
 
-    // From any thread. Only the job's own thread looks into the job: others get what it noted last.
+    // Thread-safe. Only the job's own thread reads the current counts; other threads get the last stored
+    // ones.
     Counts counts();
     void countRecordsOfSource();
 
 private:
     ErrorNumber resolveView(const PageRequestContext* view, bool prompt);
     ErrorNumber findDrilledSubreport(const PageRequestContext& view, bool prompt);
-    // A viewer's formula selects among the records that the report has by itself, so these are read first.
+    // Reads the report's own records first, because a viewer's formula selects among them.
     ErrorNumber readForViewer(bool prompt);
     ErrorNumber prepareSource(bool prompt, bool readsRecords);
     ErrorNumber readRecords();
     void takeRecordsBack();
-    // On the job's thread, whenever it has got further.
+    // Called on the job's thread when the job has made progress.
     void poll();
     void setRun(DSReportParametersRef& run) { run_ = ParametersUse(&run); }
 
     PagedDocument& document_;
-    // That of the whole report has the values that hosts give. It stays while views have runs of their own.
+    // `wholeRun_` has the parameter values from hosts. It exists even while views use their own runs.
     ParametersUse wholeRun_;
     ParametersUse run_;
     bool isPromptPending_ = true;
-    // Data sources may keep the sink for longer than this lives: it finds it only through `self_`.
+    // Gives the sink access to this object. Data sources may keep the sink longer than this object exists.
     const std::shared_ptr<RunningReport*> self_ = std::make_shared<RunningReport*>(this);
     CountedPtr<DSSyncStatusSink> sink_;
-    // For `active_` and `counts_`.
+    // Protects `active_` and `counts_`.
     std::mutex lock_;
     ActiveJob* active_ = nullptr;
     Counts counts_;

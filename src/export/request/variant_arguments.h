@@ -1,4 +1,4 @@
-// Optional arguments of hosts. A missing one has its default; one of another type is none.
+// Reads optional arguments of hosts. A missing argument has its default; the result for a wrong type is none.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@ inline bool isLeftOut(const VARIANT& argument) {
     return argument.vt == VT_EMPTY || argument.vt == VT_ERROR;
 }
 
-// Scripts pass their variables by reference.
+// Copies the value of a reference, because scripts pass their variables by reference.
 inline Variant argumentValue(const VARIANT& argument) {
     Variant value;
     return succeeded(variantCopyIndirect(value, argument)) ? value : Variant(u"");
