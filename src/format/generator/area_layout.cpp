@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// The room that a label needs below this section for its later ones.
+// Returns the height that later sections of the area need below this one on a label.
 LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     std::int64_t height = 0;
     for (const PFSectionWorkEntry& later :
@@ -22,8 +22,9 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     return static_cast<LONG>(std::min<std::int64_t>(height, longestLength));
 }
 
-// What shows nothing and has no room ends with the page, whose footer goes by what it has computed. But a
-// group's header may keep its distance on the next page, and a row its place in the next column.
+// Whether a section of the area may begin a page or column although it shows nothing: a group header keeps
+// its height as a distance, and a row its place in the next column. All others end with the previous page,
+// whose footer shows what they have computed.
 bool mayBeginPageBlank(const PFAreaWorkEntry& area) {
     const AreaCode& code = area.area->code();
     return area.isInColumns || (code.kind == AreaPairKind::group && code.isHeader);
@@ -36,7 +37,8 @@ ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
     const std::size_t first = run.resume ? run.resume->section->code().sectionIndex : 0;
     if (run.resume) {
         run.height = run.resume->areaHeight;
-        // An area of which nothing has been shown yet begins here, unless its formulas count.
+        // Keeps the area's options if part of the area has been shown, or if evaluating them again would
+        // change variables.
         const bool hasBegun = run.height > 0 || continuation;
         if (hasBegun || (first < sectionCount && run.entry.sections[first].hasCountingFormats))
             run.options = run.resume->areaOptions;
@@ -83,7 +85,8 @@ bool PageBuilder::isShown(const AreaRun& run, const RDSectionOptionsInstance& op
     if (!run.options->visible || !options.visible) return false;
     const WORD level = run.entry.level;
     if (level < drillDownLevel_ && !report_.showAllHeadersOnDrillDown()) return false;
-    // What is hidden for drilling down shows in the view of its own group, and of the one around it.
+    // An area that is hidden for drill-down is shown in the view of its own group, and in that of the group
+    // around it.
     const bool isDrilledInto =
         drillDownLevel_ > 0 && (level == drillDownLevel_ || level == drillDownLevel_ + 1);
     if (!run.options->showArea && !isDrilledInto) return false;
@@ -111,7 +114,8 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
     const bool opensRun = !run.options || (run.resume && run.resume->section == entry.section);
     Options options;
     if (ErrorNumber error = evaluateSection(run, entry, cursor_, continuation, options)) return error;
-    // What a host counts in the section's event, it has counted already.
+    // Undoes what the host's event handler did to the variables, because it has already run for this section
+    // on an earlier page.
     if (continuation && !watched_.empty()) {
         if (ErrorNumber error = restoreVariables(mark.point.variables)) return error;
     }
@@ -133,15 +137,15 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         } else if (endsAfterReportHeader_ && !isReportHeader && !pendingPage_) {
             askForNewPage();
         }
-        // An empty section that asks for a page has it to itself when what follows asks, too. But the first
-        // section of an area may be there only because each area has one.
+        // An empty section that requests a new page gets it for itself if the next section requests one as
+        // well. This excludes the first section of an area, which may exist only because every area has one.
         const bool mayStayEmpty = pendingPage_ && pendingPage_->isAskedFor && shown &&
                                   (options->newPageBefore || options->newPageAfter) &&
                                   !options->suppressIfBlank && code.sectionIndex > 0 &&
                                   entry.objects.empty() && entry.section->getHeight() > 0;
-        // What shows nothing opens no page, and where it follows the end of one, the page header waits for
-        // the next section, which may belong to another group. But a group's header keeps its distance to
-        // what stands below it.
+        // A section that shows nothing can't begin a page, and the page header waits for the next section,
+        // which may belong to another group. But an empty group header keeps its height, as a distance to the
+        // sections below it.
         const bool opensPage = pendingPage_ || (!isPageHeaderDone_ && start_.section);
         const bool keepsDistance = !pendingPage_ && code.kind == AreaPairKind::group && code.isHeader &&
                                    !options->suppressIfBlank && entry.section->getHeight() > 0;
@@ -210,7 +214,8 @@ ErrorNumber PageBuilder::findContents(const PFSectionWorkEntry& entry, const Opt
         return error;
     if (!entry.usesVariables) return errors::none;
     variables_.reset();
-    // What has contents is formatted once more, and its formats compute anew.
+    // Restores the variables, because a section with contents is formatted again and its format formulas run
+    // again.
     return showsAnything ? restoreVariables(before) : errors::none;
 }
 
@@ -230,8 +235,8 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         const LONG own = std::min(entry.section->getHeight(), room.cy);
         room.cy = std::max(room.cy - heightAfter(run.entry, *entry.section), own);
     }
-    // Paper is measured in dots, so a label that is as high as its paper may lack a little, and so may the
-    // last of three forms on a sheet.
+    // Allows a section to be slightly higher than the room. Paper is measured in dots, so a label as high as
+    // its paper may lack a little, and so may the last of three forms on a sheet.
     const LONG missing = entry.section->getHeight() - room.cy;
     if ((atColumnTop || room.cy > 0) && missing > 0 && missing < flow.leastRoom()) room.cy += missing;
     if (!std::exchange(run.hasShownSection, true) && run.start) {
@@ -259,10 +264,11 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
         return error;
     if (entry.usesVariables) variables_.reset();
-    // In the subreport's events, a host may have given objects conditional formats: the plans are void.
+    // Clears the plans, because in a subreport's events, a host may have given objects conditional formats.
     if (entry.hasSubreports) std::ranges::fill(plans_, FieldPlan());
 
-    // Behind a blank, the value before it is no duplicate.
+    // Records the blank section as shown, so that the next value isn't taken for a duplicate of the one
+    // before the blank.
     if (result.isBlank && cursor_.hasShown(entry.section)) cursor_.noteShown(*entry.section);
     // The later sections of a label that have no room are left out.
     if (result.isBlank || (!result.section && isLabel && run.firstIndex)) {
@@ -309,8 +315,8 @@ ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Ma
         return errors::none;
     }
     if (page_->sections().size() > mark.sectionCount) {
-        // A slice of the section stays on this page. The next slice goes on with what the section's formulas
-        // have computed.
+        // Takes a new mark, because a slice of the section stays on this page, and the next slice uses what
+        // the section's formulas have computed.
         if (ErrorNumber error = makeMark(*mark.point.section, mark)) return error;
         mark.point.carriedHeight = result.carriedHeight;
         mark.point.objectStates = std::move(result.objectStates);
@@ -341,11 +347,12 @@ void PageBuilder::finishArea(AreaRun& run) {
         if (run.entry.isInColumns) flow.placeCell();
     }
     if (run.isRepeated) return;
-    // Nothing follows the report footer, which asks for a new page from the start.
+    // Ignores the page break after the report footer: it is set by default, but nothing follows.
     const bool isReportFooter = run.entry.level == 0 && !run.entry.area->code().isHeader;
     if (run.options->newPageAfter && !isReportFooter) askForNewPage();
     if (hasEnded() || !run.options->resetPageNumberAfter) return;
-    // What is left of an area may be hidden or blank: then it has ended with the page before.
+    // Doesn't restart the numbering if only hidden or blank sections of the area are left, because the area
+    // has then ended with the previous page.
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
     if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !start_.section))) {
         restartsNumbering_ = true;

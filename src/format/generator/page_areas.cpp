@@ -16,7 +16,8 @@ bool PageBuilder::showsPageAreas() const {
 
 LONG PageBuilder::pageFooterHeight() const {
     if (!showsPageAreas()) return 0;
-    // What a host has set in the last footer must not decide where this page ends.
+    // Resets what a host has changed in the previous page's footer, which must not decide where this page
+    // ends.
     for (const PFSectionWorkEntry& entry : lists_->pageFooter().sections) {
         if (!document_.hasFormatListener(*entry.section)) continue;
         entry.section->beginFormatEvent();
@@ -25,8 +26,9 @@ LONG PageBuilder::pageFooterHeight() const {
     return boundedLength(lists_->pageFooter().area->getMaxHeight());
 }
 
-// The section at the mark has been evaluated already, but the header must see the variables as they were
-// before. If it may have changed them or the page count, `isUndone` tells that the section begins anew.
+// Inserts the page header before the section at `mark`. That section is already evaluated, but the header
+// must see the variables from before. Sets `isUndone` if the section must be evaluated again, because the
+// header may have changed variables or the page count, or had no room.
 ErrorNumber PageBuilder::insertPageHeader(Mark& mark, bool& isUndone) {
     isUndone = showsPageAreas() && (lists_->pageHeader().usesVariables || setup_.assumedPageCount);
     const CountedPtr<FLFormulaVariableSet> before = mark.point.variables;
@@ -35,7 +37,7 @@ ErrorNumber PageBuilder::insertPageHeader(Mark& mark, bool& isUndone) {
     }
     if (ErrorNumber error = layoutPageHeader()) return error;
     if (!hasPageHeader_) {
-        // Without room for its header, the page ends here, if the section has anything to show.
+        // Ends the page here if the section shows anything, because the page header has no room.
         isPageHeaderDone_ = false;
         isUndone = true;
         askForNewPage();
@@ -108,7 +110,7 @@ ErrorNumber PageBuilder::layoutPageArea(const PFAreaWorkEntry& area, RecordCurso
         if (ErrorNumber error = PFSectionFormatter(cursor, environment_, request).formatSection(result))
             return error;
         if (result.isBlank || (isFooter && !result.section)) continue;
-        // What lies under the page takes no room, and ends with the page.
+        // An underlying section takes no room, and is cut off at the end of the page.
         if (!isFooter && (!result.section || (result.isCut && !options->underlaySection))) {
             fits = false;
             return errors::none;

@@ -16,7 +16,7 @@ PageBuilder::EventScope::EventScope(PageBuilder& builder, RecordCursor& cursor)
       formerInfo_(document_.setCurrentFormattingInfo(&cursor)),
       formerSource_(document_.getFormulaInterface()->recordSource()) {
     document_.getFormulaInterface()->setRecordSource(&cursor);
-    // The host may set variables in the event.
+    // Drops the snapshot, because the host may set variables in the event.
     builder.variables_.reset();
 }
 
@@ -43,7 +43,7 @@ PageBuilder::PageBuilder(const PageSetup& setup, PFPageFormatState& state)
     environment_.knowsPageCount = setup.pageCount.has_value();
     environment_.countedNextPage = setup.countedNextPage;
     const WORD lastLevel = setup.source.getDataSourceManager().getFormattingRangeEnd(setup.source);
-    // A host hears of each hidden section, too, and may show it.
+    // Checks whether a host listens to hidden sections: it may show them, so none may be skipped.
     const bool isWatched = std::ranges::any_of(report_.sections(), [&](const RDSection* section) {
         return section->getLevel() > lastLevel && document_.hasFormatListener(*section);
     });
@@ -59,12 +59,13 @@ ErrorNumber PageBuilder::build() {
 ErrorNumber PageBuilder::fillPage() {
     const CountedPtr<FLFormulaVariableSet> given = start_.section ? sharedByOuter() : nullptr;
     if (ErrorNumber error = openCursor(start_)) return setError(pageErrors::openingCursor, error);
-    // Since the last page of a subreport, others may have changed what they share with it.
+    // Updates the shared variables of a subreport, which other reports may have changed since its last page.
     if (given) {
         if (ErrorNumber error = cursor_.getVariableSet()->copyFrom(given.get())) return error;
         variables_.reset();
     }
-    // The grids of cubes have something to show without records.
+    // Lets the host reject a report without records. This has no effect on a report with OLAP grids, which
+    // need no records.
     if (cursor_.isAtEnd() && state_.pageNumber == 1 && !state_.isTurnedDown)
         state_.isTurnedDown = document_.fireNoData() && report_.grids().olapGrids().empty();
     if (state_.isTurnedDown.value_or(false)) {
@@ -80,7 +81,7 @@ ErrorNumber PageBuilder::fillPage() {
     }
     if (watched_.empty()) plans_.resize(lists_->objectCount());
 
-    // What the event has left behind is there again whenever the page begins anew.
+    // Keeps the variables as the event has left them, because the page may be laid out several times.
     ErrorNumber error = currentVariables(start_.variables);
     if (!error) error = fillBody();
     while (!error && findBetterPage()) {
@@ -112,7 +113,8 @@ bool PageBuilder::findBetterPage() {
         start_ = std::move(break_->point);
         return true;
     }
-    // Behind a title alone, the page areas would show a record that is on the next page.
+    // If the report header is alone on the page, the page header and footer would show a record of the next
+    // page.
     const bool endsLate = hasPageHeader_ && showsPageAreas() && !page_->showsAnything(true);
     return endsLate && !std::exchange(endsAfterReportHeader_, true);
 }
@@ -137,12 +139,12 @@ ErrorNumber PageBuilder::layoutBody(bool repeatsHeaders) {
 
 bool PageBuilder::makesNoProgress() const {
     if (!break_) return false;
-    // A later page has more room for the beginning of a subreport.
+    // The beginning of a subreport waits for the next page, which has more room.
     const bool hadBetterWait = !setup_.startsAtColumnTop && !page_->showsAnything();
     return !page_->hasBody() || hadBetterWait || !break_->point.isBeyond(start_);
 }
 
-// What has no room below repeated headers may have some on a page without them.
+// Whether repeated headers leave too little room, so that the page may succeed without them.
 bool PageBuilder::areRepeatedHeadersInTheWay(ErrorNumber error) const {
     const CZErrorInfoPtr chain = error ? getCurrentError() : nullptr;
     const bool lacksRoom = error ? chain && chain->hasCode(pageErrors::gridNotFormatted) : makesNoProgress();
@@ -167,7 +169,7 @@ ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
         if (point.recordValues) cursor_.restoreRecordSnapshot(*point.recordValues);
         error = cursor_.restoreFormulaVariables(variables_.get());
     } else {
-        // A subreport begins with the shared variables of the report around it, as they are now.
+        // A subreport begins with the current shared variables of the containing report.
         CountedPtr<FLFormulaVariableSet> given = setup_.source.parameters().formulaVariables();
         if (setup_.isSubreport) given = sharedByOuter();
         error = cursor_.restoreFormulaVariables(nullptr);
@@ -195,7 +197,7 @@ ErrorNumber PageBuilder::announcePage(RecordCursor& cursor) const {
     return cursor.setPageCount(setup_.pageCount, state_.logicalPageNumber);
 }
 
-// A column goes on where the one before it ended, just as a page does.
+// Fills the columns. Like a page, each column continues where the previous one ended.
 ErrorNumber PageBuilder::layoutColumns() {
     if (hasEnded()) return errors::none;
     if (ErrorNumber error = layoutRecords(start_.section ? &start_ : nullptr)) return error;
@@ -241,7 +243,7 @@ ErrorNumber PageBuilder::makeNextState() {
     if (const std::optional<DWORD> last = page_->lastRecordNumber()) state_.nextRecordNumber = *last + 1;
     if (!break_) return errors::none;
 
-    // The page footer and hosts may have changed variables.
+    // Gets the variables again, because the page footer or a host may have changed them.
     ResumePoint& point = break_->point;
     if (ErrorNumber error = currentVariables(point.variables)) return error;
     if (state_.start.variables && point.variables->isEqual(*state_.start.variables)) {
@@ -282,7 +284,7 @@ ErrorNumber PageBuilder::makeMark(RDSection& section, Mark& mark) {
 void PageBuilder::breakAt(Mark mark, bool mayStartColumn) {
     page_->cutAt(mark.sectionCount);
     restartsNumbering_ = mark.restartsNumbering;
-    // Earlier sections of the area have computed values that the later ones may use.
+    // Keeps the values that earlier sections of the area have computed, because later ones may use them.
     const bool isInsideArea = mark.point.isContinuation() || mark.point.section->code().sectionIndex > 0;
     if (isInsideArea && mark.point.position.current == cursor_.getPosition().current) {
         mark.point.recordValues = cursor_.takeRecordSnapshot();

@@ -1,5 +1,5 @@
-// Fills one page, from where it begins to where the next one does. It has all working values of that page, so
-// that nothing depends on the pages that were made before.
+// The builder of one page, from its beginning to the beginning of the next page. It contains all working
+// values of the page, so that nothing depends on the pages made before.
 #pragma once
 
 #include <optional>
@@ -17,43 +17,46 @@ struct PageSetup {
     DSDataSourceBase& source;
     const DSReportParameters* parameters = nullptr;
     DSStatusSink* statusSink = nullptr;
-    // Inside the margins, with the page footer.
+    // The size of the page inside its margins, including the page footer.
     SIZE contentSize;
-    // The sheets side by side; for a subreport, those of the page around it.
+    // The sheets of paper that a wide page spans side by side; for a subreport, those of the containing page.
     SheetRow sheets{};
     PageOptions options;
     bool countingOnly = false;
-    // What the page shows as the number of pages, and the next page's state; none until all are counted.
+    // The number of pages that the page shows; empty until all pages are counted.
     std::optional<DWORD> pageCount;
-    // Another one for the sections that follow it.
+    // The number of pages shown to sections that depend on it, if it differs from `pageCount` (see
+    // `PFPageFormatState`).
     std::optional<DWORD> assumedPageCount{};
+    // The state of the next page; null until all pages are counted, and on the last page.
     const PFPageFormatState* countedNextPage = nullptr;
-    // A piece of a subreport has no page areas, and may begin low on the page of the report around it.
+    // Whether this is a page of a subreport: it has no page header or footer, and may begin low on the
+    // containing page.
     bool isSubreport = false;
     bool startsAtColumnTop = true;
-    // As in `FormatEnvironment`.
+    // See `FormatEnvironment::dropsRest`.
     bool dropsRest = false;
-    // For a subreport, the variables of the report around it.
+    // The containing report's variables; null if this isn't a subreport.
     const FLFormulaVariableSet* outerVariables = nullptr;
 };
 
 class PageBuilder {
 public:
-    // The builder notes in `state` how the page ends.
+    // Makes the page that begins at `state.start`. Stores in `state` how the page ends.
     PageBuilder(const PageSetup& setup, PFPageFormatState& state);
     ~PageBuilder();
 
     ErrorNumber build();
 
-    // None when a host has turned down a report without records.
+    // Returns null if the host has rejected a report without records.
     std::unique_ptr<PFFormattedPage> takePage() noexcept { return std::move(page_); }
     // None after the last page.
     std::shared_ptr<PFPageFormatState> takeNextState() noexcept { return std::move(next_); }
-    // The next page would begin where this one does.
+    // Whether the next page would begin where this one does, so that the report would never end.
     bool isStuck() const noexcept { return isStuck_; }
 
 private:
-    // A place that the page can be cut back to.
+    // A position to which the page can be cut back.
     struct Mark {
         ResumePoint point;
         std::size_t sectionCount = 0;
@@ -63,28 +66,28 @@ private:
         ResumePoint point;
         bool mayStartColumn = false;
     };
-    // A new page was asked for, or a section without contents has found no room. The page begins at `start`,
-    // but only once a section has something to show.
+    // A page break that waits until a section has something to show, so that no page is empty. An option has
+    // requested it, or a section without contents had no room.
     struct PendingPage {
-        // None until a section comes that it can begin with.
+        // Where the new page begins; empty until a section is found that may begin it.
         std::optional<Mark> start{};
-        // The next column will do.
+        // Whether a new column is enough.
         bool mayStartColumn = false;
-        // By the options of a section or an area, and not for lack of room.
+        // Whether an option of a section or an area has requested the page, not just a lack of room.
         bool isAskedFor = false;
     };
     struct KeptGroup {
         WORD level;
         Mark start;
     };
-    // One area on its way onto the page.
+    // The state of one area while its sections are placed on the page.
     struct AreaRun {
         const PFAreaWorkEntry& entry;
-        // Where the area goes on; none when it begins here.
+        // Where the area continues; null if it begins here.
         const ResumePoint* resume = nullptr;
         bool isRepeated = false;
         CountedPtr<const RDSectionOptionsInstance> options{};
-        // Where the area begins, while it is to be kept together.
+        // The beginning of an area that must be kept together; empty if the area may be divided.
         std::optional<Mark> start{};
         // The index on the page of the first section that the area has placed.
         std::optional<std::size_t> firstIndex{};
@@ -96,20 +99,22 @@ private:
 
     // --- page_builder.cpp: the page as a whole.
     ErrorNumber fillPage();
-    // Without repeated headers where they leave no room for anything else.
+    // Fills the page between its header and footer. Omits repeated group headers if they leave no room for
+    // anything else.
     ErrorNumber fillBody();
-    // On a new, empty page.
+    // Starts a new, empty page and lays out its columns.
     ErrorNumber layoutBody(bool repeatsHeaders);
-    // Whether a page like this isn't worth having, and how to have a better one: notes where that begins or
-    // ends.
+    // Returns true if the page must be made again: from where it ended if it shows nothing, or with the
+    // report header alone if it shows nothing else.
     bool findBetterPage();
     bool makesNoProgress() const;
     bool areRepeatedHeadersInTheWay(ErrorNumber error) const;
-    // The shared variables of the report around a subreport, as they are now; none for others.
+    // Copies the current shared variables of the containing report; null if this isn't a subreport.
     CountedPtr<FLFormulaVariableSet> sharedByOuter() const;
     ErrorNumber openCursor(const ResumePoint& point);
     ErrorNumber returnToStart();
-    // The running totals are those of the record. Variables stay as they are.
+    // Moves the cursor to a record and sets the running totals as of that record. Leaves the variables
+    // unchanged.
     ErrorNumber moveTo(RecordCursor& cursor, const ReadPosition& position,
                        const std::shared_ptr<const DSGroupSummaries>& runningTotals) const;
     ErrorNumber announcePage(RecordCursor& cursor) const;
@@ -134,19 +139,22 @@ private:
     ErrorNumber layoutArea(AreaRun& run, std::size_t sectionCount);
     ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
     ErrorNumber findContents(const PFSectionWorkEntry& entry, const Options& options, bool& showsAnything);
-    // Ends the page where the one that was asked for before is to stay empty.
+    // Requests a new page, which begins with the next section that shows something. If the page requested
+    // before must stay empty, ends the current page at once.
     void askForNewPage();
     bool isEmptyPage(const PFSectionWorkEntry& entry) const;
-    // Whether the pending page begins with sections that are on this one now.
+    // Whether the requested page begins with sections that are still on this one.
     bool takesSectionsAlong() const;
-    // For a section that shows nothing and has no room: only what comes after it may open a page.
+    // Handles a section that shows nothing and has no room: only a later section with contents begins a new
+    // page.
     void waitForContents(const AreaRun& run, Mark mark);
     ErrorNumber placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
                              const ResumePoint* continuation, Mark& mark);
     ErrorNumber breakInSection(AreaRun& run, const Options& options, Mark& mark, SectionResult& result);
     void finishArea(AreaRun& run);
     void moveToBottom(const AreaRun& run, std::size_t index);
-    // The step that all sections take, shown or not: their formulas, their event, their options.
+    // Runs the section's formulas, fires its event and determines its options. Hidden sections need this as
+    // well.
     ErrorNumber evaluateSection(AreaRun& run, const PFSectionWorkEntry& entry, RecordCursor& cursor,
                                 const ResumePoint* continuation, Options& options);
     bool isShown(const AreaRun& run, const RDSectionOptionsInstance& options) const;
@@ -158,7 +166,7 @@ private:
     ErrorNumber insertPageHeader(Mark& mark, bool& isUndone);
     ErrorNumber layoutPageHeader();
     ErrorNumber layoutPageFooter();
-    // `fits` is cleared when the page has no room for all of it.
+    // Clears `fits` if the page has no room for the whole area.
     ErrorNumber layoutPageArea(const PFAreaWorkEntry& area, RecordCursor& cursor, bool& fits);
 
     const PageSetup& setup_;
@@ -170,36 +178,37 @@ private:
     RecordCursor cursor_;
     SkipLevel skip_;
     WORD drillDownLevel_;
-    // Hosts listen to the format events of these sections.
+    // The sections whose format events a host listens to.
     std::vector<const RDSection*> watched_;
-    // Of all objects of the work lists.
+    // One plan for each object in the work lists; empty if a host listens to format events.
     std::vector<FieldPlan> plans_;
 
     std::unique_ptr<PFFormattedPage> page_;
     std::shared_ptr<PFPageFormatState> next_;
-    // The last snapshot; none once a formula may have changed a variable.
+    // The last snapshot of the variables; null if a formula may have changed a variable since then.
     CountedPtr<FLFormulaVariableSet> variables_;
-    // By level: how far hierarchical groups move its sections to the right.
+    // For each level, how far hierarchical groups indent its sections.
     std::vector<LONG> indents_;
     WORD copy_ = 1;
-    // Not where no records were found: groups and details are missing then.
+    // False if no records were found: then the report has no groups or details.
     bool showsDetails_ = true;
 
-    // Where the page begins: behind those sections that would have made an empty page.
+    // Where the page begins, after sections that would have made an empty page.
     ResumePoint start_;
-    // The report header has a page for itself, without page header and page footer.
+    // Whether the report header gets a page for itself, without page header and page footer.
     bool endsAfterReportHeader_ = false;
     std::optional<Break> break_;
     std::optional<KeptGroup> keptGroup_;
     std::optional<PendingPage> pendingPage_;
     bool restartsNumbering_ = false;
     bool isPageHeaderDone_ = false;
-    // A page has its footer only when its header had room.
+    // Whether the page header had room. Only then does the page get a footer.
     bool hasPageHeader_ = false;
     bool isStuck_ = false;
 };
 
-// While a host handles an event, it finds the cursor in the document, and formulas run on it.
+// A scope in which a host handles an event. The document gives it the event's cursor, on which formulas run
+// as well.
 class PageBuilder::EventScope {
 public:
     EventScope(PageBuilder& builder, RecordCursor& cursor);

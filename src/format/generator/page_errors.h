@@ -1,5 +1,5 @@
-// The steps of page generation that can fail. Only the first and the last have a text; the others carry their
-// cause.
+// The error numbers for the steps of page generation. Only the first and the last have a message; the others
+// just wrap their cause.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -18,7 +18,7 @@ inline constexpr ErrorNumber details{29773};
 inline constexpr ErrorNumber counting{29776};
 inline constexpr ErrorNumber gridNotFormatted{31568};
 
-// `errors::none` when there is no cause.
+// Records that the step failed because of `cause`. Returns `errors::none` if there is no cause.
 inline ErrorNumber failedIn(ErrorNumber step, ErrorNumber cause) {
     return cause ? setError(step, cause) : errors::none;
 }

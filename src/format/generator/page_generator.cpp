@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// A cancel is no failure of the step in which it is noticed.
+// Records that the step failed, unless the error is only a cancel that was noticed there.
 ErrorNumber failedUnlessCancelled(ErrorNumber step, ErrorNumber error) {
     if (!error || error == errors::userCancelled) return error;
     const CZErrorInfoPtr chain = getCurrentError();
@@ -86,7 +86,7 @@ ErrorNumber PFPageGenerator::finishPage(const std::shared_ptr<PFPageFormatState>
                                         std::shared_ptr<const PFFormattedPage>& page) {
     if (sink_) sink_->formattingPage(state->pageNumber);
     if (ErrorNumber error = formatPage(*state, &page); error || !page) return error;
-    // This was the last page: all are counted now, and it can show their number.
+    // If this was the last page, all pages are counted now, so the page can show their number.
     if (page->traits.isMissingPageCount && store_->hasCountedPages()) {
         if (ErrorNumber error = settlePageCounts()) return error;
         const std::shared_ptr<PFPageFormatState> counted = store_->findPage(state->pageNumber);
@@ -142,7 +142,8 @@ ErrorNumber PFPageGenerator::settlePageCounts() {
         const std::vector<DWORD>& found = store_->pageList().runPageCounts();
         if (found == counts) break;
         store_->discardEntriesFrom(1);
-        // Some never settle: a section on the last page alone may need one page more, and gets it.
+        // After some rounds, accepts the higher count, because some counts never settle: a section that is
+        // only on the last page may need one more page, and gets it.
         isSettled = round >= mostRounds && found > counts;
         for (DWORD page = 1; isSettled && page <= assumed.size(); ++page)
             store_->findPage(page)->assumedPageCount = assumed[page - 1];
@@ -164,10 +165,11 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
     if (ErrorNumber error = checkCancel()) return error;
     PagedDocument& document = store_->document();
     const TimingScope timing(document.timingStatistics(), TimingCategory::pageGeneration);
-    // What the new run of pages doesn't use, such as subreport sources, is released at its end.
+    // Starts a new generation. Whatever its pages don't use, such as subreport sources, is released at its
+    // end.
     if (state.pageNumber == 1 && store_->takeFirstPageFlag()) source_->startGeneration();
 
-    // Held, since the state that the new page leaves may replace it in the list.
+    // Keeps this state alive, because the page made here may replace it in the list.
     const std::shared_ptr<PFPageFormatState> following = store_->findPage(state.pageNumber + 1);
     const SIZE contentSize = contentSizeOf(*document.reportDefinition());
     PageSetup setup{.source = *source_,
@@ -190,11 +192,11 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
     if (!error) error = checkCancel();
     if (!error && builder.isStuck()) error = setError(pageErrors::nothingFits);
     if (error) {
-        // A page that was cut short isn't the last one.
+        // A page that wasn't completed isn't the last one.
         if (!store_->pageList().isFinal()) state.isLastPage = false;
         return error;
     }
-    // An event's handler may have had the pages discarded.
+    // Stops if an event handler has caused the pages to be discarded.
     if (store_->findPage(state.pageNumber).get() != &state) return setError(errors::userCancelled);
 
     if (std::shared_ptr<PFPageFormatState> next = builder.takeNextState()) {

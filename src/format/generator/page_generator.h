@@ -1,5 +1,5 @@
-// Makes the pages of one view on demand. To reach a page it goes on from the nearest known one, and makes
-// those in between only far enough to see where they end.
+// A generator that makes the pages of one view on demand. To reach a page, it starts from the nearest known
+// one, and lays out the pages in between only as far as needed to find where they end.
 #pragma once
 
 #include <functional>
@@ -13,19 +13,21 @@ namespace varnock {
 class DSStatusSink;
 class RecordCursor;
 
-// How far a counting run goes: by default to the last page.
+// How far a run counts pages: by default, to the last one.
 struct CountingLimits {
     DWORD requestedPage = 0;
     DWORD mostPages = 0;
-    // Once true, it ends the run after any page, but only where `mostPages` is set.
+    // Ends the run after the current page when it becomes true. Ignored if `mostPages` is 0.
     const bool* stopFlag = nullptr;
 };
 
-// Cheap to make: all that lasts is in the page store. Paper and margins are the report's. Every operation
-// answers userCancelled when the data source is cancelled or halted, and the pages reached so far stay.
+// Cheap to create, because everything permanent is in the page store. Paper size and margins are those of the
+// report. If the data source is cancelled or halted, every operation returns userCancelled and keeps the
+// pages reached so far.
 class PFPageGenerator {
 public:
-    // The source has been checked for changes of the report. Subreports need the run's parameters.
+    // Requires a source that has been checked for changes of the report. `parameters` are those of the run,
+    // which subreports need.
     PFPageGenerator(DSDataSourceBase& source, std::shared_ptr<FormattedPageCache> store,
                     const DSReportParameters* parameters);
     ~PFPageGenerator();
@@ -33,33 +35,35 @@ public:
     PFPageGenerator& operator=(const PFPageGenerator&) = delete;
 
     PageOptions options;
-    // Hears of each page that is passed on the way to a later one.
+    // Called for each page that is passed on the way to a later one.
     std::function<void(DWORD number)> onPassingPage;
     void setStatusSink(DSStatusSink* sink);
     FormattedPageCache& pageStore() const noexcept { return *store_; }
 
-    // A number beyond the end becomes that of the last page. No page, and no error, when a host has turned
-    // down a report without records.
+    // Makes the page, or gets it from the cache. Sets `number` to that of the last page if it is too high.
+    // Leaves `page` null, without an error, if the host has rejected a report without records.
     ErrorNumber getPage(DWORD& number, std::shared_ptr<const PFFormattedPage>& page);
-    // Finds where pages begin, from the last known one on.
+    // Finds where pages begin, from the last known page up to the limits.
     ErrorNumber formatPagesUntil(const CountingLimits& limits = {});
-    // Finds where all pages begin, in a report that shows their count.
+    // Finds where all pages begin, if the report shows their number or has alerts.
     ErrorNumber countPagesIfNeeded();
-    // Finds where that page ends; `next` is none after the last one.
+    // Finds where the page of `state` ends. Sets `next` to null after the last page.
     ErrorNumber formatNextPage(std::shared_ptr<PFPageFormatState> state,
                                std::shared_ptr<PFPageFormatState>& next);
 
 private:
-    // Whether pages can be shown before all are counted: their records don't depend on the count.
+    // Whether pages can be shown before all are counted: no section depends on their number, or that is
+    // already final.
     bool mayStopEarly() const;
-    // Once all pages are counted: counts them again while sections that depend on the count change it.
+    // After all pages are counted, counts them again until sections that depend on their number no longer
+    // change it.
     ErrorNumber settlePageCounts();
     ErrorNumber reachPage(DWORD number, std::shared_ptr<PFPageFormatState>& state);
-    // Counts pages from `state` on, which becomes that of the wanted page, or of the last one.
+    // Finds where the pages from `state` on end, until `state` is that of page `number` or of the last page.
     ErrorNumber passPages(DWORD number, std::shared_ptr<PFPageFormatState>& state);
     ErrorNumber finishPage(const std::shared_ptr<PFPageFormatState>& state,
                            std::shared_ptr<const PFFormattedPage>& page);
-    // Without `page`, the page is only counted.
+    // Makes the page. If `page` is null, only finds where it ends.
     ErrorNumber formatPage(PFPageFormatState& state, std::shared_ptr<const PFFormattedPage>* page);
     ErrorNumber checkCancel() const;
 
@@ -67,7 +71,8 @@ private:
     std::shared_ptr<FormattedPageCache> store_;
     const DSReportParameters* parameters_;
     CountedPtr<DSStatusSink> sink_;
-    // The report shows its page count, or has alerts, which must have seen all records.
+    // Whether all pages must be counted first: the report shows their number, or has alerts, which must have
+    // checked all records.
     bool needsPageCount_;
 };
 

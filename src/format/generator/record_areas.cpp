@@ -1,5 +1,5 @@
-// The areas that each record brings onto the page: the headers that begin with it, its details, and the
-// footers that end with it.
+// The areas that are printed for each record: the headers that begin with it, its details, and the footers
+// that end with it.
 #include <algorithm>
 
 #include "format/generator/page_builder.h"
@@ -19,7 +19,8 @@ bool isDetailsSection(const RDSection& section) {
     return section.code().kind == AreaPairKind::details;
 }
 
-// The charts and maps of a group's footer see running totals and variables as they stand after its header.
+// Renews the charts and maps in the footer of the header's area pair, because they use running totals and
+// variables as they are after the header.
 ErrorNumber prepareLevelInstances(const RDArea& header, RecordCursor& cursor) {
     const RDAreaPair* pair = header.areaPair();
     for (RDAnalysisObject* object : pair->reportDefinition()->grids().analysisObjects()) {
@@ -109,7 +110,7 @@ ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
 ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     const SectionCode& code = resumed.code();
     if (code.kind == AreaPairKind::report) return errors::none;
-    // A page that begins inside a group's header repeats that header's earlier sections, too.
+    // A page that begins inside a group header also repeats the earlier sections of that header.
     const auto own = static_cast<WORD>(resumed.getLevel());
     const bool isInHeader = code.kind == AreaPairKind::group && code.isHeader;
 
@@ -124,8 +125,9 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
             const auto& [position, runningTotals] = *start_.firstShown;
             if (ErrorNumber error = moveTo(cursor_, position, runningTotals)) return error;
         }
-        // A subreport can't ask whether its header is repeated, so what it shares stays as it was. The page
-        // header comes first, as its own changes last.
+        // Saves the shared variables, to restore them below: a subreport can't ask whether its header is
+        // repeated, so it must not change them twice. Lays out the page header first, because its changes
+        // must be kept.
         if (!before && std::ranges::any_of(area.sections, &PFSectionWorkEntry::hasSubreports)) {
             ErrorNumber error = isPageHeaderDone_ ? errors::none : layoutPageHeader();
             if (!error) error = currentVariables(before);
@@ -146,7 +148,7 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
         if (start_.recordValues) cursor_.restoreRecordSnapshot(*start_.recordValues);
     }
 
-    // Headers that would fill the page aren't repeated on it, nor those that leave room only for slivers.
+    // Removes repeated headers that fill the page or leave too little room for the next section.
     const auto following =
         std::ranges::find_if(std::ranges::find(report_.sections(), &resumed), report_.sections().end(),
                              [](const RDSection* section) { return section->getHeight() > 0; });
@@ -166,7 +168,7 @@ void PageBuilder::updateIndent(WORD level) {
     const LONG step = lists_->header(level).group->groupIndent;
     const std::int64_t own = step > 0 ? std::int64_t{step} * cursor_.getHierarchyDepth(level) : 0;
     indents_[level] = static_cast<LONG>(std::min<std::int64_t>(indents_[level - 1] + own, longestLength));
-    // The details stand where the innermost group does.
+    // Indents the details as far as the innermost group.
     indents_[level + 1u] = indents_[level];
 }
 

@@ -21,11 +21,12 @@ namespace {
 
 using pageErrors::gridNotFormatted;
 
-// Between the left edge of a further sheet and its piece, at least.
+// The minimum gap between the left edge of a further sheet and the piece on it.
 constexpr LONG leastGapBeforePiece = 60;
-// Far beyond any real grid, and safe to add lengths to.
+// Wider than any real grid, but small enough that adding lengths can't overflow.
 constexpr GridLength widestGrid = 1 << 29;
-// Columns are narrower than the names beside the rows, which take room for each of them.
+// The maximum number of lines of a name: fewer beside rows, where each name takes room of its own, than above
+// columns, which are narrow.
 constexpr PerAxis<std::size_t> mostLinesOfName{4, 8};
 
 ErrorNumber formatGridField(RDFieldObject& design, const void* value, const FormatArguments& arguments,
@@ -41,7 +42,8 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
     return errors::none;
 }
 
-// Of the numbers or dates that the labels of a group show as texts, which fields would cut.
+// Returns the type of the numbers or dates that the group's labels show as texts and that must not be cut
+// off; otherwise `string`.
 ValueType namedTypeOf(const RDFieldObject& label, const RDGridGroup& group) {
     const RDFieldDefinition* const field = group.getConditionField();
     const auto* const named = dynamic_cast<const RDCrossTabGroup*>(&group);
@@ -121,7 +123,7 @@ ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, D
     const LONG room = roomOnPage(arguments) - bodyOffset_.y;
     const bool hasWholePage = arguments.atColumnTop && getBorderRect().top <= 0;
     piece_.emplace(gridObject(), true, content_->headingGrowth);
-    // On a low page, columns rather lose the ends of their names than most rows their room.
+    // On a low page, cuts off the names of columns rather than take the room of most rows.
     if (hasWholePage && piece_->origin.rows > room / 2) piece_.emplace(gridObject(), true);
 
     auto next = std::ranges::lower_bound(rows, row, {}, [](WORD index) { return DWORD{index}; });
@@ -130,7 +132,7 @@ ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, D
         LONG growth = 0;
         if (ErrorNumber error = findGrowthOfRow(next, arguments, growth)) return error;
         if (piece_->addBand(header, room, growth)) continue;
-        // On a very low page a row rather loses the end of its name.
+        // On a very low page, cuts off the end of a row's name rather than omit the row.
         if (!hasWholePage || !piece_->bands.rows.empty() || !piece_->addBand(header, room)) break;
     }
 
@@ -148,12 +150,12 @@ ErrorNumber PFFormattedGridObject::findGrowthOfRow(std::vector<WORD>::const_iter
     const std::vector<WORD>& rows = content_->shown.rows;
     const DSGridHeaderNode& own = content_->values->getRowHeader(*row);
     const RDGridGroup& group = *own.getGroup(gridObject());
-    // Rows with several summaries have room for several lines.
+    // Rows with several summaries are high enough for several lines.
     const LONG height = group.lineSize().cy - 2 * group.getInsets().cy;
     const auto isInRow = [&](WORD index, const DSGridHeaderNode& header) {
         return content_->values->getRowHeader(index).findNodeWithLevel(header.level) == &header;
     };
-    // The names of outer groups have the height of all their rows.
+    // Stops at outer groups with several rows, because their names have the height of all these rows.
     for (const DSGridHeaderNode* header = &own; header; header = header->parent) {
         if ((row != rows.begin() && isInRow(row[-1], *header)) ||
             (row + 1 != rows.end() && isInRow(row[1], *header)))
@@ -203,7 +205,7 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     const RDGridGroup& group = *header.getGroup(gridObject());
     RDFieldObject* const label = group.headerObject();
     CZDrawContext* const context = arguments.environment.measuringContext();
-    // Figures are worth more than the ends of names.
+    // In a frame that can't grow, values are more important than the ends of names.
     if (arguments.environment.dropsRest) return errors::none;
     if (!label || !context || (group.getNextGroup() && group.isLabelSuppressed()) ||
         gridObject().isOlapGrid() || label->getObjectFormat().hasConditions() ||
@@ -217,10 +219,10 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     if (ErrorNumber error = name->getValue(value)) return error;
     if (!value || !font || !context->selectFont(font)) return errors::none;
     const TextView text(static_cast<const char16_t*>(value));
-    // What lacks little room is written a little smaller, and moves nothing.
+    // A name that is only slightly too wide is printed in a smaller font and needs no further lines.
     if (context->getTextExtent(text).cx * 3 / 4 <= room.cx) return errors::none;
 
-    // A long word makes all letters smaller.
+    // Uses a smaller font for the whole name if one of its words is too long.
     const WholeText whole = keptWhole(*context, arguments.environment.fonts(), *font, CString(text),
                                       ValueType::string, {room.cx, longestLength});
     StyledText styled;
@@ -263,7 +265,7 @@ ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments
             return column != columns.end() &&
                    piece.addBand(content_->values->getColumnHeader(*column), right - left);
         };
-        // The first column stays whatever its width, and may take the piece over several sheets.
+        // Places the first column whatever its width, even if the piece then spans several sheets.
         if (addColumn(widestGrid)) ++column;
         const GridLength lastTwip = std::max<GridLength>(corner + left + piece.size().cx - 1, 0);
         const GridLength sheetEnd = (lastTwip / sheetWidth + 1) * sheetWidth - corner;
@@ -295,10 +297,10 @@ std::unique_ptr<PFFormattedReportObject> PFFormattedGridObject::takeNextPiece() 
     return next;
 }
 
-// --- What stands in them
+// --- Cells and headings
 
 ErrorNumber PFFormattedGridObject::fillPiece(const FormatArguments& outer) {
-    // Sizes come from the design alone, so pages break at the same rows without the objects.
+    // While pages are only counted, makes no objects, because they don't affect where pages break.
     if (outer.environment.countingOnly && !outer.mayChangeVariables) return errors::none;
     if (outer.cursor.dataSource()->poll()) return setError(errors::userCancelled);
     const FormatArguments arguments{.cursor = outer.cursor, .environment = outer.environment};
@@ -369,7 +371,7 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
     CountedPtr<DSFieldDataValue> name;
     if (ErrorNumber error = cell.header->makeShownValue(gridObject(), design.getFieldFormat(), name))
         return error;
-    // The header may still hold the field of a template, which can have any type.
+    // A heading may still have a field from a template. Shows nothing if that field's type can't show a name.
     if (!name || !field ||
         (field->getKind() != FieldKind::groupName &&
          plainType(field->recordValueType()) != ValueType::string))

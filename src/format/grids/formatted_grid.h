@@ -1,5 +1,6 @@
-// A grid on a page. It ends at the last row that fits, and the next page goes on below new column headings.
-// Columns beyond the width of the page stand in further pieces, one for each sheet to the right.
+// A cross-tab or OLAP grid on a page. It ends with the last row that fits, and continues on the next page
+// below new column headings. Columns beyond the width of the page are in further pieces, one for each sheet
+// of paper to the right.
 #pragma once
 
 #include <optional>
@@ -21,16 +22,17 @@ public:
     bool hasContentOnPage() const final { return true; }
     bool isLeafObject() const final { return false; }
     bool isGridObject() const final { return true; }
-    // `position` is the number of a field or text in the grid, those of the headings first.
+    // Positions are the numbers of fields and texts in the grid, beginning with those of the headings.
     bool findText(const TextSearch& search, LONG& position) const override;
 
-    // None when it has no values to show.
+    // Returns null if the grid has no values to show.
     const GridPiece* piece() const noexcept { return piece_ ? &*piece_ : nullptr; }
-    // The fields and texts in it count their positions from its corner; the point is one of the section.
+    // Returns the field or text at the point, or null. The point is relative to the section's corner, but the
+    // positions of fields and texts are relative to the grid's.
     virtual const PFFormattedReportObject* findObjectAt(POINT point) const;
-    // The one whose field or text holds the point.
+    // Returns the heading cell whose field or text is at the point, or null.
     const PFGridHeadingCell* findHeadingCellAt(POINT point) const;
-    // All that were made from one of the grid's elements.
+    // Returns all fields and texts that were made from the given element of the grid.
     virtual std::vector<const PFFormattedReportObject*> collectObjectsOf(const RDReportObject& element) const;
 
     // --- grid_drawing.cpp
@@ -44,29 +46,30 @@ protected:
     explicit PFFormattedGridObject(RDGridObject& grid) noexcept;
 
     RDGridObject& gridObject() const noexcept;
-    // For the group that the cursor stands in; none when there is nothing to show.
+    // Gets the values for the cursor's current group; null if there is nothing to show.
     virtual ErrorNumber fetchValueGrid(const FormatArguments& arguments,
                                        CountedPtr<DSValueGrid>& values) const = 0;
     virtual bool isHidden(const DSValueGrid& values, const DSGridHeaderNode& header) const = 0;
-    // A further piece of the same kind, not yet formatted.
+    // Creates a further piece of the same kind, which isn't formatted yet.
     virtual std::unique_ptr<PFFormattedGridObject> createPiece() const = 0;
 
-    // --- What stands on this page, once there are values.
+    // --- Placing the values on this page.
     static constexpr SIZE sizeOfEmptyGrid{1500, 400};
     virtual ErrorNumber placeContent(const FormatArguments& arguments);
     static GridProgress progressOf(const FormatArguments& arguments);
     bool isEmpty() const noexcept;
     LONG roomOnPage(const FormatArguments& arguments) const;
-    // As many as have room, from `row` on, which becomes that of the next page. `fits` is false when none
-    // has.
+    // Places as many rows as fit, beginning with `row`, and sets `row` to the first row of the next page.
+    // Clears `fits` if none fits.
     ErrorNumber placeRows(const FormatArguments& arguments, DWORD& row, bool& fits);
-    // Nothing stays on this page; an error where no other page has more room.
+    // Moves everything to the next page. Fails if no other page has more room.
     ErrorNumber waitForNextPage(const FormatArguments& arguments);
-    // Called between `placeRows` and `placeColumns`. The grid takes at least `height` on this page.
+    // Makes the grid continue on the next page. Called between `placeRows` and `placeColumns`. The grid is at
+    // least `height` high on this page.
     void continueAt(GridProgress progress, LONG height = 0);
     ErrorNumber placeColumns(const FormatArguments& arguments);
 
-    // From the object's corner to that of its piece.
+    // The position of the rows and columns relative to the object's corner.
     POINT bodyOffset_{};
 
 private:
@@ -79,8 +82,8 @@ private:
     POINT getBodyCorner() const noexcept {
         return {getBounds().left + bodyOffset_.x, getBounds().top + bodyOffset_.y};
     }
-    // What rows, the headings of columns, and names need beyond their designed height so that names can go on
-    // in further lines.
+    // Find how much higher than designed a row, the column headings or a name must be, so that long names can
+    // wrap to further lines.
     ErrorNumber findGrowthOfRow(std::vector<WORD>::const_iterator row, const FormatArguments& arguments,
                                 LONG& growth) const;
     ErrorNumber findGrowthOfHeadings(GridContent& content, const FormatArguments& arguments) const;
@@ -90,7 +93,7 @@ private:
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
                               std::unique_ptr<PFFormattedReportObject>& formatted) const;
     ErrorNumber formatCell(std::size_t row, std::size_t column, FormatArguments arguments);
-    // Calls `visit` for the objects of headings first.
+    // Calls `visit` for all fields and texts, beginning with those of the headings.
     template <class Visit>
     void forEachObject(Visit visit) const {
         for (const auto& object : headingObjects_) {
@@ -104,12 +107,12 @@ private:
     ErrorNumber writeHeadingRecords(FormatRegistry& registry, std::size_t index) const;
     ErrorNumber writeLineRecords(FormatRegistry& registry) const;
 
-    // The bands of `piece_` point into it.
+    // The values and visible bands of the grid, to which `piece_` points.
     std::shared_ptr<const GridContent> content_;
     std::optional<GridPiece> piece_;
-    // One for each heading cell; none for those that show nothing.
+    // One object for each heading cell; null for cells that show nothing.
     std::vector<std::unique_ptr<PFFormattedReportObject>> headingObjects_;
-    // Row by row.
+    // The fields in the cells, row by row.
     std::vector<CellObject> cellObjects_;
     // The pieces to the right, in reverse order: the section takes them from the back.
     std::vector<std::unique_ptr<PFFormattedGridObject>> laterPieces_;

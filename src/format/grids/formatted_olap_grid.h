@@ -1,5 +1,5 @@
-// An OLAP grid on a page. Labels above it come again on each page that it goes on to; labels at its left
-// stand there once.
+// An OLAP grid on a page. If it continues on further pages, labels above the grid are repeated there, but
+// labels to its left aren't.
 #pragma once
 
 #include "format/grids/formatted_grid.h"
@@ -13,7 +13,7 @@ class PFFormattedOlapGridObject final : public PFFormattedGridObject {
 public:
     explicit PFFormattedOlapGridObject(RDOlapGridObject& grid) noexcept;
 
-    // None where this piece shows no labels.
+    // Returns null if this piece shows no labels.
     const PFFormattedSectionHeading* sectionHeading() const noexcept { return heading_.get(); }
     bool findText(const TextSearch& search, LONG& position) const override;
     const PFFormattedReportObject* findObjectAt(POINT point) const override;

@@ -1,4 +1,4 @@
-// The labels of an OLAP grid on one page: as many of their lines as have room.
+// The labels of an OLAP grid on one page: as many of their lines as fit.
 #pragma once
 
 #include <vector>
@@ -9,26 +9,26 @@ namespace varnock {
 
 class RDOlapGridSectionHeadingObject;
 
-// It and its labels count their positions from the corner of the grid.
+// The positions of the heading and its labels are relative to the corner of the grid.
 class PFFormattedSectionHeading final : public PFFormattedReportObject {
 public:
     PFFormattedSectionHeading(RDOlapGridSectionHeadingObject& heading, std::size_t firstLine) noexcept;
 
-    // The bottom limit counts from the grid's corner, too.
+    // Places the lines that fit above the bottom limit, which is relative to the corner of the grid.
     ErrorNumber format(const FormatArguments& arguments) override;
     bool needsNewPage() const override { return nextLine_ == firstLine_; }
     bool isLeafObject() const override { return false; }
-    // The first one that isn't on this page.
+    // Returns the first line that isn't on this page.
     std::size_t nextLine() const noexcept { return nextLine_; }
 
     struct Label {
         std::unique_ptr<PFFormattedTextObject> text;
-        // The number of the label's line on this page, and that of the label in its line.
+        // The number of the label's line on this page, and the label's number within the line.
         WORD line;
         WORD index;
     };
     const std::vector<Label>& labels() const noexcept { return labels_; }
-    // A label, or else the heading itself; none outside.
+    // Returns the label at the point, or else the heading itself; null if the point is outside.
     const PFFormattedReportObject* findObjectAt(POINT point) const;
 
     void drawContent(CZDrawContext& context, POINT origin) const override;

@@ -1,4 +1,4 @@
-// What a grid shows, before anything is known of pages.
+// What a grid shows, regardless of pages, and where it continues on a page.
 #pragma once
 
 #include <memory>
@@ -8,28 +8,29 @@
 
 namespace varnock {
 
-// Finding the empty rows and columns takes all cells, so it is done once for all pages and pieces.
+// The values of a grid, and which rows and columns are shown. Finding the empty ones takes all cells, so this
+// is done once for all pages and pieces.
 struct GridContent {
     CountedPtr<DSValueGrid> values;
-    // Indexes in the value grid of the rows and columns that aren't hidden, in rising order.
+    // The indexes of visible rows and columns in the value grid, in ascending order.
     PerAxis<std::vector<WORD>> shown;
-    // By level: what the longest name above columns needs beyond the designed height.
+    // For each level, how much higher than designed the headings of columns must be for the longest name.
     std::vector<LONG> headingGrowth{};
 };
 
-// What a page begins with.
+// The row and the line of labels with which a page continues the grid.
 struct GridProgress {
     static constexpr DWORD afterRows = 0x10000;
 
-    // In the value grid.
+    // The index of the row in the value grid, or `afterRows`.
     DWORD row = 0;
-    // The line of labels, in an OLAP grid.
+    // The line of labels; only in an OLAP grid.
     std::size_t labelLine = 0;
 
     friend auto operator<=>(const GridProgress&, const GridProgress&) = default;
 };
 
-// Where a grid goes on at the top of a page.
+// The state of a grid that continues at the top of a page.
 class PFFormattedGridObjectState final : public PFFormattedReportObjectState {
 public:
     PFFormattedGridObjectState(const RDReportObject& object, LONG offset, GridProgress progress,

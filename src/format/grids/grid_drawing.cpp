@@ -1,4 +1,4 @@
-// Colours first, then the values, then the lines.
+// The drawing of grids: first the background colours, then the values, then the lines.
 #include <algorithm>
 #include <utility>
 #include <vector>
@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// Borders and leaning letters reach beyond their objects.
+// How far borders and slanted letters may extend beyond their objects.
 constexpr LONG overhangOfCells = 360;
 constexpr COLORREF paperWhite = 0xFFFFFF;
 
@@ -32,7 +32,7 @@ void drawHairLine(CZDrawContext& context, const RECT& strip, PenStyle style, COL
 
 void drawGridStroke(CZDrawContext& context, const RECT& strip, const GridLine& line, bool coversAnother) {
     if (strip.width() > 0 && strip.height() > 0) {
-        // No line gets lost on a coarse device.
+        // Makes each line at least one pixel wide, so that none disappears on a coarse device.
         RECT pixels = context.toDeviceRect(strip);
         pixels.left = std::min(pixels.left, pixels.right - 1);
         pixels.top = std::min(pixels.top, pixels.bottom - 1);
@@ -62,7 +62,7 @@ void PFFormattedGridObject::drawContent(CZDrawContext& context, POINT origin) co
     if (!isInSight(getBounds(), origin)) return;
 
     drawBackgrounds(context, corner);
-    // By rows, as somebody reads them who copies the grid from a file.
+    // Draws row by row, so that text copied from an exported file is in reading order.
     std::vector<const PFFormattedReportObject*> objects;
     forEachObject([&](const PFFormattedReportObject& object) {
         if (isInSight(object.getBounds(), own)) objects.push_back(&object);
@@ -86,7 +86,7 @@ void PFFormattedGridObject::drawBackgrounds(CZDrawContext& context, POINT corner
     for (const GridAxis axis : gridAxes) {
         for (const PFGridBand& band : piece_->bands[axis]) fillBand(axis, band);
     }
-    // Grand totals keep their colours where they cross other bands.
+    // Fills grand totals again, so that they keep their colours where they cross other bands.
     for (const GridAxis axis : gridAxes) {
         if (const PFGridBand* total = piece_->findGrandTotal(axis)) fillBand(axis, *total);
     }

@@ -36,7 +36,7 @@ public:
 private:
     using Role = PFGridHeadingCell::Role;
 
-    // Over the bands from the first to the last.
+    // Adds a cell that spans the bands from `first` to `last`.
     PFGridHeadingCell& addCell(Role role, const DSGridHeaderNode& header, std::size_t first, std::size_t last,
                                GridSpan across, GridLineNumbers acrossLines) {
         PFGridHeadingCell& cell = piece_.headings.emplace_back();
@@ -60,7 +60,8 @@ private:
                              std::max(corner.y, rect.bottom - insets.cy)};
     }
 
-    // Summary labels stand next to the cells, each in line with its summary; the other headings make room.
+    // Places the summary labels next to the cells, each in line with its summary, and leaves the remaining
+    // room to other headings.
     void addSummaryLabels() {
         if (!grid_.hasSummaryLabels(axis_) || bands_.front().group->summaryLabels().empty()) return;
         const GridSpan across{depth_.end - bands_.front().group->getLabelExtent(0), depth_.end};
@@ -90,7 +91,8 @@ private:
         }
     }
 
-    // From the outermost group inwards, each with a place of its own unless its label is suppressed.
+    // Adds the labels of all groups, from the outermost inwards. Each group has a strip of its own, unless
+    // its label is suppressed.
     void addLevels() {
         const WORD innermost = grid_.getEntryCount(axis_) - 1;
         GridLength edge = depth_.begin;
@@ -108,7 +110,7 @@ private:
         }
     }
 
-    // Calls the function for each run of bands that have the same header, with its first and last band.
+    // Calls `visit` for each run of bands that have the same header, with the first and last band of the run.
     template <class HeaderOf, class Visit>
     void forEachRun(HeaderOf headerOf, Visit visit) {
         for (std::size_t first = 0, last = 0; first < bands_.size(); first = ++last) {
@@ -117,8 +119,8 @@ private:
             if (header) visit(*header, first, last);
         }
     }
-    // Like `forEachRun`, by the innermost header that each band has in the dimension. In a cross-tab that is
-    // the band's own.
+    // Calls `visit` for each run of bands that have the same innermost header in the dimension. In a
+    // cross-tab, this is the band's own header.
     template <class Visit>
     void forEachRunOfDimension(WORD dimension, Visit visit) {
         const WORD first = grid_.getFirstEntryOfDimension(axis_, dimension);
@@ -131,7 +133,7 @@ private:
         forEachRun(innermostOf, visit);
     }
 
-    // One label covers all the bands of its group.
+    // Adds the labels of one level of groups. Each label spans all bands of its group.
     void addGroupLabels(const RDGridGroup& group, GridSpan across, WORD line) {
         forEachRun(
             [&](const DSGridHeaderNode& own) { return own.findNodeWithLevel(group.index()); },
@@ -140,7 +142,7 @@ private:
             });
     }
 
-    // The caption of a total reaches over the places of all groups inside it, as far as its dimension goes.
+    // Adds the captions of a group's totals. Each spans the strips of all inner groups in the same dimension.
     void addTotalLabels(const RDGridGroup& group, LONG edge, WORD line) {
         const WORD dimension = grid_.getDimensionOfEntry(axis_, group.index());
         GridSpan across{edge, depth_.end};
@@ -161,8 +163,8 @@ private:
             });
     }
 
-    // The levels of a dimension share one place. Each label is one step further in for each level above it
-    // that has rows.
+    // Adds the labels of a dimension whose levels share one strip. Each label is indented by one step for
+    // each outer level that has rows of its own.
     void addIndentedLabels(WORD dimension) {
         const WORD firstLevel = grid_.getFirstEntryOfDimension(axis_, dimension);
         std::vector<WORD> steps(grid_.getEntryCountOfDimension(axis_, dimension));
@@ -200,7 +202,7 @@ private:
     GridAxis axis_;
     const std::vector<PFGridBand>& bands_;
     LONG betweenLevels_;
-    // What is left for headings between the lines around them.
+    // The room left for headings, between the lines around them.
     GridSpan depth_;
     WORD lastLine_;
 };

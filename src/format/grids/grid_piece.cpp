@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// Without it, a hair line along the last edge would fall outside the object.
+// Extra room without which a hairline along the last edge would be outside the object.
 constexpr LONG roomForHairLine = 20;
 
 LONG closingRoom(const RDGridObject& grid, GridAxis axis) {

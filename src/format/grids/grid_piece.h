@@ -1,7 +1,9 @@
-// The geometry of as much of a grid as stands on one sheet. Lengths are twips from the piece's corner.
+// The geometry of a piece, which is the part of a grid on one sheet of paper. Lengths are in twips from the
+// piece's corner.
 //
-// Rows and columns are treated alike. "Along" an axis is the way in which its bands follow each other, down
-// for rows; "across" it leads from its headings into the cells.
+// Rows and columns are treated alike; both are called bands. "Along" an axis is the direction in which its
+// bands follow each other, which is down for rows. "Across" it is the direction from its headings to the
+// cells.
 #pragma once
 
 #include <span>
@@ -22,12 +24,13 @@ struct GridAxisLines {
     WORD afterBands;
     WORD betweenHeadings;
     WORD betweenLevels;
-    // The sides of the headings: two across the axis, two along it.
+    // The edges of the headings: for rows, left, right, top and bottom; for columns, top, bottom, left and
+    // right.
     WORD outsideHeadings;
     WORD insideHeadings;
     WORD beforeHeadings;
     WORD afterHeadings;
-    // Beside the grand total.
+    // The lines beside the grand total.
     WORD totalInCells;
     WORD totalInHeadings;
 };
@@ -52,7 +55,7 @@ struct PFGridBand {
     GridSpan along;
 };
 
-// The first and the last of the table's rows or columns that something covers; headings count too.
+// The first and last row or column that a cell spans, counted in the whole table with its headings.
 struct GridLineNumbers {
     WORD first = 0;
     WORD last = 0;
@@ -62,13 +65,13 @@ struct PFGridHeadingCell {
     enum class Role : BYTE {
         // The name of a group, or the caption of a total.
         label,
-        // In an OLAP grid, the place beside a member's label where deeper members have theirs. It forms one
-        // box with the label.
+        // In an OLAP grid, the empty cell beside a member's label, where deeper members have their labels.
+        // Forms one box with the label.
         bare,
-        // The name of a summary. The first of a band and the later ones form one box.
+        // The names of summaries. All those of a band form one box.
         firstSummaryLabel,
         laterSummaryLabel,
-        // Behind an indented label, which has neither colour nor edges of its own.
+        // The background of an indented label, which itself has neither colour nor edges.
         filler,
         indentedLabel
     };
@@ -80,38 +83,38 @@ struct PFGridHeadingCell {
     GridSpan along;
     GridSpan across;
     PerAxis<GridLineNumbers> lines;
-    // What it shows, if anything, and where.
+    // The text or field that the cell shows, or null, and its bounds.
     RDReportObject* design = nullptr;
     RECT objectBounds;
 
     RECT rect() const noexcept { return gridRect(axis, along, across); }
 };
 
-// The strip that a line fills; that of a hair line has no thickness.
+// A grid line and the strip that it fills. The strip of a hairline has no thickness.
 struct PFGridLine {
     WORD line;
     RECT strip;
 };
 
 struct GridPiece {
-    // Without bands yet. The growth makes the headings of columns higher than designed; none where it is
-    // empty.
+    // Creates a piece without bands. `headingGrowth` makes the headings of columns higher than designed.
     GridPiece(const RDGridObject& design, bool withRowHeadings, std::vector<LONG> headingGrowth = {});
 
-    // Appends a band if it ends at the limit or before. `growth` makes it thicker than designed.
+    // Appends a band. Returns false if it would end beyond the limit. `growth` makes the band thicker than
+    // designed.
     bool addBand(const DSGridHeaderNode& header, GridLength limit, LONG growth = 0);
-    // Along the axis, from the first band to the last.
+    // Returns the span from the first to the last band along the axis.
     GridSpan cells(GridAxis axis) const noexcept;
     SIZE size() const;
-    // The number of the band among the table's rows or columns, headings included.
+    // Returns the number of the band's row or column in the whole table with its headings.
     WORD lineOfBand(GridAxis axis, std::size_t band) const;
-    // None when it isn't in this piece.
+    // Returns null if the grand total isn't in this piece.
     const PFGridBand* findGrandTotal(GridAxis axis) const;
     bool showsHeadings(GridAxis axis) const noexcept { return axis == GridAxis::columns || hasRowHeadings; }
 
-    // Once the bands are complete (grid_headings.cpp).
+    // Adds the heading cells once all bands are added (grid_headings.cpp).
     void buildHeadings();
-    // In the order in which they are drawn (grid_strokes.cpp).
+    // Returns the lines in drawing order (grid_strokes.cpp).
     std::vector<PFGridLine> collectLines() const;
 
     const RDGridObject* grid;

@@ -79,7 +79,7 @@ ErrorNumber PFFormattedGridObject::writeBandRecords(FormatRegistry& registry) co
 ErrorNumber PFFormattedGridObject::writeHeadingRecords(FormatRegistry& registry, std::size_t index) const {
     using Role = PFGridHeadingCell::Role;
     const PFGridHeadingCell& cell = piece_->headings[index];
-    // A label that isn't indented has no record: the filler before it stands for it.
+    // A label with an indentation of 0 has no record of its own: the record of the filler before it is used.
     const WORD line = cell.lines.columns.first;
     const bool hasOwnRecord = cell.role != Role::indentedLabel ||
                               line > gridObject().getFirstEntryOfDimension(

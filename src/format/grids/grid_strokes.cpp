@@ -1,5 +1,5 @@
-// Where the lines of a piece run. A line lies before the edge that it marks, above it or to its left, and
-// reaches over the lines that it meets, so that corners are closed.
+// The positions of a piece's lines. Each line is above or to the left of the edge that it marks, and extends
+// over the lines that it meets, so that corners are closed.
 #include "format/grids/grid_piece.h"
 #include "model/grids/grid_object.h"
 
@@ -77,7 +77,7 @@ private:
     const GridPiece& piece_;
     GridAxis axis_;
     const GridAxisLines& lines_;
-    // Where the cells stand, along the axis and across it.
+    // The span of the cells, along the axis and across it.
     GridSpan along_;
     GridSpan across_;
     std::vector<PFGridLine>& strokes_;

@@ -1,4 +1,5 @@
-// What a job that runs a report works under: its view, its listener, and its way to the pages.
+// The context of a job that runs a report: its data source and parameters, its status sink, and access to its
+// pages.
 #pragma once
 
 #include <functional>
@@ -13,29 +14,30 @@ class CZMapDWordToDWord;
 class DSDataSourceParameters;
 class PFFormattedReportObject;
 
-// By itself for jobs that need no pages.
+// Used directly by jobs that need no pages.
 class ExportJobContext {
 public:
-    // The source has been checked for changes of the report. The parameters are those of the run; with the
-    // source they name the view, and they outlive the job.
+    // Requires a source that has been checked for changes of the report. The parameters are those of the run.
+    // Source and parameters identify the view, and the parameters must outlive the job.
     ExportJobContext(DSDataSourceBase& source, const DSReportParameters* parameters);
     virtual ~ExportJobContext();
     ExportJobContext(const ExportJobContext&) = delete;
     ExportJobContext& operator=(const ExportJobContext&) = delete;
 
     PagedDocument& document() const noexcept { return document_; }
-    // None once it has ended.
+    // Returns null once the data source is deleted.
     DSDataSourceBase* dataSource() const noexcept { return source_.get(); }
     const DSReportParameters* parameters() const noexcept { return parameters_; }
 
     void attachStatusSink(DSStatusSink* sink);
     DSStatusSink* statusSink() const noexcept { return sink_.get(); }
-    // True when the job must stop. Also lets the host handle its messages.
+    // Whether the job must stop. Also lets the host process its messages.
     bool pollCancel() const;
-    // To the last one: a query that outlives its job shuts out whoever writes to its tables.
+    // Reads all records, because a query that stays open after its job would block others from writing to its
+    // tables.
     ErrorNumber readRecords();
 
-    // The pages whose beginning is known, and those that have been made to their end.
+    // Return how many pages have a known beginning, and how many are known to their end.
     virtual DWORD getFormattedPageCount() const { return 0; }
     virtual DWORD getLastPageNumber() const { return 0; }
 
@@ -46,17 +48,18 @@ private:
     CountedPtr<DSStatusSink> sink_;
 };
 
-// One page as data (docs/page-data.md).
+// A request for the data of one page (docs/page-data.md).
 struct PageDataRequest {
     DWORD pageNumber = 1;
-    // On top of the usual ones; the keys are those of `pageOption`.
+    // Set in addition to the default options; may be null. The keys are those of `pageOption`.
     const CZMapDWordToDWord* options = nullptr;
     const PageRequestContext* context = nullptr;
     const RequestOrigin* origin = nullptr;
 };
 
 struct PageDataResult {
-    // That of the last page for a request beyond it; 1 for a view without pages.
+    // The number of the page, which is the last one if the requested number is too high; 1 for a view without
+    // pages.
     DWORD pageNumber = 1;
     bool hasPage = false;
     bool isLastPage = false;
@@ -66,33 +69,36 @@ struct PageDataResult {
     bool wroteMetafile = false;
 };
 
-// Serves exports, renders, searches and print-outs alike.
+// The context of jobs that need pages: exports, rendering, searches and printing.
 class ExportPageJobContext : public ExportJobContext {
 public:
     ExportPageJobContext(DSDataSourceBase& source, const DSReportParameters* parameters);
     ~ExportPageJobContext() override;
 
-    // How `getPage` wants its pages.
+    // The options for pages from `getPage`.
     PageOptions options;
 
     DWORD getFormattedPageCount() const override;
     DWORD getLastPageNumber() const override;
 
-    // The view's page store, made when there is none, and a generator on it with the job's options and sink.
-    // Both are valid until either function is called again. notSupported when the data source has ended.
+    // Return the view's page store, creating it if necessary, and a generator for it that has the job's
+    // options and sink. Both are valid until either function is called again. Fail with notSupported if the
+    // data source is deleted.
     ErrorNumber getPageStore(FormattedPageCache*& store);
     ErrorNumber getGenerator(PFPageGenerator*& generator);
 
-    // Like `PFPageGenerator::getPage`.
+    // See `PFPageGenerator::getPage`.
     ErrorNumber getPage(DWORD& number, std::shared_ptr<const PFFormattedPage>& page);
 
-    // Points are twips from the corner of the page's content.
+    // Finds what drilling down at the point leads to. Points are in twips from the corner of the page's
+    // content.
     ErrorNumber drillDownAt(DWORD pageNumber, POINT point, PageRequestContext& target);
-    // The values with which the view's subreport is run. It fails when the subreport stands elsewhere by now.
+    // Gets the parameters for running the view's subreport by itself. Fails if the subreport is no longer at
+    // the same place.
     ErrorNumber makeSubreportParameters(const PageRequestContext& view, DSDataSourceParameters& parameters);
 
-    // The request's options decide how the page is wanted. The data goes to the file's present position, or
-    // into a new block.
+    // Write a page as data, to the file's current position or into a new block. Use the options of the
+    // request instead of the job's.
     ErrorNumber writePageState(const PageDataRequest& request, CZFileBase& file, PageDataResult& result);
     ErrorNumber writePageState(const PageDataRequest& request, GlobalBlockPtr& block, PageDataResult& result);
 

@@ -53,7 +53,7 @@ std::shared_ptr<FormattedPageCache> PagedDocument::getViewFormatInfo(DSDataSourc
     if (std::shared_ptr<FormattedPageCache> found = findViewFormatInfo(source, parameters)) return found;
     std::erase_if(pageStores_,
                   [](const auto& store) { return !store->dataSource() || !store->fitsSelection(); });
-    // A new store gets new work lists, since not every change of the report is announced.
+    // Rebuilds the work lists for a new store, because not every change of the report is announced.
     ++rootPaged().changeCount_;
     return pageStores_.emplace_back(std::make_shared<FormattedPageCache>(*this, source, parameters));
 }
@@ -84,7 +84,7 @@ void PagedDocument::resetFormattedPages(bool discardPages) {
     for (const auto& store : pageStores_)
         discardPages ? store->discardPagesFrom(1) : store->discardEntriesFrom(1);
     if (discardPages) ++rootPaged().changeCount_;
-    // They may hold what a format event has changed for its section alone.
+    // The work lists may contain what a host has changed in a format event for that event only.
     workLists_.reset();
 }
 
@@ -114,7 +114,8 @@ void PagedDocument::endJob() {
     }
 }
 
-// All pages of a report have one date and time; new pages get new ones, unless a user has given them.
+// Resets the print date and time if no pages are left, unless the user has set them, because all pages of a
+// report show the same moment.
 void PagedDocument::forgetPrintTimeWithoutPages() {
     if (isSubreport() || !pageStores_.empty() || isPrintDateSet()) return;
     setPrintDate(noDay, false);
@@ -145,8 +146,8 @@ void PagedDocument::setModified(bool modified, bool keepStamp) {
 void PagedDocument::notifyChange(CObject* sender, DWORD hint, CZChangeData* record) {
     PagedDocument& root = rootPaged();
     ++root.changeCount_;
-    // Pages point into the report, and go before any part of it does. A job that deletes objects while it
-    // verifies the database keeps its page stores, and loses only the finished pages.
+    // Discards pages before a part of the report is deleted, because they point into it. A job that deletes
+    // objects while it verifies the database keeps its page stores and loses only the finished pages.
     using enum ReportChange;
     if (const ReportChange change{hint};
         change == objectDeleted || change == sectionDeleted || change == groupDeleted)

@@ -1,5 +1,5 @@
-// A report document with the pages of its views. The document that hosts see derives from it and passes the
-// events on.
+// A report document that owns the pages of its views. The document class that hosts see derives from it and
+// forwards the events.
 #pragma once
 
 #include <memory>
@@ -20,54 +20,59 @@ class PagedDocument : public DataDocument {
     PagedDocument(PagedDocument& parent, DWORD number);
     ~PagedDocument() override;
 
-    // All documents of a report are of this kind when one is.
+    // Returns the source's document. This cast is safe, because all documents of a report have the same
+    // class.
     static PagedDocument& of(const DSDataSourceBase& source) noexcept;
     CZDoc* createSubdocumentObject(DWORD number) override;
 
-    // --- One page store for each data source and run. Jobs share it, so that it outlives its discarding.
+    // --- Page stores, one for each data source and run. A job may still use a discarded one.
     std::shared_ptr<FormattedPageCache> findViewFormatInfo(const DSDataSourceBase& source,
                                                            const DSReportParameters* parameters) const;
     bool hasViewFormatInfos() const;
-    // Made when there is none.
+    // Returns the view's page store, creating it if necessary.
     std::shared_ptr<FormattedPageCache> getViewFormatInfo(DSDataSourceBase& source,
                                                           const DSReportParameters* parameters);
     void removeViewFormatInfo(const DSDataSourceBase& source, const DSReportParameters& parameters) override;
-    // These two include the subreports. Pages point into the report: they must go before anything in it does.
+    // Discards all page stores, including those of subreports. Must be called before any part of the report
+    // is deleted, because pages point into the report.
     void discardViewFormatInfos() override;
-    // The finished pages; with `discardPages` also where they begin.
+    // Drops finished pages, including those of subreports; with `discardPages`, also the places where pages
+    // begin.
     void resetFormattedPages(bool discardPages);
-    // Hosts that listen to page events may change what pages show. When a listener comes or goes, all pages
-    // are discarded, and so are the places where they begin; while there is one, finished pages don't outlive
-    // their job, and each export and print-out finds the places anew.
+    // Called when page event listeners are added or removed, before each export or print, and at the end of
+    // each job. Listeners may change what pages show, so adding or removing one discards all pages. While
+    // there are listeners, finished pages are dropped after each job, and each export or print finds again
+    // where pages begin.
     void pageListenersChanged();
     void beginOutput();
     void endJob();
-    // Of page 1 of a view that isn't a drill-down, if that is at hand.
+    // Makes the preview picture from page 1 of a view that isn't a drill-down, if that page is in the cache.
     void makePreviewPicture();
 
-    // Runs the report and its subreports as far as a file with all their data needs it, without a question.
+    // Runs the report and its subreports as far as needed for saving all their data, without asking the user.
     virtual ErrorNumber prepareSavedData() { return errors::notSupported; }
 
-    // What the generator has worked out about the report; made anew after a change.
+    // Returns the facts about the report's sections that page generation needs, and computes them again after
+    // a change.
     std::shared_ptr<const PFReportWorkLists> workLists();
-    // Another one once the report or its records have changed.
+    // Returns a number that changes whenever the report or its records change.
     DWORD changeCount() const noexcept { return rootPaged().changeCount_; }
     void setModified(bool modified, bool keepStamp) override;
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
 
-    // --- Events. They also fire while pages are only counted. The cursor stands on the record in question
-    // and lives for the call. True turns the report down: it then has no page.
+    // --- Events, also fired while pages are counted. During the call, the cursor is on the event's record.
+    // Returns true if the host rejects the report because it has no records. The report then has no pages.
     virtual bool fireNoData() { return false; }
     virtual void fireBeforeFormatPage(DWORD /*pageNumber*/, RecordCursor&) {}
     virtual void fireAfterFormatPage(DWORD /*pageNumber*/, RecordCursor&) {}
-    // Asked before each page; the event fires only for sections that have a listener.
+    // Whether the section's format event has listeners; only then is it fired. Called before each page.
     virtual bool hasFormatListener(const RDSection&) const { return false; }
-    // Of any of the events, in this document alone.
+    // Whether any of the events has listeners in this document, regardless of subreports.
     virtual bool hasPageListener() const { return false; }
-    // The section is in its format event meanwhile.
+    // Called between `beginFormatEvent` and `endFormatEvent` of the section.
     virtual void fireFormatEvent(RDSection&, RecordCursor&) {}
 
-    // While an event runs in this document, its cursor; none otherwise.
+    // Returns the cursor of the event that this document is firing, or null.
     RecordCursor* currentFormattingInfo() const noexcept { return formattingInfo_; }
     RecordCursor* setCurrentFormattingInfo(RecordCursor* cursor) noexcept {
         return std::exchange(formattingInfo_, cursor);
@@ -83,12 +88,12 @@ private:
 
     std::vector<std::shared_ptr<FormattedPageCache>> pageStores_;
     std::shared_ptr<const PFReportWorkLists> workLists_;
-    // The main document counts the changes of the whole report and its records; the work lists are those of
-    // one count.
+    // `changeCount_` is the number of changes of the whole report and its records, and is only used in the
+    // main document. `workListsCount_` is its value when the work lists were built.
     DWORD changeCount_ = 0;
     DWORD workListsCount_ = 0;
     RecordCursor* formattingInfo_ = nullptr;
-    // Of the main document: listeners came or went while a job needed its pages.
+    // Whether listeners were added or removed while a job needed its pages. Only used in the main document.
     bool pageListenersChanged_ = false;
 };
 

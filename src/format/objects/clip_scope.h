@@ -1,4 +1,4 @@
-// Nothing is drawn outside a rectangle for as long as it lives.
+// A scope in which nothing is drawn outside a rectangle.
 #pragma once
 
 #include "foundation/drawing/draw_context.h"
@@ -7,14 +7,14 @@ namespace varnock {
 
 class ClipScope {
 public:
-    // The context has a device. Lines on the right and bottom edge are still inside.
+    // The context must have a device. Lines on the right and bottom edges are still drawn.
     ClipScope(CZDrawContext& context, const RECT& twips)
         : context_(context), state_(context.device()->save()) {
         const RECT box = context.toDeviceRect(twips);
         context.device()->intersectClip(RECT{box.left, box.top, box.right + 1, box.bottom + 1});
     }
     ~ClipScope() {
-        // The device gets its former font back, so the context must not think that its own is selected.
+        // Makes the context forget its selected font, because restoring the device selects the previous one.
         context_.selectFont(nullptr);
         context_.device()->restore(state_);
     }

@@ -1,5 +1,5 @@
-// The formats of a field object that needn't be evaluated again: those that all records of a page have in
-// common, found with the first of them, or those that a divided object keeps for its next piece.
+// The formats of a field object that needn't be evaluated again: those that are the same for all records of a
+// page, found with its first record, or those that a divided object keeps for its next piece.
 #pragma once
 
 #include <vector>
@@ -12,8 +12,8 @@
 
 namespace varnock {
 
-// How a date or time that was too wide for the field fits into it. Those that have other digits in the same
-// places take as much room.
+// How a date or time that was too wide has been fitted into the field. Values that differ only in their
+// digits take the same room, so they reuse this.
 struct FittedMoment {
     CString text;
     CountedPtr<const RDFontColourInstance> fontColour;
@@ -22,11 +22,12 @@ struct FittedMoment {
     bool endsAtAnchor;
 };
 
-// How the values of a field are written that has this much room. In a hierarchy, the margin leaves less of it
-// to records that stand deeper.
+// How values are written in a field of this width. In a hierarchy, deeper records are indented, and the right
+// margin leaves them less room.
 struct PlannedTexts {
     LONG width = 0;
-    // Made only where the format is plain, and for the second value: a single one doesn't pay for them.
+    // Created only if the format is plain, and only at the second value, because the effort doesn't pay for a
+    // single one.
     std::optional<PlainNumbers> numbers{};
     std::optional<PlainDates> dates{};
     BYTE valuesSeen = 0;
@@ -34,17 +35,17 @@ struct PlannedTexts {
 };
 
 struct FieldPlan {
-    // For all records of a page, it stays false where a formula decides any of the formats. What a divided
-    // object keeps is always found, whoever has decided it.
+    // Whether the formats are known. In the plan for a page, this stays false if a formula determines any of
+    // them. In the plan for the next piece of an object, it is always true.
     bool isFound = false;
     bool needsLines = false;
     CountedPtr<const RDFieldFormatInstance> fieldFormat;
     CountedPtr<const RDFontColourInstance> fontColour;
     ObjectFormats formats;
-    RECT bounds;  // as designed; only for all records of a page
+    RECT bounds;  // as designed; only in the plan for a page
 
     PlannedTexts texts{};
-    // The last value was written in smaller letters than the field's.
+    // Whether the last value was written in a smaller font than the field's.
     bool hasSmallerFont = false;
 };
 

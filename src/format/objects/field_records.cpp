@@ -83,7 +83,7 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
                                                  TextPlace* text) const {
     if (!isInPageData(registry)) return errors::none;
     const bool wantsRawValues = registry.hasOption(pageOption::values, pageOption::rawValues);
-    // An object that goes on from the page before has given its value there.
+    // An object that continues from the previous page has written its value there.
     const bool withRawValue = wantsRawValues && hasValue_ && !isSplitAtTop();
     const bool isRich = hasRichText(registry);
     const WORD tag = cell ? (isRich ? richCellFieldRecordTag : cellFieldRecordTag)
@@ -104,7 +104,7 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     saveLinkRecord(record);
     if (ErrorNumber error = record.end(); error || !isRich) return error;
 
-    // Readers of cells also get the lines for which the object has no room.
+    // With the `emptyCells` option, also writes the lines that don't fit into the object.
     const bool withRest =
         !isSplitAtBottom() && registry.hasOption(pageOption::values, pageOption::emptyCells);
     if (ErrorNumber error = flowingText()->writeLines(registry, TextRecordFamily::usual, withRest))

@@ -1,4 +1,5 @@
-// When a field's value is shown at all; the same for field objects and for fields inside texts.
+// The rules for how a field's value is read and whether it is shown, for field objects and for fields inside
+// texts.
 #pragma once
 
 #include "fields/value_types.h"
@@ -15,27 +16,29 @@ class RDReportDefinition;
 class RDReportObject;
 class RecordCursor;
 
-// Otherwise somebody has written the names of the groups.
+// Whether groups are named by their values, not by a formula or by names that a user has specified.
 bool isNamedByValues(const RDGroupOptions& group) noexcept;
-// The names of groups are texts, but those of numbers and dates would be read as others without their ends.
+// Whether the field shows the names of groups of numbers or dates. These names are texts, but must not be cut
+// off, because they would look like other values.
 bool namesWholeValues(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
                       const RDReportDefinition* report);
 
-// Until the object's section has shown details since the top of the page and the last header or footer,
-// values are shown even when they repeat.
+// Whether values are shown even if they repeat the previous one: until the object's section has been printed
+// since the top of the page and the last header or footer.
 bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept;
-// Where only one amount of a page has a currency symbol, it is the first that the object or text element
-// shows since then.
+// Whether the value gets a currency symbol. If the format allows one symbol per page, only the first amount
+// in `place` (an object or text element) gets it, counted from the top of the page or the last header or
+// footer.
 bool showsCurrencySymbol(RecordCursor& cursor, const void* place, ValueType type,
                          const RDFieldFormatInstance& format);
 
-// That of the current record. The name of a group of dates or numbers is a text that is written in the
-// format, and stands in `name`.
+// Reads the field's value from the current record. The name of a group of dates or numbers is written as text
+// to `name`, in the given format, and `value` points to it.
 ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& format, RecordCursor& cursor,
                            CString& name, const void*& value);
 
-// The value becomes none when it is empty, a suppressed zero or duplicate, or a page count that isn't known
-// yet. Only values of records have duplicates, in the object `ofRecord`; those of grids don't.
+// Sets `value` to null if it is empty, a suppressed zero or duplicate, or a page count that isn't known yet.
+// `ofRecord` is the object that shows the value; null for values of grids, which have no duplicates.
 ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
                              RecordCursor& cursor, const void*& value, const RDReportObject* ofRecord);
 

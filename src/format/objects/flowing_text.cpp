@@ -91,7 +91,7 @@ void FlowingText::fitLines(PFFormattedReportObject& owner, std::size_t firstLine
 
 bool FlowingText::splitAt(PFFormattedReportObject& owner, const FormatArguments& arguments) {
     if (!layout_) return owner.PFFormattedReportObject::splitAt(arguments);
-    // Turned text can't go on: the section cuts it off.
+    // Rotated text can't continue on another page: the section cuts it off.
     if (hasTurnedText(owner)) return true;
 
     const bool grows = owner.objectFormat().canGrow;
@@ -99,7 +99,7 @@ bool FlowingText::splitAt(PFFormattedReportObject& owner, const FormatArguments&
     LineRange kept = layout_->fitWholeLines(lines_, room - verticalInsets(owner));
     if (kept.count == lines_.count) {
         if (!grows) return owner.splitFrameAt(arguments);
-        // Only the border's last edge has no room: the last line moves on with it.
+        // Only the bottom edge of the border doesn't fit, so the last line moves to the next page with it.
         if (kept.count > 0) --kept.count;
     }
     if (kept.count == 0) {

@@ -1,4 +1,5 @@
-// The lines that an object shows of a text that may run over pages: a string, a text object or a caption.
+// The lines of a text that an object shows on one page. The text is a string, a text object or a caption, and
+// may continue on further pages.
 #pragma once
 
 #include "format/objects/formatted_object.h"
@@ -11,9 +12,10 @@ public:
     PFFormattedTextObjectState(const RDReportObject& object, LONG offset, std::size_t line, LONG width,
                                CountedPtr<const ScriptTextLayout> layout);
 
-    // The first of the next page.
+    // Returns the first line of the next page.
     std::size_t line() const noexcept { return line_; }
-    // The same lines as on the page before; laid out again when they have been let go of.
+    // Returns the same layout as on the previous page. Lays out the text again if the layout has been
+    // released.
     ErrorNumber getLayout(const FormatEnvironment& environment,
                           CountedPtr<const ScriptTextLayout>& layout) const;
     LONG width() const noexcept { return width_; }
@@ -28,10 +30,11 @@ private:
     CountedPtr<const ScriptTextLayout> layout_;
 };
 
-// Every operation takes the object that has this as a member, with its formats and designed bounds set.
+// `owner` is always the object that has this as a member. Its formats and designed bounds must be set.
 class FlowingText {
 public:
-    // For an owner that begins on this page; one that goes on calls `resume`.
+    // Lay out the text, or use a given layout, if the owner begins on this page. If it continues here,
+    // `resume` is called instead.
     ErrorNumber begin(PFFormattedReportObject& owner, const FormatArguments& arguments, StyledText text,
                       std::size_t maximumLines);
     void begin(PFFormattedReportObject& owner, CountedPtr<const ScriptTextLayout> layout,
@@ -39,29 +42,29 @@ public:
     ErrorNumber resume(PFFormattedReportObject& owner, const FormatArguments& arguments,
                        std::size_t maximumLines);
 
-    // Between two lines. Where all lines fit, the frame goes on alone, or with the last line where the object
-    // can grow.
+    // Splits the text between two lines. If all lines fit, only the frame continues on the next page, or also
+    // the last line if the object can grow.
     bool splitAt(PFFormattedReportObject& owner, const FormatArguments& arguments);
-    // Where the owner's border is to be tight.
+    // Narrows the owner's frame to the text if its border is to be tight.
     void fitFrameToText(PFFormattedReportObject& owner) const;
     void draw(const PFFormattedReportObject& owner, CZDrawContext& context, POINT origin) const;
 
-    // None when only the frame stands on this page.
+    // Returns null if only the frame is on this page.
     const ScriptTextLayout* layout() const noexcept { return layout_.get(); }
     LineRange lines() const noexcept { return lines_; }
-    // From the top of the text to the first line of this page.
+    // Returns the distance from the top of the whole text to the first line on this page.
     LONG firstLineTop() const noexcept { return layout_ ? layout_->getHeight({0, lines_.first}) : 0; }
-    // Of all pages.
+    // Returns the text of all pages.
     CString getText() const { return layout_ ? layout_->text().getText(true) : CString(); }
-    // In the lines of this page.
+    // Searches only the lines on this page.
     bool findText(const TextSearch& search, LONG& position) const;
 
     void registerFonts(FormatRegistry& registry) const;
-    // `withRest`: those as well that follow the lines shown.
+    // With `withRest`, also writes the lines that follow those shown.
     ErrorNumber writeLines(FormatRegistry& registry, TextRecordFamily family = TextRecordFamily::usual,
                            bool withRest = false) const;
 
-    // How long a line may be, also in turned text.
+    // Returns the maximum length of a line, which in rotated text is the height of the content.
     static LONG lineLength(const PFFormattedReportObject& owner);
 
 private:

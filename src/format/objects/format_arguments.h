@@ -1,4 +1,4 @@
-// What an object is told when it is formatted.
+// The arguments with which an object is formatted.
 #pragma once
 
 #include <memory>
@@ -18,29 +18,30 @@ class RDReportDefinition;
 class RecordCursor;
 class ValueFormatter;
 
-// The same for all objects of a page.
+// Values that are the same for all objects of a page.
 class FormatEnvironment {
 public:
     explicit FormatEnvironment(RDReportDefinition& report);
     ~FormatEnvironment();
 
     RDReportDefinition& report() const noexcept { return report_; }
-    // The printer's; all text is measured on it. None for a report without a printer.
+    // Returns the printer's context, on which all text is measured; null for a report without a printer.
     CZDrawContext* measuringContext() const noexcept { return measuringContext_; }
     FontManager* fonts() const noexcept { return fonts_; }
-    // One formatter serves value after value. Who needs its result for longer takes it.
+    // Returns a formatter that is reused for every value. A caller that needs its result for longer takes the
+    // formatter.
     ValueFormatter& valueFormatter();
     std::unique_ptr<ValueFormatter> takeValueFormatter();
 
     // The run's parameters, by which subreports find their data.
     const DSReportParameters* parameters = nullptr;
     DSStatusSink* statusSink = nullptr;
-    // The page is only made to find where the next one begins.
+    // Whether the page is only made to find where the next one begins.
     bool countingOnly = false;
-    // In a frame that may not grow: no later page shows what has no room on this one.
+    // Whether contents that don't fit on this page are dropped, because the frame around them can't grow.
     bool dropsRest = false;
-    // Once all pages are counted, `countedNextPage` is where the next one begins, if there is one. Subreports
-    // find there how many pages they take.
+    // Set once all pages are counted. `countedNextPage` is the state of the next page, or null if there is
+    // none; it tells subreports how many pages they take.
     bool knowsPageCount = false;
     const PFPageFormatState* countedNextPage = nullptr;
 
@@ -51,35 +52,36 @@ private:
     std::unique_ptr<ValueFormatter> formatter_;
 };
 
-// What is wider than the paper goes on to further sheets at its right. Their width, and where the corner
-// stands from which an object's lengths count, in twips from that of the first sheet.
+// The sheets of paper on which wide contents continue to the right: the width of a sheet, and the position of
+// the formatted section's corner relative to the first sheet, in twips.
 struct SheetRow {
     LONG width = longestLength;
     LONG corner = 0;
 };
 
-// A section may take several pages; the part of it on one page is a slice. Lengths are twips from the slice's
-// top left corner.
+// Lengths are in twips from the top left corner of the slice, which is the part of a section that is on one
+// page.
 struct FormatArguments {
     RecordCursor& cursor;
     FormatEnvironment& environment;
     SheetRow sheets{};
     LONG bottomLimit = longestLength;
-    // What stands beyond the page's right margin isn't seen.
+    // The right margin of the page: contents beyond it aren't visible.
     LONG rightLimit = longestLength;
-    // How much of the section stands on earlier pages.
+    // How much of the section is on earlier pages.
     LONG sliceOffset = 0;
-    // Where the object goes on; none at its beginning.
+    // Where the object continues; null if it begins here.
     const PFFormattedReportObjectState* state = nullptr;
-    // No later page has more room, so something must be placed even when it doesn't fit.
+    // Whether no later page has more room, so that something must be placed even if it doesn't fit.
     bool atColumnTop = false;
-    // No page is made: subreports, grids and charts evaluate their formats alone.
+    // Whether no page is made, so that subreports, grids and charts only evaluate their formats.
     bool isWithoutPage = false;
-    // Formulas of the section may set variables, so none may be skipped while pages are counted.
+    // Whether formulas of the section may set variables, so that none may be skipped while pages are counted.
     bool mayChangeVariables = false;
-    // Of a field object, for the whole page; none where a host may change its formats from record to record.
+    // The plan of a field object for the whole page; null if a host may change its formats from record to
+    // record.
     FieldPlan* plan = nullptr;
-    // For the elements of grids: their place and size, instead of the designed ones.
+    // The bounds of a grid's element, used instead of the designed ones; null for other objects.
     const RECT* cellBounds = nullptr;
 };
 

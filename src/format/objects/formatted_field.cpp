@@ -1,4 +1,4 @@
-// What all field objects share, and the kind with lines.
+// The common part of all field objects, and the kind with several lines.
 #include "format/objects/formatted_field.h"
 
 #include "fields/definitions/formula_field.h"
@@ -32,13 +32,14 @@ bool hasLayoutOptions(const RDStringFieldFormatInstance& format) {
            format.textFormat != TextFormat::standard;
 }
 
-// `named` is the type of the values that a text names.
+// Whether the value needs the kind of object that wraps lines. `named` is the type of the values that a group
+// name shows.
 bool needsLines(const RDFieldObject& object, ValueType type, ValueType named,
                 const RDFieldFormatInstance& format) {
     if (type != ValueType::string) return isMemoType(type);
     const RDReportObjectFormat& objectFormat = object.getObjectFormat();
     const LogicalFont* font = object.getFontColour()->font.get();
-    // Lines would end inside a number, but the year of a date may stand in the second one.
+    // A number must not be divided between lines, but a date may have its year on the second one.
     const bool isOneLine = named != ValueType::none && isNumericType(named);
     return objectFormat.mayGrow() || objectFormat.rotation != 0 || objectFormat.rotationFormula() ||
            hasLayoutOptions(*format.string()) || !font || object.isInGrid() ||
@@ -52,7 +53,7 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
                                            std::unique_ptr<PFFormattedFieldObject>& formatted,
                                            const FieldPlan* plan) {
     const RDFieldDefinition& field = *object.getFieldDefinition();
-    // The heading of a grid's group comes as its text, whatever the type of the group's values.
+    // The heading of a grid's group is passed as text, whatever the type of the group's values.
     const bool isHeading = gridCell && field.getKind() == FieldKind::groupName;
     const ValueType type = isHeading ? ValueType::string : field.recordValueType();
     const bool isPlanned = plan && plan->isFound;
@@ -71,7 +72,8 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
 
     const bool namesValues =
         !gridCell && namesWholeValues(field, *object.getFieldFormat(), object.getReportDefinition());
-    // Like a date, "Page 12 of 345" may become smaller, and must not end inside a number.
+    // Treats "Page 12 of 345" like a date: it may be printed in a smaller font, but must not end inside a
+    // number.
     const bool countsPages = field.getSpecialVarType() == QVSpecialVarType::pageNofM;
     const ValueType named = namesValues ? field.valueType() : countsPages ? ValueType::date : ValueType::none;
     if (isPlanned ? plan->needsLines : needsLines(object, type, named, *format)) {
@@ -111,7 +113,8 @@ ErrorNumber PFFormattedFieldObject::evaluateAllFormats(const FormatArguments& ar
                                                                  arguments.environment.fonts(), fontColour_))
             return error;
     }
-    // Without formulas, all formats are the object's own.
+    // Stores the formats in the page's plan if they are all the object's own, so that no formula determines
+    // them.
     if (arguments.plan && fieldFormat_ == object.getFieldFormat() && fontColour_ == object.getFontColour() &&
         formats().object == &object.getObjectFormat() && formats().border == &object.getBorderFormat()) {
         keepFormats(*arguments.plan);
@@ -130,7 +133,8 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
         return setError(fieldNotFormatted, error);
     }
     takeDesignedBounds(arguments);
-    // Also what is fitted to its room: else that would lie beyond the page.
+    // Ends the object at the page's margin if its text must be complete or depends on its width: part of it
+    // would be beyond the page otherwise.
     if (mustStayWhole() || isMomentType(type_) || objectFormat().horAlignment == QVAlignment::right ||
         objectFormat().canGrow) {
         endAtMargin(arguments);
@@ -201,7 +205,7 @@ ErrorNumber PFFormattedFieldObject::getDrillDownTarget(POINT point, PageRequestC
     return errors::none;
 }
 
-// --- Strings with lines
+// --- Strings with several lines
 
 StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& report, TextView shown) const {
     const RDStringFieldFormatInstance& options = *fieldFormat().string();

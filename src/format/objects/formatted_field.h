@@ -19,8 +19,8 @@ struct TextPlace;
 
 class PFFormattedFieldObject : public PFFormattedReportObject {
 public:
-    // For a value as records have it, or none; it is copied. Grids name the cell that formulas
-    // are evaluated for, which must last until the object is formatted.
+    // Creates the object with a copy of `value`, which is in the form that records have, or null. In grids,
+    // `gridCell` is the cell for which formulas run, and must exist until the object is formatted.
     static ErrorNumber create(RDFieldObject& object, RecordCursor& cursor, const void* value,
                               ReportObject* gridCell, std::unique_ptr<PFFormattedFieldObject>& formatted,
                               const FieldPlan* plan = nullptr);
@@ -31,20 +31,21 @@ public:
     bool isVisible() const final;
     bool isBlank() const final;
     bool canDrillDown() const final;
-    // The group of its section.
+    // Gets the group of the object's section.
     ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const final;
 
-    // For the label of a grid: the type of the values that it shows as texts.
+    // Sets the type of the values that a grid's label shows as texts.
     void setNamedType(ValueType type) noexcept { namedType_ = type; }
 
     ValueType valueType() const noexcept { return type_; }
-    // None when the field shows no value.
+    // Returns null if the field shows no value.
     const void* value() const noexcept { return hasValue_ ? storedValue() : nullptr; }
     const RDFieldFormatInstance& fieldFormat() const noexcept { return *fieldFormat_; }
     const RDFontColourInstance& fontColour() const noexcept { return *fontColour_; }
-    // As it is shown, with blanks for hard blanks. A single line belongs to the page on which it begins.
+    // Returns the text as shown, with normal instead of non-breaking spaces. A single line is only returned
+    // on the page on which it begins.
     virtual CString getText() const = 0;
-    // None for values that are drawn as one line.
+    // Returns null for values that are drawn as one line.
     virtual const FlowingText* flowingText() const noexcept { return nullptr; }
 
     // --- field_records.cpp
@@ -57,43 +58,44 @@ public:
 protected:
     using PFFormattedReportObject::PFFormattedReportObject;
 
-    // Called first, and only with a value.
+    // Stores a copy of the value. Called before the functions below, and only if there is a value.
     virtual void keepValue(const void* value) = 0;
     virtual const void* storedValue() const noexcept = 0;
-    // For an object that is visible and has a value.
+    // Lays out the text of an object that is visible and has a value.
     virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
-    // Whether it shows a number or a date that may not be cut, which may also be the name of a group.
+    // Whether the object shows a number or date that must not be cut off, possibly as the name of a group.
     bool mustStayWhole() const;
-    // The type of the numbers or dates that are the names of groups; `string` for other labels of a grid, and
-    // none for all other values.
+    // Returns the type of numbers or dates that are shown as group names, or `date` for "Page N of M".
+    // Returns `string` for other labels of a grid, and `none` for all other values.
     ValueType namedType() const noexcept { return namedType_; }
-    // Everybody will see that a date is cut, or it was fitted to its room, which a browser may find a hair
-    // too narrow.
+    // Allows the text to be cut off: either everybody will see that part of a date is missing, or the text
+    // was fitted to its room, which may be slightly too narrow in a browser.
     void allowCut() noexcept { mayBeCut_ = true; }
     bool mayBeCut() const noexcept { return mayBeCut_; }
-    // For this value alone.
+    // Set the font for this value only.
     void setFont(LogicalFont& font, const FormatArguments& arguments);
     void setFont(CountedPtr<const RDFontColourInstance> font, const FormatArguments& arguments);
     const CountedPtr<const RDFontColourInstance>& sharedFont() const noexcept { return fontColour_; }
-    // What a formula puts in the value's place, if one does.
+    // Returns the text that a formula shows instead of the value, or null.
     const CString* displayString() const noexcept;
     // Finds the parts of a value that isn't a text.
     virtual void findParts(ShownParts& /*parts*/) const {}
-    // What it shows, when the page records of all such values with the same look differ in nothing else.
+    // Returns the shown text if page records of values with the same look differ only in it; otherwise
+    // nothing.
     virtual std::optional<TextView> onlyText() const { return {}; }
-    // All of a text of which it may show only the first line.
+    // Returns the whole text if the object may show only its first line; otherwise nothing.
     virtual std::optional<TextView> cutText() const { return {}; }
 
 private:
     ErrorNumber evaluateAllFormats(const FormatArguments& arguments);
     bool hasRichText(const FormatRegistry& registry) const;
-    // Also tells where the value's text stands.
+    // Writes the records of the field. Sets `text` to the position of the value's text.
     ErrorNumber writeRecords(FormatRegistry& registry, const GridCellPlace* cell,
                              TextPlace* text = nullptr) const;
-    // Answers where its text begins, with which it ends.
+    // Writes the formats and then the value's text, and returns where the text begins.
     DWORD writeFieldPart(PageRecord& record, const FormatRegistry& registry, bool withRawValue) const;
     void writeRawValue(PageRecord& record) const;
-    // For readers of cells.
+    // Returns the whole text if it may be cut off and the `emptyCells` option asks for it.
     std::optional<TextView> wholeText(const FormatRegistry& registry) const;
 
     CountedPtr<const RDFieldFormatInstance> fieldFormat_;
@@ -127,31 +129,33 @@ private:
     std::optional<TextView> onlyText() const override;
     std::optional<TextView> cutText() const override;
     const RDNumericFieldFormatInstance& numberFormat() const;
-    // A number without any symbols.
+    // Whether the text is a number without any symbols.
     bool isDigits() const;
-    // Adds the hidden sign for which a plain number keeps room. False when the text shows any symbols.
+    // Adds the hidden sign for which a plain number reserves room. Returns false if the text shows any
+    // symbols.
     bool addHiddenSymbols(FormattedParts& symbols) const;
 
-    // False for a value that needs a formatter.
+    // Writes the value without a formatter. Returns false if it needs one.
     bool writePlainly(PlannedTexts& planned, CZDrawContext& context);
     void planText(PlannedTexts& planned, CZDrawContext& context) const;
     void placeLine(CZDrawContext& context, const FormatArguments& arguments);
-    // Smaller letters for a value that lacks a little room. False when it keeps its own.
+    // Selects a smaller font for a value that is slightly too wide. Returns false if the font stays the same.
     bool fitFont(CZDrawContext& context, const FormatArguments& arguments, TextView text);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
-    // False unless an earlier value of the field was fitted in the same way.
+    // Fits the text like an earlier value that differs only in its digits. Returns false if there is none.
     bool fitLikeOther(const PlannedTexts& planned, const FormatArguments& arguments, TextView text);
     void keepFitted(PlannedTexts& planned, CZDrawContext& context) const;
 
-    // The text that is shown. A value that is shown as several texts keeps a formatter instead.
+    // The text that is shown, unless `formatter_` is set, which draws values that consist of several texts.
     ShortText text_;
     std::unique_ptr<ValueFormatter> formatter_;
-    // The whole string, when the line that is shown differs from it.
+    // The whole string, if it differs from the line that is shown.
     CString wholeString_;
     alignas(8) BYTE stored_[8] = {};
-    // So that smaller letters stand on the line of those beside the field.
+    // How far smaller letters are moved down, so that they are on the same line as texts beside the field.
     LONG lowered_ = 0;
-    // Where the text begins in the content's rectangle or, with `endsAtAnchor_`, ends.
+    // The horizontal position in the content's rectangle at which the text begins or, with `endsAtAnchor_`,
+    // ends.
     LONG anchor_ = 0;
     bool endsAtAnchor_ = false;
     bool isClipped_ = false;
@@ -159,7 +163,7 @@ private:
     bool isPlain_ = false;
 };
 
-// Strings and memos that are broken into lines.
+// Strings and memos that are wrapped to several lines.
 class PFFormattedStringFieldObject final : public PFFormattedFieldObject,
                                            public ReusedMemory<PFFormattedStringFieldObject, 1000> {
 public:

@@ -1,4 +1,4 @@
-// A report object as it stands on one page for one record.
+// A report object as it is printed on one page for one record.
 #pragma once
 
 #include <memory>
@@ -30,8 +30,8 @@ struct ObjectFormats {
     bool hasBorder = false;  // lines, shadow or background
 };
 
-// Geometry and formats are taken when it is formatted: by the time it is drawn, the report object has those
-// of a later record. It must not outlive the report object.
+// Copies position, size and formats when it is formatted, because by the time it is drawn, the report object
+// has those of a later record. It must not outlive the report object.
 class PFFormattedReportObject {
 public:
     explicit PFFormattedReportObject(RDReportObject& object) noexcept : object_(&object) {}
@@ -40,32 +40,32 @@ public:
     PFFormattedReportObject& operator=(const PFFormattedReportObject&) = delete;
 
     RDReportObject& reportObject() const noexcept { return *object_; }
-    // The formatted section that holds it; none for objects outside pages.
+    // Returns the formatted section that contains the object; null for objects outside pages.
     PFFormattedPageContent* getPageContent() const noexcept { return section_; }
     void setPageContent(PFFormattedPageContent* section) noexcept { section_ = section; }
-    // On the object's record; none outside pages, and when the data is gone.
+    // Returns a cursor on the object's record; null outside pages, or if the data source is deleted.
     RecordCursor* getRecordCursor() const;
 
-    // --- Formatting. Everything below `format` is asked of formatted objects only.
-    // Takes the size that the content needs, even beyond the bottom limit. Kinds that can only be made piece
-    // by piece stop at the limit and say where they go on.
+    // --- Formatting. All functions below `format` require a formatted object.
+    // Formats the object in the size that its content needs, even beyond the bottom limit. Kinds that can
+    // only be made piece by piece stop at the limit and store where they continue.
     virtual ErrorNumber format(const FormatArguments& arguments) = 0;
-    // For its next piece, which takes them before it is formatted.
+    // Copy the formats to the object's next piece, before that is formatted.
     virtual void keepFormats(FieldPlan& kept) const;
     virtual void takeFormats(const FieldPlan& kept);
-    // Cuts the object at the bottom limit. False when no part of it can stay on this page.
+    // Cuts the object at the bottom limit. Returns false if no part of it can stay on this page.
     virtual bool splitAt(const FormatArguments& arguments);
     // Narrows a tight border to the text.
     virtual void updateForPage(FormatEnvironment&) {}
-    // What is wider than the page goes on in further objects to its right.
+    // Returns a further object to the right with the part that is wider than the page, or null.
     virtual std::unique_ptr<PFFormattedReportObject> takeNextPiece() { return nullptr; }
 
     bool canSplit() const noexcept { return !objectFormat().keepTogether; }
-    // Not even its beginning has room on this page.
+    // Whether not even the beginning of the object fits on this page.
     virtual bool needsNewPage() const { return false; }
     bool isSplitAtTop() const noexcept { return isSplitAtTop_; }
     bool isSplitAtBottom() const noexcept { return isSplitAtBottom_; }
-    // Where the next page goes on; the section takes it.
+    // Hands over the state with which the next page continues the object.
     std::unique_ptr<PFFormattedReportObjectState> takeContinuation() noexcept {
         return std::move(continuation_);
     }
@@ -75,87 +75,89 @@ public:
     POINT getPosition() const noexcept { return {bounds_.left, bounds_.top}; }
     void setPosition(POINT position) noexcept;
     void setSize(SIZE size) noexcept;
-    // With border and shadow, but for edges that are open at a page break.
+    // Returns the bounds with border and shadow, except at edges that are open at a page break.
     RECT getBorderRect() const;
     LONG getTopBorderInset() const { return bounds_.top - getBorderRect().top; }
     LONG getBottomBorderInset() const { return getBorderRect().bottom - bounds_.bottom; }
     bool containsPoint(POINT point) const;
 
-    // --- What it shows.
+    // --- Contents.
     const RDReportObjectFormatInstance& objectFormat() const noexcept { return *formats_.object; }
     const RDAdornmentTypeInstance& borderFormat() const noexcept { return *formats_.border; }
     virtual bool isVisible() const { return objectFormat().visible; }
     virtual bool isBlank() const { return !isVisible(); }
-    // Without values, such as those of records, there is nothing of it to show but its border.
+    // Whether there are values to show, such as those of records. Without values, only the border is visible.
     virtual bool hasValues(const RecordCursor&) const { return true; }
-    // Something of it, be it only a border, is on the page.
+    // Whether anything of the object is visible on the page, even if only a border.
     bool isSeen(const RecordCursor& cursor) const;
-    // Where a viewer allows placeholders, it gets one for the object, as for pictures.
+    // Whether viewers that allow placeholders get one for this object, as for pictures.
     virtual bool isShownOnPage() const { return false; }
     virtual bool hasContentOnPage() const { return isShownOnPage(); }
-    // Subreports and grids hold formatted objects of their own.
+    // False for subreports and grids, which contain formatted objects.
     virtual bool isLeafObject() const { return true; }
     virtual bool isGridObject() const { return false; }
-    // Its section becomes wide enough for it, onto further sheets if need be.
+    // Whether the section becomes wide enough for the object, even if this takes further sheets of paper.
     virtual bool mayLeaveSheet() const { return isGridObject(); }
-    // Moves `position` on to the next occurrence. Positions count letters or, in an object that holds others,
-    // those objects.
+    // Moves `position` to the next match. Positions are characters or, in an object that contains others, the
+    // numbers of these objects.
     virtual bool findText(const TextSearch&, LONG& /*position*/) const { return false; }
     bool showsText(const TextSearch& search) const {
         LONG start = 0;
         return isVisible() && findText(search, start);
     }
 
-    // The border, then the content. `origin` is where the section's corner stands.
+    // Draws the border, then the content. `origin` is the position of the section's corner.
     void drawAt(CZDrawContext& context, POINT origin) const;
     virtual void drawContent(CZDrawContext& context, POINT origin) const = 0;
 
     // --- Links and drilling down (object_links.cpp).
     CString getLinkText() const;
-    // Links to files beside the report become whole paths.
+    // Returns the hyperlink. A file name relative to the report becomes a full path.
     CString getResolvedLinkText() const;
     bool hasHyperlink() const;
     virtual bool canDrillDown() const { return false; }
-    // What a viewer asks for to see more of the object at that point of the section; empty for most kinds.
+    // Describes what a viewer must request to show more about the object at this point of the section. Empty
+    // for most kinds.
     virtual ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const;
-    // The values with which a subreport is run for this record; notSupported for other kinds.
+    // Gets the parameters for running a subreport for this record. Fails with notSupported for other kinds.
     virtual ErrorNumber makeSubreportParameters(const DSReportParameters& run,
                                                 DSDataSourceParameters& parameters) const;
 
-    // --- Page data (object_links.cpp); docs/page-data.md has the records.
-    // First pass: the formats that the records will refer to.
+    // --- Page data (object_links.cpp); docs/page-data.md describes the records.
+    // First pass: registers the formats to which the records will refer.
     virtual void recordFormatUse(FormatRegistry& registry) const;
     virtual ErrorNumber writePageRecord(FormatRegistry& registry) const = 0;
-    // It is visible, or the data is to have it all the same.
+    // Whether the object is visible, or the options ask for it nevertheless.
     bool isInPageData(const FormatRegistry& registry) const;
-    // For a placeholder, in place of `writePageRecord`.
+    // Writes a placeholder instead of the object's record.
     ErrorNumber writePositionRecord(FormatRegistry& registry) const;
     bool isSelectedForOutput() const;
 
 protected:
-    // Those taken from an earlier piece stay.
+    // Evaluates the formats, unless an earlier piece has provided them.
     ErrorNumber evaluateFormats(RecordCursor& cursor, const EvaluationContext& context);
-    // Takes the formats of an earlier record instead of evaluating them.
+    // Sets the formats of an earlier record, so that they needn't be evaluated.
     void setFormats(const ObjectFormats& formats) noexcept { formats_ = formats; }
     const ObjectFormats& formats() const noexcept { return formats_; }
-    // The designed place and size, less what stands on earlier pages. Needs the formats.
+    // Sets the designed position and size, without the part on earlier pages. Requires the formats.
     void takeDesignedBounds(const FormatArguments& arguments);
-    // For an object that would lose the ends of its lines there.
+    // Ends the object at the page's right margin, so that the ends of its lines aren't cut off there.
     void endAtMargin(const FormatArguments& arguments) noexcept;
-    // For an object that goes on to the right of `first`: it takes its formats from there.
+    // Makes this object continue `first` to the right, with the same formats.
     void becomePieceOf(const PFFormattedReportObject& first) noexcept;
     void setHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }
-    // Without the insets, where the section's corner stands at the origin.
+    // Returns the bounds without the insets, where `origin` is the position of the section's corner.
     RECT getContentRect(POINT origin) const;
-    // How much of its height stands on earlier pages.
+    // Returns how much of the object's height is on earlier pages.
     LONG consumedHeight() const noexcept { return consumed_; }
     void continueWith(std::unique_ptr<PFFormattedReportObjectState> state) noexcept;
-    // For an object whose content has room, as `splitAt`: a frame without border has nothing to go on with.
+    // Like `splitAt`, for an object whose content fits. A frame without a border doesn't continue on the next
+    // page.
     bool splitFrameAt(const FormatArguments& arguments);
-    // For an object that must be cut: the height that it may keep above the limit.
+    // Returns the height that the object can keep above the limit if it must be split.
     LONG roomAbove(LONG bottomLimit) const;
 
-    // Pieces of page records: what they begin with, the two link texts, and the record of the link formulas.
+    // Write parts of page records: the beginning, the two link texts, and the record of the link formulas.
     void writeCommonRecordPart(PageRecord& record, const FormatRegistry& registry, POINT offset = {}) const;
     void writeLinkTexts(PageRecord& record) const;
     void saveLinkRecord(PageRecord& record) const;

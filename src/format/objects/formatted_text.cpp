@@ -34,7 +34,8 @@ ErrorNumber PFFormattedTextObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = evaluateFormats(arguments.cursor, context))
         return setError(textNotFormatted, error);
     takeDesignedBounds(arguments);
-    // Numbers in the text would lose digits.
+    // Ends the object at the page's margin if it can grow or has fields, because numbers beyond it would lose
+    // digits.
     if (objectFormat().canGrow || !textObject().isPlainText()) endAtMargin(arguments);
     return isVisible() ? layoutText(arguments) : errors::none;
 }
@@ -56,7 +57,8 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
     if (arguments.state) return text_.resume(*this, arguments, object.getMaxNumberOfLines());
     if (hasOwnLayout_) {
         StyledText text;
-        // What is too wide is broken into lines; only a text that grows without a limit shows them all.
+        // If the text grows without limit, numbers that are too wide wrap to the next line. Otherwise they
+        // must fit into one line, because the next one may not be shown.
         const bool showsAllLines =
             objectFormat().canGrow && objectFormat().rotation == 0 && object.getMaxNumberOfLines() == 0;
         const LONG room = showsAllLines ? longestLength : FlowingText::lineLength(*this);
@@ -78,7 +80,8 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
 void PFFormattedTextObject::recordFormatUse(FormatRegistry& registry) const {
     PFFormattedReportObject::recordFormatUse(registry);
     text_.registerFonts(registry);
-    // The description record of a text without fields has the lines of the design, with their fonts.
+    // Also registers the fonts of the design, because the description record of a text without fields
+    // contains its designed lines.
     if (!textObject().isPlainText()) return;
     textObject().content().forEachElement(
         [&](const RDParagraphElement& element) { registry.addFontColour(TextStyle::of(element)); });

@@ -12,9 +12,10 @@ class RDTextObject;
 
 class PFFormattedTextObject final : public PFFormattedReportObject {
 public:
-    // For the cursor's current record.
+    // Creates the object for the cursor's current record.
     PFFormattedTextObject(RDTextObject& object, const RecordCursor& cursor);
-    // Shows this text in place of the content, in the style with which that begins. Call it before `format`.
+    // Replaces the content by this text, in the style of the content's beginning. Must be called before
+    // `format`.
     void replaceText(const CString& text) { replacement_ = text; }
 
     ErrorNumber format(const FormatArguments& arguments) override;
@@ -46,7 +47,7 @@ private:
     FlowingText text_;
     std::optional<CString> replacement_;
     bool isShown_;
-    // Its lines aren't those of the design.
+    // Whether the lines differ from those of the design.
     bool hasOwnLayout_ = false;
 };
 

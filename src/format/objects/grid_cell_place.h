@@ -1,4 +1,4 @@
-// Where a field or text stands that a grid has formatted for one of its cells.
+// The position of a field or text that a grid has formatted for one of its cells.
 #pragma once
 
 #include "platform/base/types.h"
@@ -8,7 +8,7 @@ namespace varnock {
 struct GridCellPlace {
     WORD rowLine = 0;
     WORD columnLine = 0;
-    // Added to the object's own position.
+    // Added to the object's position.
     POINT offset;
 };
 

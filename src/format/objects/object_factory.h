@@ -1,4 +1,5 @@
-// Makes the formatted object for a report object. Kinds that are built above this folder announce themselves:
+// Creates formatted objects for report objects. Kinds that are implemented in higher folders register
+// themselves:
 //   static const FormattedObjectRegistration registration(ReportObjectRecord::chart, makeFormattedChart);
 #pragma once
 
@@ -14,8 +15,9 @@ class RDReportObject;
 class RecordCursor;
 enum class ReportObjectRecord : WORD;
 
-// For the cursor's current record, and not yet formatted. None, and no error, for objects that can show
-// nothing; notSupported for kinds that nobody has announced. The plan is the one that it is formatted with.
+// Creates an object for the cursor's current record, which isn't formatted yet. Returns null without an error
+// if the object can't show anything, and notSupported for kinds that aren't registered. `plan` must be the
+// one with which the object will be formatted.
 ErrorNumber createFormattedObject(RDReportObject& object, RecordCursor& cursor,
                                   std::unique_ptr<PFFormattedReportObject>& formatted,
                                   const FieldPlan* plan = nullptr);
@@ -25,7 +27,7 @@ public:
     using Factory = ErrorNumber (*)(RDReportObject& object, RecordCursor& cursor,
                                     std::unique_ptr<PFFormattedReportObject>& formatted);
 
-    // Before the first page is made.
+    // Must be created before the first page is made.
     FormattedObjectRegistration(ReportObjectRecord kind, Factory factory);
     ~FormattedObjectRegistration();
     FormattedObjectRegistration(const FormattedObjectRegistration&) = delete;

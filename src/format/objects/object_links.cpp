@@ -1,4 +1,5 @@
-// What viewers learn of a formatted object: its links, and the parts of page records that all kinds share.
+// What viewers get to know about a formatted object: its links, and the parts that page records of all kinds
+// have in common.
 #include <filesystem>
 
 #include "fields/definitions/formula_field.h"
@@ -91,7 +92,7 @@ void PFFormattedReportObject::writeCommonRecordPart(PageRecord& record, const Fo
     record.packed15(registry.findBorderIndex(borderFormat()));
     record.packed15(registry.findReportObjectIndex(*object_));
     if (!isMoved) return;
-    // What lies above the section's top is cut off.
+    // The part above the section's top is cut off.
     const LONG top = bounds_.top + offset.y;
     record.point({bounds_.left + offset.x, top})
         .size({bounds_.width(), bounds_.height() + std::min<LONG>(top, 0)});

@@ -1,4 +1,4 @@
-// What the next page must know of an object that the end of a page has divided.
+// The state with which the next page continues an object that a page break has divided.
 #pragma once
 
 #include <memory>
@@ -10,7 +10,7 @@ namespace varnock {
 struct FieldPlan;
 class RDReportObject;
 
-// This class itself serves objects that go on as a picture does: the same again, moved up by the offset.
+// Used directly for objects that continue like a picture, which is drawn again, but moved up by the offset.
 class PFFormattedReportObjectState {
 public:
     PFFormattedReportObjectState(const RDReportObject& object, LONG offset)
@@ -18,20 +18,21 @@ public:
     virtual ~PFFormattedReportObjectState() = default;
 
     const RDReportObject& reportObject() const noexcept { return *object_; }
-    // How much of the object's height stands on earlier pages.
+    // Returns how much of the object's height is on earlier pages.
     LONG offset() const noexcept { return offset_; }
 
-    // Whether the object has come nearer to its end since an earlier state of the same object. Pages on which
-    // nothing does would follow each other for ever.
+    // Whether the object is nearer to its end than in an earlier state. If nothing on a page is, the same
+    // page would follow forever.
     virtual bool isBeyond(const PFFormattedReportObjectState& earlier) const {
         return offset_ > earlier.offset_;
     }
-    // All pages are counted. The object's state on the page after this one is given, if it has one.
+    // Called once all pages are counted, with the object's state on the next page, or null if it has none.
     virtual void finalise(const PFFormattedReportObjectState* /*following*/) {}
-    // Lets go of what can be made again: all pages keep their states, but only a few are needed soon.
+    // Releases what can be made again, because all pages keep their states, but only a few are needed soon.
     virtual void releaseCaches() {}
 
-    // Those that the object began with: their formulas aren't asked again. None where a host has changed it.
+    // The formats with which the object began, so that their formulas don't run again. Null if a host has
+    // changed the object.
     std::shared_ptr<const FieldPlan> formats;
 
 private:

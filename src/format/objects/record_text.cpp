@@ -20,7 +20,8 @@ namespace {
 
 constexpr ErrorNumber embeddedFieldNotFormatted{29792};
 
-// The comma of a greeting takes the order of the name before it, unless the author has set one.
+// Whether the paragraph has the reading direction of its fields: its own text is only punctuation, such as
+// the comma after a name, and the author hasn't set a direction.
 bool takesOrderOfFields(const RDParagraph& paragraph) {
     const auto isWithoutOrder = [&](TextView words) {
         return paragraph.format.rightToLeft ? trimmed(words).empty()
@@ -59,7 +60,7 @@ public:
             if (set_.alignment) format.setAlignment(*set_.alignment);
             const bool isReplaced = replacement || set_.text;
             const bool isOthersText = isReplaced || takesOrderOfFields(*paragraph);
-            // Numbers are read from the left, as in fields of their own.
+            // A paragraph with only numbers is read from left to right, as in field objects.
             const bool isNumber = isOthersText && !isReplaced && !showsText(*paragraph);
             if (isNumber) format.rightToLeft = false;
             text_.beginParagraph(format, style, isOthersText && !isNumber);
@@ -158,7 +159,7 @@ private:
             text = whole.text;
         }
         text_.append(text, style);
-        // A line that ends inside would show another number or time.
+        // Prevents line breaks inside the value, which would make it look like another number or time.
         text_.keepTogether(text.view().size(), isNumericType(type) || type == ValueType::time);
     }
 

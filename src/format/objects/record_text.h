@@ -1,4 +1,4 @@
-// What a text object says for one record.
+// The text that a text object shows for one record.
 #pragma once
 
 #include <optional>
@@ -12,9 +12,10 @@ class FormatEnvironment;
 class RDTextObject;
 class RecordCursor;
 
-// Texts that are the same for all records don't come here: see PFFormattedTextObject::isSameForAllRecords.
-// With the values of its fields, and with what a host has set for the record. A replacement stands for
-// the whole content. Marks stand for numbers that are wider than `room` and must not lose digits.
+// Builds the text with the values of its fields and with what a host has set for the record. `replacement`
+// replaces the whole content. Numbers that are wider than `room` and must not lose digits are made smaller or
+// replaced by marks. Texts that are the same for all records don't need this: see
+// `PFFormattedTextObject::isSameForAllRecords`.
 ErrorNumber buildRecordText(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
                             StyledText& text, const std::optional<CString>& replacement = {},
                             LONG room = longestLength);

@@ -1,4 +1,4 @@
-// A text that takes no memory of its own while it is short, as nearly all values in a listing are.
+// A text that needs no allocation while it is short, as nearly all values in a list are.
 #pragma once
 
 #include <algorithm>

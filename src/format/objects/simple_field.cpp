@@ -1,5 +1,5 @@
-// Values that are drawn as one line. A listing has millions of them, so the usual one takes no memory beyond
-// its object and is drawn with a single call.
+// Values that are drawn as one line. A list has millions of them, so most need no memory beyond their object
+// and are drawn with a single call.
 #include <cstring>
 
 #include "fields/formats/number_format.h"
@@ -83,7 +83,7 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     text_.assign(one.pieces);
     anchor_ = one.anchor;
     endsAtAnchor_ = one.endsAtAnchor;
-    // Display strings keep no room for signs, and numbers of another type have another format.
+    // Display strings reserve no room for signs, and numbers of another type have another format.
     isPlain_ = !displayString() && reportObject().getFieldDefinition()->valueType() == valueType();
     if (isFitted && isPlain_ && planned && size.cy == content.height()) keepFitted(*planned, *context);
     return errors::none;
@@ -168,8 +168,8 @@ bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatAr
     const LONG room = getContentRect({}).width();
     const LONG width = context.getTextExtent(text).cx;
     const bool showsEnd = showsEndOf(text, objectFormat().horAlignment);
-    // Some fields are narrow to hide the time. Those that show its hour aren't: 11:05 without its PM would be
-    // another time.
+    // Some fields are narrow to hide the time. A field that shows the hour isn't one of them: 11:05 without
+    // its PM would be another time.
     bool hidesTime = false;
     if (valueType() == ValueType::dateTime && !showsEnd && width * 3 / 4 > room) {
         const RDDateTimeFieldFormatInstance& format = *fieldFormat().dateTime();
@@ -183,8 +183,8 @@ bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatAr
     }
     LogicalFont* smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
     if (!smaller && !showsEnd && valueType() == ValueType::date && isCutInNumber(context, text, room)) {
-        // Without the weekday behind it, the date may still have room. A letter may belong to its last
-        // number.
+        // Tries again without the weekday after the date. Keeps one character after the last digit, because
+        // it may belong to the number.
         const auto lastDigit = std::find_if(text.rbegin(), text.rend(), isDigitChar);
         text = text.substr(0, static_cast<std::size_t>(text.rend() - lastDigit) + 1);
         smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
@@ -213,7 +213,7 @@ void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context, const Format
     const LONG spare = boxWidth - context.getTextExtent(text_.view()).cx;
     isClipped_ = spare < 0;
     const bool isCentred = objectFormat().horAlignment == QVAlignment::centred;
-    // What is too long keeps its beginning.
+    // A text that is too long is cut off at its end, which is on the left for right-to-left text.
     const bool beginsAtRight = isClipped_ && isReadFromRight(text_.view());
     endsAtAnchor_ = objectFormat().horAlignment == QVAlignment::right || beginsAtRight;
     anchor_ = endsAtAnchor_ ? boxWidth : isCentred ? std::max<LONG>(spare / 2, 0) : 0;
@@ -270,15 +270,15 @@ bool PFFormattedOtherFieldObject::addHiddenSymbols(FormattedParts& symbols) cons
 }
 
 bool PFFormattedOtherFieldObject::splitAt(const FormatArguments& arguments) {
-    // Turned text can't go on: the section cuts it off.
+    // Rotated text can't continue on another page: the section cuts it off.
     if (isVisible() && objectFormat().rotation != 0) return true;
-    // The line is only cut through where no page has room for it.
+    // The line is only cut through if no page has room for it.
     const LogicalFont* font = isVisible() ? fontColour().font.get() : nullptr;
     const LONG missing = font && consumedHeight() == 0
                              ? reportObject().insets().top + font->height() - roomAbove(arguments.bottomLimit)
                              : 0;
     if (missing > 0 && (!arguments.atColumnTop || getBorderRect().top > 0)) return false;
-    // The lowest tenth of a line is nearly empty, and makes no page of its own.
+    // Ignores the lowest tenth of a line, which is nearly empty and not worth another page.
     const bool cutsLetters = font && missing > font->height() / 10;
     return cutsLetters ? PFFormattedFieldObject::splitAt(arguments) : splitFrameAt(arguments);
 }
@@ -312,7 +312,7 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
     if (!context.device() || !font || consumedHeight() >= reportObject().insets().top + font->height())
         return;
     RECT box = getContentRect(origin);
-    // The upper half of a divided line stands on the page before.
+    // The upper part of a divided line is on the previous page.
     std::optional<ClipScope> clip;
     if (isSplitAtTop()) clip.emplace(context, box);
     box.top += lowered_ - consumedHeight();
@@ -331,10 +331,10 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
         shown = marks = valueMarks(context, box.width());
         start.x = std::max(start.x, box.left);
     }
-    // A line is only cut at its left and right ends. Marks may stand out above its letters.
+    // Clips the line only at its left and right ends, because accents may extend above its letters.
     box.bottom = std::max(box.bottom, box.top + font->height());
     box.top -= font->height();
-    // Numbers are read from the left, whatever letters their currency has.
+    // Numbers are read from left to right, whatever the script of their currency symbol.
     const DWORD order = isNumericType(valueType()) ? textOption::tellsOrder : 0;
     context.drawText(start, order | (isClipped_ ? textOption::clipped : 0), box, shown, {},
                      endsAtAnchor_ ? textAlign::right : textAlign::left);

@@ -16,7 +16,7 @@ namespace varnock {
 
 namespace {
 
-// Text is placed in the printer's measures; a context that isn't the printer's must know them.
+// A scope in which a context measures text as the printer does, because text was laid out for the printer.
 class MeasuredOnPrinter {
 public:
     MeasuredOnPrinter(CZDrawContext& context, Printer* printer) {
@@ -117,7 +117,8 @@ void PFFormattedPage::drawObjectsInRect(CZDrawContext& context, POINT origin, co
 // --- Page data
 
 void PFFormattedPage::registerFormats(FormatRegistry& registry) const {
-    // The last one of each section that has registered all its objects. In a list, most have nothing to add.
+    // For each section of the design, the last printed one that has registered all its objects. In a list,
+    // most sections after it use the same formats and are skipped.
     std::unordered_map<const RDSection*, const PFFormattedPageContent*> registered;
     for (const auto& section : sections_) {
         section->registerGroupPath(registry);
@@ -146,7 +147,7 @@ ErrorNumber PFFormattedPage::writeRecords(FormatRegistry& registry) const {
 
 PFFormattedPageContent& PFFormattedPage::addSection(std::unique_ptr<PFFormattedPageContent> section,
                                                     const SectionPlace& place, LONG indent, bool isRepeated) {
-    // It may have been given a little more than there is.
+    // Limits the height, because the section may have been allowed slightly more than there is.
     if (place.level > 0)
         section->size_.cy = std::min(section->size_.cy, flow_.body().cy - flow_.getPosition(place).y);
     const POINT position = flow_.add(place, section->size_.cy);
@@ -202,7 +203,7 @@ ErrorNumber PFFormattedPage::finish(const PFReportWorkLists& workLists,
         extent_ = {std::max(extent_.cx, right), std::max(extent_.cy, section->bottom())};
         frameRoom_ = std::max(frameRoom_, right + section->frameRoom_ - contentSize_.cx);
     }
-    // Sections reach as far as the widest one, but not in a subreport: its frame cuts what stands out of it.
+    // Makes all sections as wide as the widest one, except in a subreport, whose frame clips its contents.
     for (const auto& section : sections_) {
         if (!section->isInColumns_ && !traits.isSubreportPage)
             section->size_.cx = extent_.cx - section->position_.x;

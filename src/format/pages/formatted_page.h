@@ -14,20 +14,21 @@ namespace varnock {
 class DSDataSourceBase;
 class PFReportWorkLists;
 
-// The report's page without its margins, and the width of each of the sheets that it takes.
+// Return the size of the report's page without margins, and the width of each sheet of paper that the page
+// takes.
 SIZE contentSizeOf(const RDReportDefinition& report);
 LONG sheetWidthOf(const RDReportDefinition& report);
 
-// Where a search stands on a page: a section in the order of placing, an object in reading order, and a
-// character. When it goes backwards, -1 is the last one.
+// The position of a search on a page: a section in the order of printing, an object in reading order, and a
+// character. In a backward search, -1 means the last one.
 struct PagePosition {
     LONG section = 0;
     LONG object = 0;
     LONG character = 0;
 };
 
-// Lengths are twips from the corner of its content, inside the margins. A page points into the report: nobody
-// keeps one beyond the job that asked for it.
+// Lengths are in twips from the corner of the page's content, inside the margins. A page points into the
+// report, so it must not be kept after the job that requested it.
 class PFFormattedPage {
 public:
     using Sections = std::vector<std::unique_ptr<PFFormattedPageContent>>;
@@ -39,7 +40,7 @@ public:
 
     DWORD pageNumber() const noexcept { return number_; }
     RDReportDefinition& report() const noexcept { return report_; }
-    // None once it has ended.
+    // Returns null once the data source is deleted.
     DSDataSourceBase* dataSource() const noexcept;
     SIZE contentSize() const noexcept { return contentSize_; }
     const Sections& sections() const noexcept { return sections_; }
@@ -48,7 +49,7 @@ public:
 
     struct Traits {
         bool isLastPage = false;
-        // It shows the page count, and was made before the pages were counted.
+        // Whether the page was made before all pages were counted, although the report shows their number.
         bool isMissingPageCount = false;
         bool rawOutput = false;
         bool isSubreportPage = false;
@@ -56,40 +57,43 @@ public:
     Traits traits;
     bool isLastPage() const noexcept { return traits.isLastPage; }
     bool hasPageTimeObjects() const;
-    // Of its first and its last section, in print order; none on a page without sections.
+    // Return the record numbers of the first and the last section, in print order; nothing for a page without
+    // sections.
     std::optional<DWORD> firstRecordNumber() const noexcept;
     std::optional<DWORD> lastRecordNumber() const noexcept;
 
-    // --- Drawing. `origin` is where the corner of the content stands: the left and the top margin.
+    // --- Drawing. `origin` is the position of the content's corner: the left and top margins.
     void drawObjects(CZDrawContext& context, POINT origin) const;
-    // Only what meets `part`, which counts from the content's corner.
+    // Draws only what touches `part`, which is relative to the content's corner.
     void drawObjectsInRect(CZDrawContext& context, POINT origin, const RECT& part) const;
-    // The width of what it shows; wide grids reach beyond the paper.
+    // Returns the width of the page's contents, which is larger than the paper for wide grids.
     LONG computeExtent() const noexcept { return extent_.cx; }
     LONG computeBottom() const noexcept { return extent_.cy; }
-    // How far frames stand out into the right margin.
+    // Returns how far borders extend into the right margin.
     LONG frameRoom() const noexcept { return frameRoom_; }
-    // That of the content, and of as many further sheets as the extent needs.
+    // Returns the width of the content area, including the further sheets of paper that wide contents need.
     LONG getTotalWidth() const;
-    // Into the summary information of the report's document (page_thumbnail.cpp).
+    // Stores a picture of the page in the summary information of the report's document (page_thumbnail.cpp).
     ErrorNumber renderThumbnail() const;
 
     // --- Searching (page_search.cpp).
     const PFFormattedReportObject* hitTest(POINT point) const;
     ErrorNumber drillDownAt(POINT point, PageRequestContext& target) const;
-    // Of the subreport that the view shows, which must stand where it did.
+    // Gets the parameters for running the view's subreport by itself. Fails if the subreport is no longer at
+    // the same place.
     ErrorNumber makeSubreportParameters(const PageRequestContext& view, const DSReportParameters& run,
                                         DSDataSourceParameters& parameters) const;
-    // From the position on, which moves to the match.
+    // Searches from `position` on, and moves it to the match.
     bool findText(const TextSearch& search, bool backward, PagePosition& position) const;
-    // The next object that is shown for the record.
+    // Finds the next object that is shown for the record.
     bool findRecord(DWORD record, bool backward, PagePosition& position) const;
-    // The first section of the group on that level, from 1, that holds the record; none when it isn't here.
+    // Returns the first section of the group that contains the record on this level (from 1); null if the
+    // group isn't on this page.
     const PFFormattedPageContent* findSectionOfGroup(WORD level, DWORD record) const;
 
     // --- Page data.
     void registerFormats(FormatRegistry& registry) const;
-    // Lines, boxes and sections; the registry writes what stands around them.
+    // Writes the lines, boxes and sections. The registry writes the records around them.
     ErrorNumber writeRecords(FormatRegistry& registry) const;
 
     // --- For the generator.
@@ -101,17 +105,17 @@ public:
     static std::uint64_t levelBit(WORD level) noexcept {
         return std::uint64_t{1} << std::min<WORD>(level, 63);
     }
-    // Page headers and repeated group headers aren't body.
+    // Whether the page has sections other than page headers and repeated group headers.
     bool hasBody() const noexcept { return firstBodySection_.has_value(); }
-    // Some section of the body has more to it than its height.
+    // Whether any section of the body shows something, not only empty space.
     bool showsAnything(bool besidesReportHeader = false) const noexcept;
-    // No later page or column has more room than this place.
+    // Whether `place` is at the top of a page or column, so that no later one has more room.
     bool isColumnTop(const SectionPlace& place) const noexcept;
-    // These work on the sections from the index on.
+    // Move the sections from `index` on to the bottom of the page, or remove them.
     void moveToBottom(std::size_t index);
     void cutAt(std::size_t index);
-    // Places the lines and boxes, also those that have `begun` on earlier pages, and gives the sections the
-    // page's width.
+    // Places the lines and boxes, including those that have `begun` on earlier pages, and widens the sections
+    // to the width of the page.
     ErrorNumber finish(const PFReportWorkLists& workLists, const std::vector<PFPageDrawingObject>& begun);
 
 private:

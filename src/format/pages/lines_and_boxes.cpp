@@ -15,7 +15,7 @@ bool isHorizontalLine(const RDDrawingObject& object) {
     return object.isLineObject() && static_cast<const RDLineObject&>(object).isHorizontal();
 }
 
-// True for sections that stand on a page once, whatever its records.
+// Whether the section is printed once per page, independently of records.
 bool headsPage(const RDSection& section) {
     const AreaCode& code = section.code();
     return code.kind == AreaPairKind::page || (code.kind == AreaPairKind::report && code.isHeader);
@@ -36,7 +36,7 @@ bool reachesInto(const PFFormattedPageContent& section, const RDDrawingObject& o
     return !section.isContinuation() || endY > section.sliceOffset() || object.extendToBottomOfSection;
 }
 
-// That of its area in `PFAreaWorkEntry`.
+// Returns the same level as `PFAreaWorkEntry::flowLevel` of the section's area.
 WORD flowLevelOf(const RDSection& section) {
     return section.code().kind == AreaPairKind::page ? 0 : static_cast<WORD>(section.getLevel() + 1);
 }
@@ -85,7 +85,7 @@ ErrorNumber LinesAndBoxesWalker::walkSection(std::size_t index) {
     if (!spanning_.empty()) {
         const bool isNewColumn = index > 0 && sections_[index - 1]->columnLeft_ != section.columnLeft_;
         if (isNewColumn) closeColumn(index);
-        // Lines and boxes of an inner group go on below the repeated headers of the outer ones.
+        // Lines and boxes of an inner group continue below the repeated headers of outer groups.
         const bool opensBody = !headsPage(section.section()) && !hasMetBody_;
         hasMetBody_ |= opensBody && !section.isRepeated();
         const LONG order = page_.report().findSection(section.section());
@@ -118,7 +118,8 @@ void LinesAndBoxesWalker::closeColumn(std::size_t nextIndex) {
     open_ = std::move(ofPage);
 }
 
-// Below columns, this is the bottom of the longest one, which is seldom the last.
+// Returns the bottom of the previous section or, below columns, that of the longest column, which is seldom
+// the last one.
 LONG LinesAndBoxesWalker::bottomBefore(std::size_t index, const Open& open) const {
     LONG bottom = sections_[index - 1]->bottom();
     for (std::size_t at = index; !open.isInColumn && at-- > 0 && sections_[at]->isInColumns_;)
@@ -126,7 +127,8 @@ LONG LinesAndBoxesWalker::bottomBefore(std::size_t index, const Open& open) cons
     return bottom;
 }
 
-// Further records and inner groups may come before the footer of a group in which a drawing ends.
+// Whether the drawing may end in this section or a later one. Further records and inner groups may come
+// before the group footer in which it ends.
 bool LinesAndBoxesWalker::mayStillEnd(const PFSpanningDrawing& span, const PFFormattedPageContent& section,
                                       LONG order) {
     if (order > span.startOrder) return order <= span.endOrder;
@@ -135,7 +137,7 @@ bool LinesAndBoxesWalker::mayStillEnd(const PFSpanningDrawing& span, const PFFor
            (section.hiddenLevels_ & PFFormattedPage::levelBit(endLevel)) == 0;
 }
 
-// Lines and boxes whose end section was hidden, or comes on a later page.
+// Closes lines and boxes whose end section was hidden or is on a later page.
 void LinesAndBoxesWalker::closeThoseLeft(std::size_t index, LONG order) {
     std::erase_if(open_, [&](Open& open) {
         if (index <= open.firstEndIndex || mayStillEnd(*open.span, *sections_[index], order)) return false;
@@ -146,7 +148,7 @@ void LinesAndBoxesWalker::closeThoseLeft(std::size_t index, LONG order) {
     });
 }
 
-// Lines and boxes that began on an earlier page, in an earlier column or in a section that was hidden.
+// Opens lines and boxes that began on an earlier page, in an earlier column or in a hidden section.
 ErrorNumber LinesAndBoxesWalker::takeInContinuing(std::size_t index, LONG order, bool opensPage,
                                                   bool opensColumn) {
     const PFFormattedPageContent& section = *sections_[index];
@@ -206,7 +208,7 @@ void LinesAndBoxesWalker::open(PFPageDrawingObject drawing, const PFSpanningDraw
     std::size_t firstEndIndex = index;
     if (headsPage(*span.object->getSection())) {
         for (std::size_t later = index; later < sections_.size(); ++later) {
-            // A drawing whose end section stands in several columns ends in the first of them.
+            // If the end section is in several columns, the drawing ends in the first of them.
             const bool isPassed = sections_[later]->isInColumns_ &&
                                   sections_[later]->columnLeft_ != sections_[index]->columnLeft_;
             if (!isPassed && &sections_[later]->section() == span.object->endSection()) firstEndIndex = later;
@@ -238,7 +240,8 @@ void LinesAndBoxesWalker::endAt(PFPageDrawingObject& drawing, LONG endY, std::si
                           !drawing.border->isRounded() && isBottomCovered(drawing, index);
 }
 
-// Two lines on top of each other would look like a thick one.
+// Whether a line of the next section covers the bottom edge of the box. Two lines on top of each other would
+// look like a thick one.
 bool LinesAndBoxesWalker::isBottomCovered(const PFPageDrawingObject& box, std::size_t index) const {
     if (index + 1 == sections_.size()) return false;
     const PFFormattedPageContent& next = *sections_[index + 1];

@@ -1,4 +1,4 @@
-// Finds where the lines and boxes of a report stand on a page whose sections are placed.
+// Places a report's lines and boxes on a page whose sections are already placed.
 #pragma once
 
 #include "format/pages/formatted_page.h"
@@ -10,28 +10,29 @@ class LinesAndBoxesWalker {
 public:
     using Drawings = std::vector<PFPageDrawingObject>;
 
-    // `begun` on earlier pages.
+    // `begun` are the lines and boxes from earlier pages.
     LinesAndBoxesWalker(const PFFormattedPage& page, const PFReportWorkLists& workLists, Drawings begun)
         : page_(page),
           sections_(page.sections()),
           spanning_(workLists.spanningDrawings()),
           begun_(std::move(begun)) {}
 
-    // Both in the order in which they are drawn.
+    // Gets the lines and boxes of the page, both in drawing order.
     ErrorNumber walk(Drawings& lines, Drawings& boxes);
-    // With those that have begun on the page, too; also of a page that isn't walked.
+    // Returns the lines and boxes with conditional formats that have begun on this page or earlier ones.
+    // Doesn't require `walk`.
     Drawings allBegun();
 
 private:
     struct Open {
         PFPageDrawingObject drawing;
         const PFSpanningDrawing* span;
-        // In its end section.
+        // The designed end, relative to the end section.
         LONG endY;
-        // The first section in which the drawing may end; for one from a page area or the report header, the
-        // last one.
+        // The index of the first section in which the drawing may end. A drawing that begins in a page area
+        // or the report header ends in the last suitable section.
         std::size_t firstEndIndex;
-        // It began in a column and ends there. All others run past the columns.
+        // Whether the drawing began in a column and ends there. All others continue past the columns.
         bool isInColumn;
     };
 
@@ -42,13 +43,15 @@ private:
     void closeThoseLeft(std::size_t index, LONG order);
     LONG bottomBefore(std::size_t index, const Open& open) const;
     ErrorNumber takeInContinuing(std::size_t index, LONG order, bool opensPage, bool opensColumn);
-    // Keeps the formats that are no longer known when a later page or column shows the rest.
+    // Stores formats that formulas have determined, because they are no longer known when a later page or
+    // column shows the rest.
     void noteBegun(const PFFormattedPageContent& section);
     void startInSection(std::size_t index);
     void open(PFPageDrawingObject drawing, const PFSpanningDrawing& span, std::size_t index, LONG y);
     void endInSection(std::size_t index);
     void addWithinSection(PFPageDrawingObject drawing, std::size_t index);
-    // At the designed end, or open at the bottom of the slice when that lies on a later page.
+    // Ends the drawing at its designed end, or leaves it open at the bottom of the slice if that end is on a
+    // later page.
     void endAt(PFPageDrawingObject& drawing, LONG endY, std::size_t index) const;
     bool isBottomCovered(const PFPageDrawingObject& box, std::size_t index) const;
     bool isOpen(const RDDrawingObject& object) const;

@@ -1,4 +1,5 @@
-// Lines and boxes. They may run through many sections, so the page places them, not a section.
+// Lines and boxes on a page. They may extend over many sections, so the page places them instead of a
+// section.
 #pragma once
 
 #include <span>
@@ -13,10 +14,10 @@ class RDDrawingObject;
 class RDSection;
 class RecordCursor;
 
-// A line or a box, as its report object says.
+// A line or a box, depending on its report object.
 struct PFPageDrawingObject {
-    // As it is designed: the points are those in its start and its end section. One that began before has its
-    // formats from there. Without a cursor no formula runs.
+    // Makes the drawing as designed, with points relative to its start and end sections. Copies the formats
+    // if the drawing is in `begun`, otherwise evaluates them. Without a cursor, no formulas run.
     static ErrorNumber create(RDDrawingObject& object, RecordCursor* cursor,
                               std::span<const PFPageDrawingObject> begun, PFPageDrawingObject& made);
     bool hasFormatsOfFormulas() const;
@@ -27,10 +28,10 @@ struct PFPageDrawingObject {
     // On a finished page, in twips from the corner of its content.
     POINT start;
     POINT end;
-    // Of boxes. An edge is open where a page or column divides the box.
+    // Only for boxes: an edge is open where a page or column break divides the box.
     bool isTopClosed = true;
     bool isBottomClosed = true;
-    // Another line covers the bottom edge.
+    // Whether another line covers the bottom edge.
     bool hasNoBottom = false;
 
     void draw(CZDrawContext& context, POINT origin) const;

@@ -1,5 +1,5 @@
-// Where the next section of a page comes to stand: below the last one, over one that underlays, or in the
-// next column or label.
+// Determines the position of the next section on a page: below the last one, on top of an underlying one, or
+// in the next column or label.
 #pragma once
 
 #include <vector>
@@ -10,11 +10,11 @@ namespace varnock {
 
 enum class ReportKind : LONG;
 
-// What decides the place of a section.
+// The properties of a section that determine its position.
 struct SectionPlace {
-    // The page is 0, the report 1, then come the groups and the details.
+    // 0 for page areas, 1 for report areas, then the groups and the details.
     WORD level = 0;
-    // No section of its area has been placed since the area began.
+    // Whether this is the first section that its area places.
     bool opensArea = true;
     bool underlays = false;
     bool isInColumns = false;
@@ -29,27 +29,30 @@ public:
 
     SIZE body() const noexcept { return body_; }
     bool isLabels() const noexcept { return isLabels_; }
-    // False when the columns would not move on to the right.
+    // False if the next column wouldn't be further to the right, or labels have no height.
     bool hasSoundColumns() const noexcept;
 
     POINT getPosition(const SectionPlace& place) const noexcept;
-    // Half a pixel. Less than that is no room, and what lacks less has room.
+    // Returns half a pixel. Less room than this counts as none, and a section that lacks less than this still
+    // fits.
     LONG leastRoom() const noexcept { return leastRoom_; }
-    // Down to the end of the body or label; no height when less than the least is left.
+    // Returns the room down to the end of the body or label. The height is 0 if less than `leastRoom` is
+    // left.
     SIZE getRoom(const SectionPlace& place) const noexcept;
-    // Answers where the section stands.
+    // Adds a section and returns its position.
     POINT add(const SectionPlace& place, LONG height) noexcept;
-    // An area of the level showed nothing. The next area still begins below all sections of that level, even
-    // those that underlay.
+    // Records that an area of this level shows nothing. The next area still begins below all sections of that
+    // level, including underlying ones.
     void noteHiddenArea(WORD level) noexcept;
-    // Not beyond the body.
+    // Moves down by `height`, but not beyond the body.
     void advance(LONG height) noexcept;
-    // The sections from that top on are gone; the others reach down to `lowest`.
+    // Goes back to `top`, because the sections from there on have been removed. The others extend down to
+    // `lowest`.
     void goBack(LONG top, LONG lowest) noexcept;
 
     bool canStartColumn() const noexcept;
     void startNextColumn() noexcept;
-    // After an area that stands in columns.
+    // Ends the column's cell after an area, and continues in the next column or row if necessary.
     void placeCell() noexcept;
 
 private:
@@ -67,11 +70,11 @@ private:
     std::size_t firstColumnLevel_;
 
     POINT position_;
-    // Of the columns that stand side by side now.
+    // The top and bottom of the columns that are currently side by side.
     LONG rowTop_ = 0;
     LONG rowBottom_ = 0;
     LONG labelTop_ = 0;
-    // How far the sections of each level, with those of the deeper ones, reach down.
+    // For each level, the bottom of its lowest section, including those of deeper levels.
     std::vector<LONG> levelBottoms_;
     WORD outermostHidden_ = 0xFFFF;
     bool lastUnderlays_ = false;

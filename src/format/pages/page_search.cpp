@@ -1,4 +1,4 @@
-// Finding things on a finished page.
+// Searches on a finished page: for objects at a point, texts, records and groups.
 #include <algorithm>
 #include <ranges>
 
@@ -17,8 +17,8 @@ constexpr ErrorNumber drillDownFailed{31559};
 constexpr ErrorNumber hitTestFailed{31560};
 constexpr ErrorNumber noObjectAtPoint{31561};
 
-// Visits the objects from the position on, until the test answers true for one. The character counts only in
-// the object at which the walk begins.
+// Visits the objects from `position` on until `test` returns true, and moves `position` there. The character
+// in `position` is only used for the first object.
 template <class Test>
 bool walkPageObjects(const PFFormattedPage::Sections& sections, bool backward, PagePosition& position,
                      Test&& test) {
@@ -43,7 +43,8 @@ bool walkPageObjects(const PFFormattedPage::Sections& sections, bool backward, P
     return false;
 }
 
-// The last occurrence that begins at the position or before it.
+// Finds the last match that begins at `position` or before it; the last one in the object if `position` is
+// negative.
 bool findTextBackward(const PFFormattedReportObject& object, const TextSearch& search, LONG& position) {
     LONG last = -1;
     for (LONG at = 0; object.findText(search, at) && (position < 0 || at <= position); ++at) last = at;

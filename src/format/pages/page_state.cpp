@@ -8,10 +8,10 @@ namespace varnock {
 
 namespace {
 
-// So many of the newest states keep what they could make again.
+// The number of newest states that keep data which could be made again.
 constexpr std::size_t statesWithCaches = 3;
-// A formula may collect names over a million records: were a copy kept for each page, these would take a
-// gigabyte. Of every so many pages, the first keeps large variables.
+// If variables are large, only the first of every `pagesToFirst` pages keeps them. A formula may collect
+// names over a million records, and a copy for each page would take a gigabyte.
 constexpr std::size_t pagesToFirst = 32;
 constexpr std::size_t mostVariableBytes = 2000;
 
@@ -35,7 +35,7 @@ const PFFormattedReportObjectState* ResumePoint::findObjectState(
 
 bool ResumePoint::isBeyond(const ResumePoint& earlier) const {
     if (!isSameSection(*this, earlier)) return true;
-    // Beyond its designed height, a section only gets nearer to its end when its objects do.
+    // Beyond its designed height, a section only gets nearer to its end if its objects do.
     if (carriedHeight > earlier.carriedHeight &&
         (earlier.objectStates.empty() || earlier.carriedHeight < section->getHeight())) {
         return true;
@@ -84,7 +84,7 @@ bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
         states_.push_back(std::move(state));
         return false;
     }
-    // The page begins where it did, but variables and totals may be others.
+    // The page begins at the same place, but its variables and totals may have changed.
     known.start = std::move(state->start);
     if (isFinal_) finaliseObjects(index);
     return true;
@@ -101,7 +101,7 @@ void PFPageList::shrink(std::size_t index) {
 
 const std::shared_ptr<PFPageFormatState>& PFPageList::returnTo(DWORD number) {
     if (findPage(number)->hasVariables()) return findPage(number);
-    // Those that were made anew for an earlier return have theirs again.
+    // Releases large variables again that pages have got back since an earlier call.
     for (std::size_t index = 0; index + statesWithCaches < states_.size(); ++index) shrink(index);
     while (!findPage(number)->hasVariables()) --number;
     return findPage(number);

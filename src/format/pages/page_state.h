@@ -1,5 +1,5 @@
-// Where pages begin. A page can be made from its state alone, without those before it, unless formulas have
-// collected so much that only the state of an earlier page keeps it.
+// The states from which pages are made. A page needs only its own state and not the pages before it, unless
+// its variables are so large that only an earlier page has kept them.
 #pragma once
 
 #include <limits>
@@ -19,74 +19,78 @@ class DSGroupSummaries;
 struct DSRecordSnapshot;
 class RDSection;
 
-// A place in the flow of sections, with all that printing has computed up to it. What hasn't changed is
-// shared with earlier points.
+// A position in the sequence of sections, with everything that printing has computed up to there. Unchanged
+// values are shared with earlier points.
 struct ResumePoint {
-    // Of the record at hand; by default the beginning of the report.
+    // The position of the current record; by default, the beginning of the report.
     ReadPosition position;
     // None at the beginning of the report.
     RDSection* section = nullptr;
-    // Which copy of the details, from 1.
+    // The copy of the details, from 1.
     WORD copy = 1;
-    // What earlier pages show of the section, and of its area.
+    // How much of the section, and of its area, is on earlier pages.
     LONG carriedHeight = 0;
     LONG areaHeight = 0;
-    // Groups of deeper levels end before anything more is shown: their headers aren't repeated.
+    // The level of the innermost group that has more to show. Headers of deeper groups aren't repeated,
+    // because these groups end before that.
     WORD openLevel = std::numeric_limits<WORD>::max();
-    // Of the first section that is shown, where hidden and blank ones of earlier records come before it.
+    // The record of the first section that is shown, if hidden or blank sections of earlier records come
+    // before it.
     struct Record {
         ReadPosition position;
         std::shared_ptr<const DSGroupSummaries> runningTotals;
     };
     std::optional<Record> firstShown;
-    // The section has no objects, and the page to itself, such as the back of a sheet.
+    // Whether the section is empty but has the page to itself, for instance for the back of a sheet.
     bool isEmptyPage = false;
-    // Of the objects that the page's end has divided.
+    // The states of the objects that the page break has divided.
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
-    // The lines and boxes that began before, as formulas had them there.
+    // The lines and boxes that have begun on earlier pages, with the formats that formulas gave them there.
     std::vector<PFPageDrawingObject> drawings;
-    // Of the section and its area, where these have begun on an earlier page. Formulas aren't asked again.
+    // The options of the section and of its area if these have begun on an earlier page, so that their
+    // formulas don't run again.
     CountedPtr<const RDSectionOptionsInstance> options;
     CountedPtr<const RDSectionOptionsInstance> areaOptions;
 
-    // As they were before the section's formulas ran. In a continuation they have run, and don't run again.
-    // None at the beginning of the report, and where the list of pages has let them go.
+    // The variables as they were before the section's formulas ran or, if the section continues, after that.
+    // Null at the beginning of the report, and if the page list has released them.
     CountedPtr<FLFormulaVariableSet> variables;
     std::shared_ptr<const DSRecordSnapshot> recordValues;
     std::shared_ptr<const DSGroupSummaries> runningTotals;
 
     bool isContinuation() const noexcept { return carriedHeight > 0; }
     const PFFormattedReportObjectState* findObjectState(const RDReportObject& object) const noexcept;
-    // Whether the report has come nearer to its end since an earlier point.
+    // Whether this point is nearer to the end of the report than an earlier one.
     bool isBeyond(const ResumePoint& earlier) const;
     void releaseCaches() const;
 };
 
 class PFPageFormatState {
 public:
-    // Page 1.
+    // Creates the state of page 1.
     PFPageFormatState() = default;
     PFPageFormatState(const PFPageFormatState& previous, ResumePoint start);
 
     DWORD pageNumber = 1;
-    // What the page shows as its number, and as the number of pages once they are counted. Both begin anew
-    // after a page that restarts the numbering.
+    // The page number and the number of pages that the page shows. Both start again after a page that
+    // restarts the numbering. The number of pages is set once all are counted.
     DWORD logicalPageNumber = 1;
     DWORD runPageCount = 1;
-    // For the sections that follow the number of pages, where none suits the pages that it leads to.
+    // The number of pages assumed for sections that depend on it, if no number agrees with the pages that
+    // result from it.
     std::optional<DWORD> assumedPageCount;
-    // Of the run that the page belongs to, from 0.
+    // The index, from 0, of the page's run. A run ends with a page that restarts the numbering.
     DWORD runIndex = 0;
     ResumePoint start;
 
-    // A host has turned down the report for its lack of records; none before it was asked.
+    // Whether a host has rejected the report because it has no records; empty until the host is asked.
     std::optional<bool> isTurnedDown;
-    // Known once the page has been made.
+    // The members below are known once the page has been made.
     DWORD nextRecordNumber = 0;
     bool isLastPage = false;
     bool restartsNumbering = false;
 
-    // In print order; -1 on page 1.
+    // Returns the page's first record in print order; -1 on page 1.
     LONG firstRecord() const noexcept { return start.position.current.record; }
     bool hasVariables() const noexcept { return pageNumber == 1 || start.variables; }
 };
@@ -96,33 +100,37 @@ class PFPageList {
 public:
     PFPageList() { states_.push_back(std::make_shared<PFPageFormatState>()); }
 
-    // That of the last page reached for numbers beyond it, that of page 1 for 0.
+    // Returns the state of the page; that of the last page reached if the number is too high, and that of
+    // page 1 for 0.
     const std::shared_ptr<PFPageFormatState>& findPage(DWORD number) const noexcept;
     const std::shared_ptr<PFPageFormatState>& getLastPage() const noexcept { return states_.back(); }
     DWORD getLastPageNumber() const noexcept { return static_cast<DWORD>(states_.size()); }
     bool isLastPageKnown() const noexcept { return states_.back()->isLastPage; }
     DWORD getLastNextRecordNumber() const noexcept;
 
-    // At most one beyond the last. False when the page was known to begin elsewhere, as it may when hosts or
-    // the page count decide what is shown: those after it are then forgotten.
+    // Adds a page, at most one beyond the last, or updates its state. Returns false if the page used to begin
+    // elsewhere, and then drops the pages after it. This happens if hosts or the page count decide what is
+    // shown.
     bool addPage(std::shared_ptr<PFPageFormatState> state);
-    // Where to go on from to make that page: it, or the nearest one before it that has its variables.
+    // Returns the state from which to make the page: its own, or that of the nearest earlier page that has
+    // kept its variables.
     const std::shared_ptr<PFPageFormatState>& returnTo(DWORD number);
-    // Page 1 always stays, as a new one.
+    // Drops the states from `number` on. Page 1 always gets a new one.
     void discardFrom(DWORD number);
 
     const std::vector<DWORD>& runPageCounts() const noexcept { return runPageCounts_; }
-    // Gives every page the count of its run of numbers; does nothing until the last page is known.
+    // Sets the page count in every state, for each run of numbers. Does nothing until the last page is known.
     void finalise();
     bool isFinal() const noexcept { return isFinal_; }
 
 private:
-    // Lets go of what the page could make again.
+    // Releases what can be computed again when the page is made.
     void shrink(std::size_t index);
     void finaliseObjects(std::size_t index) const;
 
     std::vector<std::shared_ptr<PFPageFormatState>> states_;
-    // By run, as last counted: a page that begins elsewhere now takes its count from here.
+    // For each run, its number of pages when they were last counted. A page that now begins elsewhere gets
+    // its count from here.
     std::vector<DWORD> runPageCounts_;
     bool isFinal_ = false;
 };

@@ -84,7 +84,7 @@ void FormattedPageCache::discardPagesFrom(DWORD number) {
     discardEntriesFrom(number);
     states_.discardFrom(number);
     if (number > 2) return;
-    // Page 1 gets a new state, since it may end elsewhere now.
+    // Replaces the state of page 1 as well, because the page may end elsewhere now.
     states_.discardFrom(1);
     isNew_ = true;
     hasCountedPages_ = arePageCountsSettled_ = false;
@@ -122,7 +122,7 @@ void FormattedPageCache::discardEntriesFrom(DWORD number) {
 
 void FormattedPageCache::renderFirstPage() {
     const PFPageCache::PagePtr page = pages_.find(1);
-    // The pages are of use without the picture.
+    // Ignores errors, because the pages are useful without the picture.
     if (page && !isDrillDownView()) page->renderThumbnail().ignore();
 }
 

@@ -1,4 +1,4 @@
-// What is kept of one view of a report between requests for its pages.
+// The cache for one view of a report: the states of its pages, and a few finished pages.
 #pragma once
 
 #include <map>
@@ -19,9 +19,9 @@ class PagedDocument;
 class RDArea;
 class RDFormulaFieldDefinition;
 
-// How a page is wanted.
+// Options for making a page.
 struct PageOptions {
-    // It needn't wait until all pages are counted, and then has no "of M".
+    // Whether the page may be made before all pages are counted. It then lacks the total in "Page N of M".
     bool allowsMissingPageCount = false;
     bool rawOutput = false;
 };
@@ -31,7 +31,7 @@ class PFPageCache {
 public:
     using PagePtr = std::shared_ptr<const PFFormattedPage>;
 
-    // In the place of a page of the same number.
+    // Stores the page, replacing one with the same number.
     void store(PagePtr page);
     PagePtr find(DWORD number);
     void drop(DWORD number);
@@ -43,7 +43,7 @@ private:
     std::vector<PagePtr> others_;  // the newest first
 };
 
-// The bitmaps that page data has made of pictures that are the same on all pages.
+// Bitmaps of pictures that are the same on all pages, kept for writing further pages as data.
 using PageImages = std::map<std::pair<const void*, COLORREF>, GlobalBlockPtr>;
 
 class FormattedPageCache {
@@ -55,12 +55,12 @@ public:
     FormattedPageCache& operator=(const FormattedPageCache&) = delete;
 
     PagedDocument& document() const noexcept { return document_; }
-    // None once it has ended.
+    // Returns null once the data source is deleted.
     DSDataSourceBase* dataSource() const noexcept;
-    // The view's key; it is only compared.
+    // Returns the run's parameters, which identify the view and are only compared.
     const DSReportParameters* parameters() const noexcept { return parameters_; }
     bool isDrillDownView() const;
-    // False while the report selects its records by another formula than it did for these pages.
+    // Whether the report still selects its records by the same formula as for these pages.
     bool fitsSelection() const;
 
     // --- The states of pages.
@@ -70,33 +70,35 @@ public:
     }
     const std::shared_ptr<PFPageFormatState>& returnTo(DWORD number) { return states_.returnTo(number); }
     void addPage(std::shared_ptr<PFPageFormatState> state);
-    // With the finished pages from `number` on.
+    // Drops the states and the finished pages from `number` on.
     void discardPagesFrom(DWORD number);
     bool isLastPageKnown() const noexcept { return states_.isLastPageKnown(); }
     DWORD getLastPageNumber() const noexcept { return states_.getLastPageNumber(); }
-    // Those that have been made to their end.
+    // Returns how many pages are known to their end.
     DWORD getKnownPageCount() const noexcept { return getLastPageNumber() - (isLastPageKnown() ? 0 : 1); }
-    // That page has turned out to be the last one: the pages get their counts.
+    // Marks this page as the last one, drops all later ones, and sets the page counts in the states.
     void endAt(DWORD number);
-    // The states have page counts. That stays so when a page later ends elsewhere than it was counted.
+    // Whether the states have page counts. This stays true if a page later ends elsewhere than when it was
+    // counted.
     bool hasCountedPages() const noexcept { return hasCountedPages_; }
-    // They have stood the test of another count, or needn't.
+    // Whether the page counts are final: another count has confirmed them, or none is necessary.
     bool arePageCountsSettled() const noexcept { return arePageCountsSettled_; }
     void settlePageCounts() noexcept { arePageCountsSettled_ = true; }
-    // True once, when page 1 is made for the first time since the pages were discarded.
+    // Returns true once, when page 1 is made for the first time after the pages were discarded.
     bool takeFirstPageFlag() noexcept { return std::exchange(isNew_, false); }
 
     // --- Finished pages.
     PFPageCache::PagePtr findEntry(DWORD number) { return pages_.find(number); }
-    // None when the page lacks something that the options don't allow it to lack; it then leaves the cache.
+    // Returns null if the page isn't cached or doesn't satisfy the options. In the latter case, drops it from
+    // the cache.
     PFPageCache::PagePtr findUsableEntry(DWORD number, const PageOptions& options);
     void storePage(PFPageCache::PagePtr page);
     void discardEntriesFrom(DWORD number);
-    // Of a page that is hardly wanted again. Page 1 may still become the preview picture.
+    // Drops a page that is hardly needed again, except page 1, which may still become the preview picture.
     void discardUsedEntry(DWORD number) {
         if (number != 1) pages_.drop(number);
     }
-    // Page 1 becomes the document's preview picture, if it is at hand and one is wanted.
+    // Makes page 1 the document's preview picture, if the page is cached and the document wants a picture.
     void renderFirstPage();
 
     PageImages& getPageImages() noexcept { return images_; }

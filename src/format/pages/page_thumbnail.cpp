@@ -19,7 +19,7 @@ void addWords(FieldWriter& writer, std::initializer_list<LONG> words) {
     for (const LONG word : words) writer.value(static_cast<WORD>(word));
 }
 
-// A Windows metafile that does nothing but show the packed bitmap. Sizes count words of 16 bits.
+// Returns a Windows metafile that only shows the packed bitmap. Its sizes count words of 16 bits.
 std::vector<BYTE> metafileOfBitmap(std::span<const BYTE> packed, LONG width, LONG height) {
     constexpr WORD setWindowOrigin = 0x020B, setWindowExtent = 0x020C, stretchBitmap = 0x0F43, endOfFile = 0;
     constexpr DWORD headerSize = 9, pointRecordSize = 5, endRecordSize = 3;
@@ -63,7 +63,8 @@ ErrorNumber PFFormattedPage::renderThumbnail() const {
     const GlobalBlockPtr packed = reduceTo8Bit(*bitmap);
     if (!packed) return setError(errors::memoryFull);
 
-    // Clipboard data: a built-in format, that of metafile pictures, with their mapping and size.
+    // The thumbnail is stored like clipboard data, in the built-in format for metafile pictures, with their
+    // mapping mode and size.
     constexpr DWORD builtInFormat = 0xFFFFFFFF, metafilePicture = 3;
     constexpr LONG largestExtent = 0x7FFF;
     const SIZE extent = twipsToHiMetric(size);

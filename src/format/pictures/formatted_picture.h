@@ -13,48 +13,52 @@ class RDBlobFieldObject;
 class RDGraphicObject;
 class RDOleObject;
 
-// By itself the frame of a field that holds no picture. Charts and maps derive from it.
+// The base class of pictures, charts and maps. Used directly, it is the frame of a picture field without a
+// picture.
 class PFFormattedPictureObject : public PFFormattedReportObject {
 public:
     explicit PFFormattedPictureObject(RDGraphicObject& object) noexcept;
 
     ErrorNumber format(const FormatArguments& arguments) override;
-    // As an empty text field is; its frame alone doesn't keep a section.
+    // Whether the object is hidden or is a picture field without a picture. Like an empty text field, such a
+    // field doesn't keep its section from being suppressed as blank, even if it has a frame.
     bool isBlank() const final;
     bool isShownOnPage() const override { return isVisible(); }
     void drawContent(CZDrawContext& context, POINT origin) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 
-    // False when there is nothing to show.
+    // Whether there is anything to show.
     virtual bool hasImage() const { return static_cast<bool>(shown_); }
-    // The packed bitmap, when that is all that the object shows, uncut; none otherwise.
+    // Returns the packed bitmap if the object shows nothing else and shows it whole; otherwise null.
     virtual GlobalBlockPtr getImageHandle() const;
     virtual bool hasMetafileForm() const { return static_cast<bool>(shown_.picture.metafile); }
-    // The key of the option that has the ImageMode for this kind.
+    // Returns the key of the page option with the `ImageMode` for this kind of object.
     virtual DWORD imageKind() const { return pageOption::pictureImages; }
-    // Stands for an image that is the same on all pages; none for others.
+    // Returns a key for an image that is the same on all pages; null for other images.
     virtual const void* imageKey() const { return nullptr; }
     bool wantsMetafile(const FormatRegistry& registry) const;
     bool wantsBitmap(const FormatRegistry& registry) const;
-    // Its content alone, with the object's corner at the origin. Text is measured on the printer, if any.
+    // Draw the content without the border, with the object's corner at the origin; `recordPicture` does so in
+    // a metafile, and measures text on the printer, if there is one.
     void drawFromCorner(CZDrawContext& context) const;
     MetafilePtr recordPicture(Printer* printer) const;
 
 protected:
-    // After `format`. An object that can grow shows the picture at its own scale, any other one fills its
-    // frame.
+    // Sets the picture to show, after `format`. If the object can grow, the picture has its own size, which
+    // the object adopts with `takesPictureSize`. Otherwise the picture fills the frame.
     void show(PictureObject picture, bool takesPictureSize);
-    // After `show`. Some pages have dozens of photographs, and one takes 36 MB with all its pixels.
+    // Drops pixels that can't be seen in print, after `show`. Some pages have dozens of photographs, and one
+    // takes 36 MB with all its pixels.
     void keepPrintedPixels();
     PageRecord& writeImagePart(PageRecord& record, FormatRegistry& registry) const;
 
 private:
-    // Where the whole picture would lie when the part shown fills the rectangle.
+    // Returns the rectangle of the whole picture if the part that is shown fills `shown`.
     RECT wholeRect(const RECT& shown) const;
 
     PictureObject shown_;
     PictureCrop crop_;
-    // The object's size, its parts on other pages included.
+    // The size of the object, including its parts on other pages.
     SIZE wholeSize_;
     bool fillsFrame_ = true;
 };
@@ -69,14 +73,14 @@ public:
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 
 private:
-    // A host has changed something for this record.
+    // Whether a host has changed the object for this record.
     bool isOfHost_ = false;
     bool hasHostsPicture_ = false;
 };
 
 class PFFormattedBlobFieldObject final : public PFFormattedPictureObject {
 public:
-    // A plain picture object when the current record has no picture.
+    // Creates the object, or a plain picture object if the current record has no picture.
     static ErrorNumber create(RDBlobFieldObject& object, RecordCursor& cursor,
                               std::unique_ptr<PFFormattedReportObject>& formatted);
     PFFormattedBlobFieldObject(RDBlobFieldObject& object, PictureObject picture) noexcept;

@@ -10,17 +10,17 @@ namespace varnock {
 
 namespace {
 
-// Screens of 256 colours keep twenty for themselves.
+// Screens with 256 colours reserve 20 of them for themselves.
 constexpr std::size_t paletteColours = 236;
 constexpr int paletteColourBits = 6;
 
-// 0 is blue, 2 red.
+// Returns one channel of the colour: 0 is blue, 1 is green, 2 is red.
 constexpr LONG channelOf(DWORD colour, std::size_t channel) {
     return static_cast<LONG>(colour >> 8 * channel & 0xFF);
 }
 
-// A photograph has thousands of colours. Such plain loops become vector instructions, which compare each with
-// the whole table at once.
+// Finds the nearest entry of a colour table. A photograph has thousands of colours, so the loops are simple
+// enough to become vector instructions.
 class ColourFinder {
 public:
     explicit ColourFinder(const std::vector<DWORD>& table) {
@@ -32,7 +32,7 @@ public:
         }
     }
 
-    // The first of the nearest entries.
+    // Returns the index of the nearest entry, or of the first one if several are equally near.
     BYTE operator()(DWORD colour) const {
         const auto blue = static_cast<float>(channelOf(colour, 0)),
                    green = static_cast<float>(channelOf(colour, 1)),
@@ -97,7 +97,7 @@ void OctreeQuantizer::addColour(DWORD colour) {
     while (leafCount_ > maximumColours_) reduce();
 }
 
-// The deepest node that has children takes their place.
+// Replaces the children of the deepest node by the node itself.
 void OctreeQuantizer::reduce() {
     const auto deepest = std::find_if(reducible_.rbegin(), reducible_.rend(),
                                       [](const auto& nodes) { return !nodes.empty(); });
@@ -137,10 +137,10 @@ void OctreeQuantizer::collect(const Node& node, std::vector<DWORD>& table) const
 GlobalBlockPtr reduceTo8Bit(const Bitmap& bitmap) {
     OctreeQuantizer quantizer(paletteColours, paletteColourBits);
     quantizer.processImage(bitmap);
-    // Colours that the tree can't tell apart get the same entry.
+    // Colours that agree in these bits get the same entry, because the tree doesn't distinguish them.
     constexpr DWORD tellingBits = 0xFCFCFC;
     std::vector<DWORD> table = quantizer.getColorTable();
-    // The smoothed edges of a drawing must not tint the paper around it.
+    // Makes near-white entries white, so that the smoothed edges of a drawing don't tint the paper around it.
     std::ranges::replace_if(
         table, [](DWORD colour) { return (colour & tellingBits) == tellingBits; }, 0xFFFFFFu);
 

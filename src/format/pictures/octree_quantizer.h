@@ -1,4 +1,4 @@
-// Finds a few colours that stand for all those of a picture.
+// Reduces the colours of a picture to a few that represent them all.
 #pragma once
 
 #include <array>
@@ -8,13 +8,13 @@
 
 namespace varnock {
 
-// Colours are those of a Bitmap's pixels.
+// Colours are in the form of `Bitmap` pixels.
 class OctreeQuantizer {
 public:
-    // Colours that agree in so many leading bits of each channel, up to 8, count as one.
+    // Treats colours as equal if the first `colourBits` bits (at most 8) of each channel agree.
     OctreeQuantizer(std::size_t maximumColours, int colourBits);
 
-    // Every third pixel of every third row.
+    // Adds the colour of every third pixel in every third row.
     void processImage(const Bitmap& bitmap);
     void addColour(DWORD colour);
     std::vector<DWORD> getColorTable() const;
@@ -24,7 +24,7 @@ private:
         bool isLeaf = false;
         std::uint64_t pixelCount = 0;
         std::array<std::uint64_t, 3> sums{};
-        std::array<DWORD, 8> children{};  // 0, the root, is nobody's child
+        std::array<DWORD, 8> children{};  // 0 means none, because the root isn't a child
     };
 
     DWORD createNode(int level);
@@ -34,12 +34,12 @@ private:
     std::size_t maximumColours_;
     int colourBits_;
     std::vector<Node> nodes_;
-    // By level, those that have children.
+    // For each level, the nodes that have children.
     std::array<std::vector<DWORD>, 8> reducible_;
     std::size_t leafCount_ = 0;
 };
 
-// As a packed bitmap of 8 bits a pixel and at most 236 colours; none when memory is exhausted.
+// Returns a packed bitmap with 8 bits per pixel and at most 236 colours; null if memory is exhausted.
 GlobalBlockPtr reduceTo8Bit(const Bitmap& bitmap);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// A white bitmap of the screen's resolution, to be drawn on in twips.
+// A white bitmap with the screen's resolution, on which callers draw in twips.
 #pragma once
 
 #include "foundation/drawing/draw_context.h"
@@ -15,7 +15,7 @@ public:
     // False when the bitmap can't be made.
     explicit operator bool() const noexcept { return static_cast<bool>(bitmap_); }
     CZDrawContext& context() noexcept { return context_; }
-    // Ends the drawing.
+    // Ends the drawing and returns the bitmap.
     BitmapPtr finish();
 
 private:

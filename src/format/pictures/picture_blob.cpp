@@ -22,7 +22,7 @@ using BlobBytes = std::span<const BYTE>;
 constexpr WORD oleFieldSignature = 0x1C15;
 constexpr DWORD postScriptSignature = 0xC6D3D0C5;
 
-// The kinds of objects in the oldest form of their streams.
+// The kinds of OLE objects in the oldest form of their streams.
 constexpr DWORD linkedObject = 1;
 constexpr DWORD embeddedObject = 2;
 
@@ -36,7 +36,8 @@ BlobBytes partOf(BlobBytes bytes, std::size_t offset, std::size_t length = std::
                                  : bytes.subspan(offset, std::min(length, bytes.size() - offset));
 }
 
-// Whoever may fill a row must not fill pages with it: no paper is longer than 200 inches. In twips.
+// Limits a picture's size, in twips, to 200 inches. No paper is longer, and data in a database must not be
+// able to fill pages without end.
 SIZE boundedSize(SIZE size) {
     constexpr LONG longestPaper = 200 * twipsPerInch;
     const LONG longest = std::max(size.cx, size.cy);
@@ -79,8 +80,8 @@ PictureObject readPlainPicture(BlobBytes bytes, SIZE enough = {}) {
 }
 
 PictureObject readPostScriptPreview(BlobBytes bytes) {
-    // Behind the signature and the place of the PostScript program: where a metafile is, then where a TIFF
-    // file is.
+    // After the signature and the position of the PostScript program come the positions of a metafile and of
+    // a TIFF file.
     FieldReader header(partOf(bytes, 12));
     for (int preview = 0; preview < 2; ++preview) {
         const DWORD offset = header.value<DWORD>();
@@ -94,7 +95,7 @@ BlobBytes readSized(FieldReader& reader) {
     return reader.bytes(reader.value<DWORD>());
 }
 
-// What follows the version and the kind of a presentation.
+// Reads the part of a presentation that follows its version and kind.
 PictureObject readPresentation(FieldReader& reader) {
     const BlobBytes name = readSized(reader);
     const std::string_view format(reinterpret_cast<const char*>(name.data()), name.size());
@@ -120,13 +121,14 @@ PictureObject readOleField(BlobBytes bytes) {
     const DWORD kind = reader.value<DWORD>();
     if (kind != linkedObject && kind != embeddedObject) return readPresentation(reader);
 
-    // Class, topic and item; then the object's own data, or where it is found on the network.
+    // Skips class, topic and item. Then comes the object's own data or, for a linked object, its place on the
+    // network.
     for (int text = 0; text < 3; ++text) readSized(reader);
     const BlobBytes own = readSized(reader);
     if (kind == linkedObject) reader.bytes(2 * sizeof(DWORD));
     reader.bytes(2 * sizeof(DWORD));
     if (PictureObject shown = readPresentation(reader)) return shown;
-    // Paint programs store their file and no picture of it.
+    // Tries the object's own data, because paint programs store their file without a presentation.
     return kind == embeddedObject ? readPlainPicture(own) : PictureObject();
 }
 

@@ -1,4 +1,4 @@
-// Pictures in blocks of bytes, as databases hold them.
+// Reads pictures from blocks of bytes, as databases store them.
 #pragma once
 
 #include <span>
@@ -10,7 +10,7 @@ namespace varnock {
 
 struct PictureObject {
     ItemPicture picture;
-    // In twips; 0 where the picture doesn't tell.
+    // In twips; 0 if the picture doesn't say.
     SIZE size;
     // See DecodedPicture.
     bool wasSideways = false;
@@ -18,17 +18,18 @@ struct PictureObject {
     explicit operator bool() const noexcept { return static_cast<bool>(picture); }
 };
 
-// Packed bitmaps, metafiles, picture files, the previews of PostScript files, and objects of other programs.
-// Of those it is the stored picture: no program is started for data. An empty one for anything else. `enough`
-// is that of decodePicture.
+// Reads packed bitmaps, metafiles, picture files, previews in PostScript files, and objects of other
+// programs. Of such an object, it reads the stored picture: data never starts a program. Returns an empty
+// object for anything else. See `decodePicture` for `enough`.
 PictureObject pictureBlobToHandle(std::span<const BYTE> bytes, SIZE enough = {});
 
-// Takes out the pixels that can't be seen in print, where the whole picture is that large, in twips. Codes,
-// scans and signatures keep theirs.
+// Drops the pixels that can't be seen in print if the whole picture is printed in the size `shown`, in twips.
+// Keeps all pixels of codes, scans and signatures.
 void dropUnseenPixels(ItemPicture& picture, SIZE shown);
 
-// A packed bitmap or a metafile of what the crop leaves, for those who get a picture without the object that
-// cuts it; none when it leaves all. `size` is that of the whole picture, in twips.
+// Returns the part of a picture that its crop leaves, as a packed bitmap or a metafile, for callers that get
+// the picture without the object that crops it. Returns null if nothing is cropped. `size` is that of the
+// whole picture, in twips.
 CountedPtr<HandleObject> croppedPicture(const ItemPicture& picture, SIZE size, PictureCrop crop);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Registering and looking up.
+// Adds formats and objects to the registry's tables, and finds their numbers.
 #include "format/records/format_registry.h"
 
 #include "fields/formats/font_colour_format.h"
@@ -16,7 +16,7 @@ namespace varnock {
 
 namespace {
 
-// Tool tips and display strings aren't in the record of a format.
+// Ignores tool tips and display strings, because the record of a format doesn't have them.
 bool isSameObjectFormat(const RDReportObjectFormatInstance& a, const RDReportObjectFormatInstance& b) {
     const auto key = [](const RDReportObjectFormatInstance& format) {
         return std::tie(format.visible, format.horAlignment, format.verAlignment, format.keepTogether,
@@ -70,7 +70,8 @@ PageRecord FormatRegistry::beginValueRecord(WORD tag, LengthWidth width) {
 }
 
 FormatRegistry::LastField& FormatRegistry::lastFieldOf(const RDReportObject& object) {
-    // Each record has its fields in the same order, which mostly spares looking them up.
+    // Tries the field that came next the last time, because each record has its fields in the same order.
+    // This avoids most lookups.
     LastField* field = askedField_ ? askedField_->next : nullptr;
     if (!field || field->object != &object) {
         field = &lastFields_[&object];

@@ -1,5 +1,6 @@
-// Writes a page as data (docs/page-data.md). That takes two passes: all that is on the page registers the
-// formats it uses, then the registry writes them as tables, and the objects' records refer to them by number.
+// Writes a page as data (docs/page-data.md) in two passes. First, everything on the page registers the
+// formats that it uses. Then the registry writes the formats as tables, and the objects write records that
+// refer to them by number.
 #pragma once
 
 #include <map>
@@ -30,13 +31,14 @@ class RDReportObjectFormatInstance;
 class RDSectionOptionsInstance;
 struct TextStyle;
 
-// What record 9 tells of the view.
+// What the page's record says about the view.
 struct KnownPages {
     DWORD lastPageNumber = 0;
     bool isLastPageKnown = false;
 };
 
-// One serves one page, which outlives it. Numbers are -1 for what wasn't registered.
+// Used for one page, which must outlive it. The functions that find numbers return -1 for anything that
+// wasn't registered.
 class FormatRegistry : public TslvStream {
 public:
     struct GroupEntry {
@@ -45,7 +47,7 @@ public:
         CString pathText;
     };
 
-    // All that the records of one field object depend on, but for the value's text.
+    // Everything that determines the record of a field object, except the value's text.
     struct FieldLook {
         const RDReportObjectFormatInstance* objectFormat = nullptr;
         const RDAdornmentTypeInstance* border = nullptr;
@@ -56,15 +58,16 @@ public:
 
         friend bool operator==(const FieldLook&, const FieldLook&) = default;
     };
-    // In a list, each value of a field looks like the one before.
+    // The previous value of a field object. In a list, most values look like the previous one, so its formats
+    // and record can be reused.
     struct LastField {
         const RDReportObject* object = nullptr;
         FieldLook look;
         RecordPattern record;
-        LastField* next = nullptr;  // the one that was asked for after it
+        LastField* next = nullptr;  // the field that was looked up after this one
     };
 
-    // It writes into memory. Bitmaps in the cache needn't be made again for later pages.
+    // Writes into memory. Reuses bitmaps from `imageCache`, if given, and adds new ones for later pages.
     explicit FormatRegistry(PageImages* imageCache = nullptr);
     ~FormatRegistry() override;
 
@@ -73,12 +76,12 @@ public:
     const CZMapDWordToDWord& options() const noexcept { return options_; }
     bool hasOption(DWORD key, DWORD bit) const;
 
-    // --- The whole of it (page_document.cpp).
+    // --- Writing the whole page (page_document.cpp).
     ErrorNumber writePage(const PFFormattedPage& page, const KnownPages& known,
                           const PageRequestContext* context, const RequestOrigin* origin);
-    // What has been written; the registry is of no further use.
+    // Returns the written data. The registry can't be used afterwards.
     ErrorNumber takeBytes(GlobalBlockPtr& block);
-    // Placeholders stand for pictures and the like.
+    // Whether the data has placeholders for pictures and similar objects.
     bool hasPageTimeObjects() const noexcept { return hasPageTimeObjects_; }
     bool wroteBitmap() const noexcept { return wroteBitmap_; }
     bool wroteMetafile() const noexcept { return wroteMetafile_; }
@@ -86,7 +89,7 @@ public:
     LastField& lastFieldOf(const RDReportObject& object);
 
     // --- First pass.
-    // Not on the page of a subreport.
+    // Whether the main report is being registered or written, not a subreport.
     bool isTopLevel() const noexcept { return isTopLevel_; }
     void registerObject(RDReportObject& object, const RDReportObjectFormatInstance& format,
                         const RDAdornmentTypeInstance& border);
@@ -98,7 +101,7 @@ public:
     void addGroupPath(const PFFormattedPageContent& section, DSDataSourceBase& source, const GroupPath& path,
                       const CString& name);
     void registerImageObject(const PFFormattedPictureObject& object);
-    // Registers the subreport with all that is on its page.
+    // Registers the subreport with everything on its page.
     void addSubreportObject(const PFFormattedInPlaceSubReportObject& object);
 
     // --- Second pass.
@@ -121,19 +124,19 @@ public:
         return subreports_.find(object);
     }
 
-    // A record without a body.
+    // Writes a record without a body.
     ErrorNumber writeMark(WORD tag) { return TslvStream::writeMark(tag, formatPageVersion); }
-    // Of the record that was written last, from `start` on.
+    // Makes a pattern of the last record, which begins at `start`.
     RecordPattern makePattern(DWORD start, const TextPlace& text);
-    // False where the record must be written in the usual way.
+    // Writes a record from the pattern and this text. Returns false if it must be written in the usual way.
     bool writePattern(const RecordPattern& pattern, TextView text);
-    // For the records of fields and texts, whose strings may be wanted without their lengths.
+    // Begins a record of a field or text. An option can omit the lengths of its strings.
     PageRecord beginValueRecord(WORD tag, LengthWidth width);
     ErrorNumber writePageRequestContext(const PageRequestContext& context, WORD tag);
     ErrorNumber writeRequestOrigin(const RequestOrigin& origin);
 
 private:
-    // What belongs to one report; subreports have their own numbers.
+    // The numbered things of one report. Each subreport has its own numbers.
     struct ReportEntry {
         FormatTable<RDReportObject> objects;
         FormatTable<RDSection> sections;
@@ -178,7 +181,7 @@ private:
     LastField* askedField_ = nullptr;
     std::vector<GroupEntry> groupPaths_;
     std::unordered_map<const PFFormattedPageContent*, LONG> groupPathNumbers_;
-    // Of the group around the last one: the next is mostly in it, too.
+    // The path and text of the group that contains the last one: the next group is usually in it as well.
     GroupPath outerPath_;
     CString outerPathText_;
 

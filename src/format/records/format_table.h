@@ -1,4 +1,4 @@
-// The things of one kind that the records of a page refer to by number.
+// A table that gives numbers to things of one kind, by which the records of a page refer to them.
 #pragma once
 
 #include <algorithm>
@@ -10,11 +10,11 @@
 
 namespace varnock {
 
-// They are known by their addresses, and must stay there while the table is used.
+// Identifies things by their addresses, so they must not move while the table is used.
 template <class Thing>
 class FormatTable {
 public:
-    // Things that are the same by this test share a number; without one, each has its own.
+    // Things for which this test returns true share a number. Without a test, each thing has its own.
     using IsSame = bool (*)(const Thing&, const Thing&);
 
     explicit FormatTable(IsSame isSame = nullptr) : isSame_(isSame) {}
@@ -28,16 +28,16 @@ public:
         entry->second = static_cast<LONG>(same - kept_.begin());
         if (same == kept_.end()) kept_.push_back(&thing);
     }
-    // -1 for what wasn't added.
+    // Returns the number of the thing, or -1 if it wasn't added.
     LONG find(const Thing& thing) const {
         const auto found = numbers_.find(&thing);
         return found == numbers_.end() ? -1 : found->second;
     }
-    // In the order of their numbers.
+    // Returns the things in the order of their numbers.
     const std::vector<Thing*>& kept() const noexcept { return kept_; }
 
-    // For tables without a test: numbers the things anew in the order of their keys. Those with equal keys
-    // stay in their order.
+    // Numbers the things again in the order of their keys. Keeps the order of things with equal keys. Only
+    // for tables without a test.
     template <class Key>
     void sortBy(Key&& key) {
         std::ranges::stable_sort(kept_, {}, key);
@@ -49,7 +49,7 @@ public:
 private:
     IsSame isSame_;
     std::vector<Thing*> kept_;
-    // All entries end with the table, so none is freed by itself.
+    // Never frees a single entry, because all of them end with the table.
     std::pmr::monotonic_buffer_resource memory_{512};
     std::pmr::unordered_map<const Thing*, LONG> numbers_{&memory_};
 };

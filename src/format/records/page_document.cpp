@@ -1,4 +1,4 @@
-// The records that stand around a page's sections: the tables, the descriptions, and the pages of subreports.
+// The records around a page's sections: the tables, the descriptions, and the pages of subreports.
 #include <unistd.h>
 
 #include <chrono>
@@ -48,7 +48,7 @@ constexpr WORD pageOrigin = 105;
 constexpr WORD groupTreeOrigin = 405;
 }  // namespace pageTag
 
-// Tables have numbers of 15 bits.
+// The numbers of table entries have 15 bits.
 constexpr std::size_t mostTableEntries = 0x8000;
 
 CString groupPathAsText(const std::vector<LONG>& path) {
@@ -180,7 +180,7 @@ ErrorNumber FormatRegistry::writeRequestOrigin(const RequestOrigin& origin) {
     const std::int64_t milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
     PageRecord record(*this, isPage ? pageTag::pageOrigin : pageTag::groupTreeOrigin, LengthWidth::two);
     record.packed15(origin.number).int32(getpid()).string(origin.text);
-    // A stamp that two pages of one second seldom share, not a time.
+    // Writes a stamp, not a time: two pages of the same second seldom have the same one.
     return record.int32(milliseconds / 1000 + milliseconds % 1000).end();
 }
 

@@ -1,4 +1,4 @@
-// The pictures of a page as bitmaps and metafiles, behind all its other records.
+// The pictures of a page as bitmaps and metafiles, which come after all its other records.
 #include "format/pictures/formatted_picture.h"
 #include "format/pictures/octree_quantizer.h"
 #include "format/pictures/offscreen_context.h"
@@ -22,7 +22,8 @@ constexpr WORD imagesEndTag = 71;
 constexpr WORD bitmapImageTag = 72;
 constexpr WORD metafileImageTag = 106;
 
-// Readers know the header of 40 bytes alone, and expect it to tell the size of the rows.
+// Copies the bitmap and stores the size of its pixels in the header, where readers expect it. Returns null if
+// the header isn't the one of 40 bytes, because readers know no other.
 GlobalBlockPtr withImageSize(const GlobalBlockPtr& packed) {
     const std::optional<PackedBitmapLayout> layout =
         packed ? readPackedBitmap(packed->bytes()) : std::nullopt;
@@ -36,7 +37,7 @@ GlobalBlockPtr withImageSize(const GlobalBlockPtr& packed) {
     return copy;
 }
 
-// What shows wherever the picture leaves it free.
+// Returns the colour that is visible where the picture doesn't cover its frame.
 COLORREF colourBehind(const PFFormattedPictureObject& object) {
     const COLORREF own = object.borderFormat().backColor;
     if (own != RDAdornmentOptions::noBackColor) return own;

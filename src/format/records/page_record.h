@@ -1,4 +1,4 @@
-// Writes one record of page data. The first error sticks, and `end` answers it:
+// Writes one record of page data. Writes nothing more after the first error, which `end` returns:
 //
 //     return PageRecord(registry, 92, LengthWidth::two).int16(style).int32(colour).end();
 #pragma once
@@ -17,7 +17,7 @@ public:
           formerModes_(stream.modes()),
           error_(stream.beginRecord(tag, version, width)),
           isOpen_(!error_) {}
-    // With other modes than the stream's for this record.
+    // Writes this record with other modes than the stream's.
     PageRecord(TslvStream& stream, WORD tag, LengthWidth width, const TslvStream::Modes& modes)
         : stream_(stream), formerModes_(stream.modes()) {
         stream.setModes(modes);
@@ -32,7 +32,7 @@ public:
     PageRecord& int8(FieldValue auto value) { return fail(error_ ? error_ : stream_.writeInt8(value)); }
     PageRecord& int16(FieldValue auto value) { return fail(error_ ? error_ : stream_.writeInt16(value)); }
     PageRecord& int32(FieldValue auto value) { return fail(error_ ? error_ : stream_.writeInt32(value)); }
-    // What doesn't fit, or is negative, is written as 0.
+    // Writes 0 if the value is negative or doesn't fit.
     PageRecord& packed15(FieldValue auto value) {
         return fail(error_ ? error_ : stream_.writePackedInt15(value));
     }

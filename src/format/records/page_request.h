@@ -1,4 +1,4 @@
-// What viewers ask for, and what page data tells them of it.
+// Requests of viewers for pages, and the options with which page data is written.
 #pragma once
 
 #include <limits>
@@ -15,22 +15,22 @@ struct PageRequestContext {
 
     std::vector<LONG> groupPath;
     CString groupName;
-    // Tell the group from others that may have its path after changes. Empty where a host gives only the
-    // path.
+    // Keys that identify the group even if another one has its path after changes. Empty if a host gives only
+    // the path.
     std::vector<BYTE> groupKeys;
     WORD drillDownLevel = 1;
-    // Of a subreport that is shown by itself.
+    // The name of a subreport that is shown by itself.
     CString reportName;
-    // Where the object stands that was drilled into.
+    // The page with the object that was drilled into; `drillPoint` is its position there.
     DWORD drillPageNumber = 0;
     std::vector<LONG> containingGroupPath;
     CString containingGroupName;
     POINT drillPoint{noCoordinate, noCoordinate};
-    // What its links took from the record there, as another record may have that place after changes. None
-    // where a viewer gives only the place.
+    // The values that the object's links took from the record, because another record may be at this position
+    // after changes. Empty if a viewer gives only the position.
     std::optional<CString> linkedValues;
-    // A viewer's formula. It selects among the report's records, for this request alone; an empty one selects
-    // them all.
+    // A viewer's formula that selects among the report's records, for this request only. An empty one selects
+    // all of them.
     CString selection;
 
     bool isOfSubreport() const noexcept {
@@ -38,7 +38,7 @@ struct PageRequestContext {
     }
 };
 
-// Who asked; it comes back in the data.
+// Identifies the sender of a request. The page data returns it.
 struct RequestOrigin {
     enum class Kind : WORD { page = 94, groupTree = 404 };
 
@@ -62,15 +62,15 @@ inline constexpr DWORD richStrings = 0x04;
 inline constexpr DWORD markedObjectsOnly = 0x08;
 inline constexpr DWORD uncountedStrings = 0x20;
 inline constexpr DWORD textsOnly = 0x40;  // without what their readers don't need, such as images
-// The texts and the fields, those with pictures included, that aren't hidden in every record, too; and of
-// fields the whole texts, however few lines they show.
+// Includes texts and fields, also fields with pictures, that are invisible now but not in every record. Also
+// writes the whole texts of fields that show only some of their lines.
 inline constexpr DWORD emptyCells = 0x80;
 
 inline constexpr DWORD placeholders = 3;
 inline constexpr DWORD delayPageCount = 0x01;
 inline constexpr DWORD allowPlaceholders = 0x02;
 
-// Each has an ImageMode.
+// The values of these options are of type `ImageMode`.
 inline constexpr DWORD chartImages = 4;
 inline constexpr DWORD mapImages = 5;
 inline constexpr DWORD pictureImages = 6;

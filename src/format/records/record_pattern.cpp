@@ -64,7 +64,7 @@ DWORD RecordPattern::write(TextView text, BYTE* target) const noexcept {
         *next++ = static_cast<BYTE>(*unit ^ mask);
     if (unit != text.end()) {
         const TextView rest(unit, text.end());
-        // Readers find the end of an uncounted string at its first zero.
+        // Cuts off an uncounted string at its first zero, where readers would find its end.
         next = writeMaskedUtf8(countsText_ ? rest : rest.substr(0, rest.find(u'\0')), next);
     }
     *next++ = mask;  // the closing zero

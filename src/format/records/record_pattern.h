@@ -1,5 +1,5 @@
-// A record of page data without one of its texts. The values of a column have records that differ in nothing
-// else, and filling one in is much faster than finding out again what the field looks like.
+// A record of page data without one of its texts. The values in a column have records that differ only in
+// this text, and inserting it is much faster than determining the field's formats again.
 #pragma once
 
 #include <span>
@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-// With the length that stands before it in some streams.
+// The position of the text, including the length that precedes it in some streams.
 struct TextPlace {
     DWORD start = 0;
     DWORD end = 0;
@@ -17,18 +17,18 @@ struct TextPlace {
 
 class RecordPattern {
 public:
-    // Fits no text.
+    // Creates an empty pattern, which can't be used for any text.
     RecordPattern() = default;
-    // Of a whole record, as it stands in the stream.
+    // Makes a pattern of a whole record, as it is in the stream.
     RecordPattern(std::span<const BYTE> record, const TextPlace& text);
 
-    // How long the record can become with that text; 0 where it must be written in the usual way.
+    // Returns the maximum length of the record with that text; 0 if it must be written in the usual way.
     DWORD mostBytes(TextView text) const noexcept;
-    // Writes the record as it will stand in the stream, and answers its length.
+    // Writes the record as it must be in the stream, and returns its length.
     DWORD write(TextView text, BYTE* target) const noexcept;
 
 private:
-    // What stands before the text, then what stands behind it.
+    // The bytes before the text, then those after it.
     std::vector<BYTE> bytes_;
     std::size_t textPlace_ = 0;
     bool countsText_ = false;

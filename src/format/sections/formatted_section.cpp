@@ -64,7 +64,7 @@ RECT PFFormattedPageContent::getRect() const noexcept {
     return {position_.x, position_.y, position_.x + size_.cx, bottom()};
 }
 
-// --- Its record
+// --- The record
 
 DWORD PFFormattedPageContent::recordNumber() const noexcept {
     return static_cast<DWORD>(std::max<LONG>(readPosition_.current.record, 0));
@@ -90,7 +90,7 @@ bool PFFormattedPageContent::getGroupPath(WORD level, GroupPath& path, CString* 
     return source && hasRecord_ && source->getGroupPath(level, recordNumber(), path, name);
 }
 
-// --- Its objects
+// --- The objects
 
 std::vector<const PFFormattedReportObject*> PFFormattedPageContent::objectsInReadingOrder() const {
     std::vector<const PFFormattedReportObject*> ordered;

@@ -15,7 +15,7 @@ namespace {
 constexpr ErrorNumber sectionNotFormatted{29784};
 constexpr ErrorNumber objectNotFormatted{29785};
 
-// An object that begins this near the top of a page would gain nothing on the next one.
+// An object this near to the top of a page is split, because it would gain nothing on the next one.
 constexpr LONG splitAllowance = 360;
 
 }  // namespace
@@ -71,7 +71,7 @@ ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
     if (ErrorNumber error = fillSlice()) return error;
 
     const auto& objects = section_->objects_;
-    // The blank end of a section ends with the page.
+    // The section isn't cut if only its empty end doesn't fit on the page.
     result.isCut = request_.entry.drawingsBottom > carried_ + limit_ || leftObjectsOut_ ||
                    std::ranges::any_of(objects, [](const auto& object) { return object->isSplitAtBottom(); });
     if (result.isCut && hasNoRoom()) return errors::none;
@@ -83,7 +83,8 @@ ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
     return finish(result);
 }
 
-// White is taken for the paper.
+// Whether the section is visible without its objects. White doesn't count as a background, because it looks
+// like paper.
 bool PFSectionFormatter::hasOwnLook() const noexcept {
     constexpr LONG white = 0xFFFFFF;
     const LONG colour = request_.options->backColor;
@@ -91,7 +92,8 @@ bool PFSectionFormatter::hasOwnLook() const noexcept {
            (colour != RDSectionOptionsInstance::noBackColor && colour != white);
 }
 
-// The border of an empty text keeps no section that is suppressed if blank.
+// Whether the object is visible. The border of an empty text doesn't keep its section from being suppressed
+// as blank.
 bool PFSectionFormatter::isSeen(const PFFormattedReportObject& object) const {
     return object.isSeen(cursor_) && !(isSuppressedIfBlank() && object.isBlank());
 }
@@ -107,8 +109,8 @@ ErrorNumber PFSectionFormatter::findContents(bool& showsAnything) {
     return errors::none;
 }
 
-// Subreports, grids and charts are only made for it where the section may be suppressed as blank. Elsewhere
-// they count as seen.
+// Finds out whether the object is visible. Subreports, grids and charts are only made for this if the section
+// may be suppressed as blank; otherwise they count as visible.
 ErrorNumber PFSectionFormatter::findIfSeen(RDReportObject& object, bool& isSeen) {
     FormatArguments arguments = argumentsFor(nullptr);
     arguments.bottomLimit = std::max(remaining_, limit_);
@@ -232,8 +234,9 @@ ErrorNumber PFSectionFormatter::makeObject(RDReportObject& object, const FormatA
     return error ? setError(objectNotFormatted, error) : errors::none;
 }
 
-// Only what is seen beyond the page is split or moves on. If an object moved on for reaching over the limit
-// alone, the one above that reaches over its top would follow, and so on up to the top of the page.
+// Whether a visible part of the object is beyond the page, so that the object must be split or moved to the
+// next one. Exceeding only `limit_` isn't enough: an object that overlaps the top of a moved one would then
+// have to follow it, and so on up to the top of the page.
 bool PFSectionFormatter::passesPage(const PFFormattedReportObject& object) const {
     return object.isSplitAtBottom() || object.needsNewPage() ||
            (object.getBorderRect().bottom > request_.room.cy && object.isSeen(cursor_));
@@ -246,7 +249,8 @@ LONG PFSectionFormatter::cutAtSliceBottom() {
     const auto topOf = [&](const PFFormattedReportObject& object) {
         return object.isSplitAtTop() ? 0 : designedTop(object.reportObject());
     };
-    // When an object at the top must be split anyway, those beside it needn't wait for the next page.
+    // If an object at the top must be split anyway, objects beside it may be split as well instead of waiting
+    // for the next page.
     const bool isSplitAnyway = std::ranges::any_of(objects, [&](const auto& object) {
         return !object->canSplit() && topOf(*object) <= splitAllowance && passesPage(*object);
     });
@@ -279,7 +283,8 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
         if (!object->isSplitAtBottom()) continue;
         std::unique_ptr<PFFormattedReportObjectState> state = object->takeContinuation();
         if (!state) continue;
-        // What a host sets in an event holds for this page alone.
+        // Keeps the formats for the next page, unless a host has set them in an event, which only applies to
+        // this page.
         if (!object->reportObject().hasTemporaryState()) {
             const auto formats = std::make_shared<FieldPlan>();
             object->keepFormats(*formats);
@@ -294,7 +299,8 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
                 PFPageDrawingObject::create(*drawing, &cursor_, begun, section_->drawings_.emplace_back()))
             return error;
     }
-    // Bounded, as objects may grow to any length; the section itself has long ended then.
+    // Limits the height, because objects may grow to any length. The section's designed height has long ended
+    // then.
     result.carriedHeight = std::min(carried_ + limit_, 2 * longestLength);
     section_->isContinued_ = result.isCut && request_.mayContinue;
     result.section = std::move(section_);

@@ -13,48 +13,49 @@ namespace varnock {
 struct SectionRequest {
     const PFSectionWorkEntry& entry;
     const CountedPtr<const RDSectionOptionsInstance>& options;
-    // What the page or column still has, and the section's own width.
+    // The room that is left on the page or column, and the width of the section.
     SIZE room;
     LONG width = 0;
     SheetRow sheets{};
-    // Where the section goes on; none at its beginning.
+    // Where the section continues; null if it begins here.
     const ResumePoint* continuation = nullptr;
     bool atColumnTop = false;
-    // Off, what doesn't fit is cut off: in page areas, repeated headers and labels.
+    // If false, contents that don't fit are cut off, as in page areas, repeated headers and labels.
     bool mayContinue = true;
-    // A host may have changed what the work lists say.
+    // Whether objects must be formatted even if the work lists say otherwise, because a host may have changed
+    // the section.
     bool mustFormat = false;
-    // The page hasn't shown anything yet, so the section must tell whether it does, also while pages are
-    // counted.
+    // Whether `showsAnything` is needed even while pages are counted, because the page is still empty.
     bool mustFindContents = false;
-    // The page is empty on purpose.
+    // Whether the page is empty on purpose.
     bool isEmptyPage = false;
-    // Of the entry's objects; none while hosts listen.
+    // The plans of the section's objects; empty if a host may change their formats.
     std::span<FieldPlan> plans{};
 };
 
 struct SectionResult {
-    // None when nothing of it goes on this page, and when it is blank.
+    // Null if nothing of the section fits on this page, or if it is blank.
     std::unique_ptr<PFFormattedPageContent> section;
-    // It shows nothing and takes no room.
+    // Whether the section shows nothing and takes no room.
     bool isBlank = false;
-    // Known where none of it goes on this page, and where the request asks for it.
+    // Whether the section shows anything. While pages are counted, this is only determined if the request
+    // asks for it or the section has no room.
     bool showsAnything = true;
-    // Not all of it is there; this is where it would go on.
+    // Whether part of the section doesn't fit. The members below say where it would continue.
     bool isCut = false;
     LONG carriedHeight = 0;
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
 };
 
-// One serves one request.
+// Used for one request.
 class PFSectionFormatter {
 public:
     PFSectionFormatter(RecordCursor& cursor, FormatEnvironment& environment, const SectionRequest& request);
 
     ErrorNumber formatSection(SectionResult& result);
 
-    // Whether anything of the section would be seen, or keeps it from being suppressed as blank. Formats no
-    // more of it than that takes.
+    // Finds out whether the section would show anything. If it may be suppressed as blank, only contents
+    // count that prevent this. Formats only as many objects as necessary.
     ErrorNumber findContents(bool& showsAnything);
 
 private:
@@ -62,22 +63,23 @@ private:
     bool hasOwnLook() const noexcept;
     bool isSeen(const PFFormattedReportObject& object) const;
     ErrorNumber findIfSeen(RDReportObject& object, bool& isSeen);
-    // Whether any of these shows something below the slice. What changes variables does so only there.
+    // Finds out whether any of these objects shows something below the slice. Undoes their changes to
+    // variables, because the objects are formatted again there.
     ErrorNumber findLeftOut(const std::vector<RDReportObject*>& below);
-    // Lowers the limit until all objects above it can stay; to 0 when none can.
+    // Formats the objects, and lowers `limit_` until all objects above it can stay; 0 if none can.
     ErrorNumber fillSlice();
     ErrorNumber formatObjects();
     ErrorNumber formatAndAdd(RDReportObject& object, const FormatArguments& arguments);
     ErrorNumber makeObject(RDReportObject& object, const FormatArguments& arguments,
                            std::unique_ptr<PFFormattedReportObject>& formatted);
-    // Splits what reaches beyond the page, and answers the limit above which nothing else does.
+    // Splits objects that extend beyond the page, and returns the limit above which all others fit.
     LONG cutAtSliceBottom();
     bool passesPage(const PFFormattedReportObject& object) const;
     ErrorNumber finish(SectionResult& result);
     void computeSize(bool isCut);
 
     FormatArguments argumentsFor(const PFFormattedReportObjectState* state) const;
-    // The object's designed top in the slice, with its border.
+    // Returns the object's designed top in the slice, including its border.
     LONG designedTop(const RDReportObject& object) const;
     bool isSuppressedIfBlank() const noexcept;
     ErrorNumber keepVariables();
@@ -87,14 +89,15 @@ private:
     FormatEnvironment& environment_;
     const SectionRequest& request_;
     std::unique_ptr<PFFormattedPageContent> section_;
-    // What earlier pages show of the designed height, and what is left of it.
+    // How much of the designed height is on earlier pages, and how much is left.
     LONG carried_;
     LONG remaining_;
     LONG limit_;
-    // No page has room otherwise, so objects that should be kept together are split too.
+    // Whether even objects that should be kept together are split, because no page has enough room for them.
     bool splitsAll_ = false;
     bool leftObjectsOut_ = false;
-    // From before the section's objects, which may change them and be formatted again for a lower limit.
+    // The variables from before the section's objects were formatted. Objects may change variables, and may
+    // be formatted again for a lower limit.
     CountedPtr<FLFormulaVariableSet> variables_;
 };
 

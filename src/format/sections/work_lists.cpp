@@ -14,7 +14,8 @@ namespace varnock {
 
 namespace {
 
-// Functions of libraries that ask for print time keep their state with the variables.
+// Whether any of the formulas may change variables. Those that need print time count, because functions of
+// libraries keep their state with the variables.
 bool mayChangeVariables(const FieldCollector& collected) {
     return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
         const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
@@ -45,7 +46,7 @@ bool havePageCount(const FieldCollector& collected) {
     });
 }
 
-// Whether the height follows from the object's contents.
+// Whether the section's height may depend on the object's contents.
 bool mayChangeSection(const RDReportObject& object) {
     return object.isFormatDependent() || object.isCompoundObject() ||
            object.getBorderRect().bottom > object.getSection()->getHeight();
@@ -53,7 +54,8 @@ bool mayChangeSection(const RDReportObject& object) {
 
 bool followsPageCount(RDSection& section);
 
-// A subreport counts its own pages.
+// Whether the object is a subreport with sections that depend on the number of pages, which for them is that
+// of the subreport.
 bool hasSectionsThatFollowPageCount(const RDReportObject& object) {
     const auto* const subreport = objectCast<const RDSubreportObject>(&object);
     const RDReportDefinition* const report =
@@ -63,8 +65,8 @@ bool hasSectionsThatFollowPageCount(const RDReportObject& object) {
            });
 }
 
-// Whether the number of pages may decide if the section is shown, how high it is, or what goes on to later
-// pages, which stays as it was while they were counted.
+// Whether the number of pages may decide if the section is shown, how high it is, or what continues on later
+// pages. What continues has the state from when the pages were counted.
 bool followsPageCount(RDSection& section) {
     const RDSectionOptions& options = section.ownOptions();
     const bool mayBeLeftOut =
@@ -136,7 +138,7 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
     area.collectFields(collected, false);
     const bool optionsUseVariables = mayChangeVariables(collected);
     const bool optionsCount = haveConditionsThatCount(collected);
-    // The room of the page footer is the same on all pages.
+    // The page footer can't depend on the page count, because it has the same height on all pages.
     const bool isPageFooter = flowLevel == 0 && !area.code().isHeader;
     const bool areaFollowsPageCount = haveFormulasOfPageCount(collected);
     for (const auto& section : area.sections()) {
@@ -191,7 +193,7 @@ PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section) {
         entry.drawings.push_back(&drawing);
         if (end == start) continue;
         spanningDrawings_.push_back({&drawing, start, end});
-        // Later pages show it as its formulas have it here.
+        // Later pages show the drawing with the formats that its formulas determine here.
         entry.mustFormatWhenCounting |=
             drawing.getObjectFormat().hasConditions() || drawing.getBorderFormat().hasConditions();
     }

@@ -1,4 +1,4 @@
-// What is worked out once about a report's areas and sections, so that it needn't be for every record.
+// Facts about a report's areas and sections, computed once instead of for every record.
 #pragma once
 
 #include <vector>
@@ -18,45 +18,49 @@ struct PFSectionWorkEntry {
     RDSection* section = nullptr;
     // In the order in which they are formatted and drawn, without lines and boxes.
     std::vector<RDReportObject*> objects;
-    // The number of the first one among all of the report.
+    // The index of the section's first object among all objects of the report.
     std::size_t firstObject = 0;
-    // The lines and boxes that begin in it.
+    // The lines and boxes that begin in the section.
     std::vector<RDDrawingObject*> drawings;
-    // Its formulas, with those of its area, may change variables.
+    // Whether formulas of the section or its area may change variables.
     bool usesVariables = false;
-    // Some formula of a format, its own or of its area or objects, may change variables whenever it is asked.
+    // Whether a format formula of the section, its area or its objects may change variables each time it
+    // runs.
     bool hasCountingFormats = false;
     bool hasSubreports = false;
-    // Its height, or what its formulas leave behind, isn't known without its objects.
+    // Whether the section's objects must be formatted even while pages are counted, because its height or its
+    // changes to variables depend on them.
     bool mustFormatWhenCounting = false;
-    // The number of pages may decide if it is shown, how high it is or what goes on to later pages.
+    // Whether the number of pages may decide if the section is shown, how high it is, or what continues on
+    // later pages.
     bool followsPageCount = false;
 
-    // A line or box begins or ends in it, or runs through it from another section of the body.
+    // Whether a line or box begins or ends in the section, or crosses it from another section of the body.
     bool hasDrawings = false;
-    // How far down the lines and boxes reach that begin or end in it.
+    // The lowest point in the section of lines and boxes that begin or end there.
     LONG drawingsBottom = 0;
 };
 
 struct PFAreaWorkEntry {
     RDArea* area = nullptr;
-    // For the areas of a group; else none.
+    // Null if the area doesn't belong to a group.
     const RDGroupAreaPair* group = nullptr;
-    // The report is 0, then come the groups and the details.
+    // 0 for the report, then the groups and the details.
     WORD level = 0;
-    // The page is 0, the report 1, then come the groups and the details.
+    // 0 for page areas, 1 for report areas, then the groups and the details.
     WORD flowLevel = 0;
     std::vector<PFSectionWorkEntry> sections;
     bool isInColumns = false;
     bool usesVariables = false;
-    // False when no page can end in it, outside drill-down views and unless a host steps in.
+    // Whether a page can end in the area. Not valid for drill-down views, or if a host listens to format
+    // events.
     bool mayEndPage = true;
 };
 
 // A line or box that ends in another section than the one it begins in.
 struct PFSpanningDrawing {
     RDDrawingObject* object;
-    // In the order of the report's sections.
+    // The positions of the start and end sections in the report.
     LONG startOrder;
     LONG endOrder;
 };
@@ -69,20 +73,20 @@ public:
     const PFAreaWorkEntry& header(WORD level) const noexcept { return headers_[level]; }
     const PFAreaWorkEntry& footer(WORD level) const noexcept { return footers_[level]; }
     const PFAreaWorkEntry& details() const noexcept { return details_; }
-    // These two have no area in a report without page areas.
+    // Return an entry whose `area` is null if the report has no page areas.
     const PFAreaWorkEntry& pageHeader() const noexcept { return pageHeader_; }
     const PFAreaWorkEntry& pageFooter() const noexcept { return pageFooter_; }
 
     const std::vector<PFSpanningDrawing>& spanningDrawings() const noexcept { return spanningDrawings_; }
     std::size_t objectCount() const noexcept { return objectCount_; }
-    // Some running total has formulas that may change variables.
+    // Whether a running total has formulas that may change variables.
     bool totalsUseVariables() const noexcept { return totalsUseVariables_; }
-    // Some section follows the number of pages, which then follows from itself.
+    // Whether any section depends on the number of pages, and may therefore change this number.
     bool pageCountMovesSections() const noexcept { return pageCountMovesSections_; }
 
 private:
     PFAreaWorkEntry buildAreaEntry(RDArea& area, WORD level, WORD flowLevel);
-    // Once all sections are known.
+    // Sets the members about lines and boxes, once all sections are known.
     void noteDrawings(PFAreaWorkEntry& area) const;
     PFSectionWorkEntry buildSectionEntry(RDSection& section);
 

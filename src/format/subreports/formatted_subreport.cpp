@@ -1,4 +1,4 @@
-// What both kinds of subreports share, and the kind that is a caption.
+// The common part of both kinds of subreports, and the kind that is shown as a caption.
 #include "format/subreports/formatted_subreport.h"
 
 #include "fields/definitions/formula_field.h"
@@ -23,7 +23,7 @@ constexpr ErrorNumber subreportNotFormatted{29818};
 constexpr WORD captionLinesTag = 96;
 constexpr WORD onDemandSubreportTag = 80;
 
-// The text stays as it is without a formula.
+// Sets `text` to the formula's value, or leaves it unchanged if there is no formula.
 ErrorNumber evaluateSubreportText(RDFormulaFieldDefinition* formula, RecordCursor& cursor, CString& text) {
     if (!formula) return errors::none;
     if (!formula->isCompiled()) {
@@ -87,7 +87,8 @@ ErrorNumber PFFormattedSubReportObject::getDrillDownTarget(POINT, PageRequestCon
     return describeLinkedValues(target.linkedValues.emplace());
 }
 
-// Parameters are left out: a host may give them other values, and the subreport follows.
+// Writes the values of the subreport's links, to recognise them later. Omits parameters, because a host may
+// give them other values, which the subreport then uses.
 ErrorNumber PFFormattedSubReportObject::describeLinkedValues(CString& text) const {
     const RDPromptingVarLinkObject* const links = subreportObject().links();
     if (!links) return errors::none;

@@ -1,4 +1,4 @@
-// Subreports on a page: laid out in their place, or shown as a caption until a reader asks for them.
+// Subreports on a page: either laid out in place, or shown as a caption until a reader opens them.
 #pragma once
 
 #include "fields/formats/font_colour_format.h"
@@ -23,13 +23,13 @@ public:
     void recordFormatUse(FormatRegistry& registry) const override;
 
     const RDSubreportObject& subreportObject() const noexcept;
-    // What a viewer calls the subreport when it shows it by itself.
+    // Returns the name that viewers show when they open the subreport by itself.
     const CString& tabText() const noexcept { return tabText_; }
 
 protected:
     explicit PFFormattedSubReportObject(RDSubreportObject& object) noexcept;
 
-    // For an object that is visible.
+    // Formats the subreport. Only called if it is visible.
     virtual ErrorNumber formatSubreport(const FormatArguments& arguments) = 0;
     const RDFontColourInstance& fontColour() const noexcept { return *fontColour_; }
 
@@ -40,7 +40,8 @@ private:
     CString tabText_;
 };
 
-// Holds one page of the subreport, as high as the room that the object has.
+// A subreport that is laid out in place. It contains one page of the subreport, which is as high as the room
+// for the object.
 class PFFormattedInPlaceSubReportObject final : public PFFormattedSubReportObject {
 public:
     explicit PFFormattedInPlaceSubReportObject(RDSubreportObject& object) noexcept;
@@ -48,16 +49,16 @@ public:
 
     bool needsNewPage() const override { return needsNewPage_; }
     bool isVisible() const override { return hasContent_ && objectFormat().visible; }
-    // Nothing stands in it, and it has no frame.
+    // Whether the subreport shows nothing and has no border.
     bool isBlank() const override;
     bool mayLeaveSheet() const override { return isWidened_; }
     bool isShownOnPage() const override { return isVisible() && !isSplitAtTop(); }
     bool hasContentOnPage() const override { return page_ != nullptr; }
     void drawContent(CZDrawContext& context, POINT origin) const override;
 
-    // `position` is the number of an object in the subreport, in reading order.
+    // Positions are the numbers of the subreport's objects in reading order.
     bool findText(const TextSearch& search, LONG& position) const override;
-    // None where only its frame stands on this page.
+    // Returns null if only the frame is on this page.
     const PFFormattedPage* subreportPage() const noexcept { return page_.get(); }
     void recordFormatUse(FormatRegistry& registry) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
@@ -72,7 +73,7 @@ private:
     std::unique_ptr<PFFormattedPage> page_;
     bool hasContent_ = true;
     bool needsNewPage_ = false;
-    // By a grid that has no room in the designed width.
+    // Whether a grid that doesn't fit into the designed width has widened the object.
     bool isWidened_ = false;
 };
 

@@ -1,4 +1,5 @@
-// A subreport is laid out by the same builder as a page, one piece for each page of its report.
+// Subreports that are laid out in place. They use the same builder as pages, and have one piece for each page
+// of the containing report.
 #include <algorithm>
 
 #include "format/generator/page_builder.h"
@@ -29,7 +30,7 @@ public:
     static const PFFormattedInPlaceSubReportObjectState* of(const PFFormattedReportObjectState* state) {
         return dynamic_cast<const PFFormattedInPlaceSubReportObjectState*>(state);
     }
-    // Where the next piece begins, and the source that it reads; no source once that is gone.
+    // Return where the next piece begins, and the data source that it reads, or null if that is deleted.
     const PFPageFormatState& piece() const noexcept { return *piece_; }
     DSDataSourceBase* source() const noexcept { return source_.get(); }
 
@@ -76,7 +77,7 @@ PFFormattedInPlaceSubReportObject::~PFFormattedInPlaceSubReportObject() = defaul
 
 ErrorNumber PFFormattedInPlaceSubReportObject::formatSubreport(const FormatArguments& arguments) {
     const InPlaceState* const continued = InPlaceState::of(arguments.state);
-    // The subreport has ended, and only its frame goes on.
+    // The subreport has ended, and only its frame continues.
     if (arguments.state && !continued) return errors::none;
 
     DiagnosticsEvent event(u"Generating a subreport object");
@@ -100,13 +101,13 @@ ErrorNumber PFFormattedInPlaceSubReportObject::prepareDataSource(const FormatArg
             openSubreportSource(subreportObject(), *environment.parameters, arguments.cursor, source)) {
         return error;
     }
-    // A report that is stopping reads no more.
+    // Doesn't read the subreport if the containing report is being stopped.
     if (arguments.cursor.dataSource()->isHalted() || isJobCancelled()) return setError(errors::userCancelled);
     if (ErrorNumber error = source->startBackgroundProcessing(environment.statusSink)) return error;
     return isJobCancelled() ? setError(errors::userCancelled) : errors::none;
 }
 
-// Of a subreport that begins on this page.
+// Returns the number of pages of a subreport that begins on this page.
 DWORD PFFormattedInPlaceSubReportObject::countedPages(const FormatArguments& arguments) const {
     const PFPageFormatState* const next = arguments.environment.countedNextPage;
     if (!next || next->start.position.current != arguments.cursor.getPosition().current) return 1;
@@ -121,12 +122,14 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     const RECT content = getContentRect({});
     const LONG frame = getBounds().height() - content.height();
     const LONG pageRoom = arguments.bottomLimit - getBounds().top - getBottomBorderInset() - frame;
-    // A frame that may not grow drops what has no room above its end; the end of a page only divides it.
+    // A frame that can't grow drops contents that don't fit above its end, but the end of a page only divides
+    // the frame.
     const bool endsHere = !objectFormat().canGrow && content.height() <= std::max<LONG>(pageRoom, 0);
     const LONG room = std::max<LONG>(endsHere ? content.height() : pageRoom, 0);
 
     const LONG seenWidth = std::min(content.right, arguments.rightLimit) - content.left;
-    // Low on the page, a subreport had better move than split what should be kept together.
+    // Low on the page, a subreport moves to the next page rather than split objects that should be kept
+    // together.
     const bool isNearTop = arguments.atColumnTop && getBorderRect().top <= arguments.bottomLimit / 2;
     const PageSetup setup{
         .source = source,
@@ -157,7 +160,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     }
     if (endsHere) return errors::none;
     if (!next) {
-        // The empty end of its frame ends with the page.
+        // Cuts off the empty end of the frame at the end of the page.
         const LONG designed = getBounds().height();
         const LONG least = canSplit() ? std::min(designed, room + frame) : designed;
         setHeight(std::max(least, page_->computeBottom() + frame));

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// Shown only where a line ends with it.
+// Shown only at the end of a line.
 constexpr char16_t softHyphen = 0xAD;
 
 // Page data counts the characters of a run in 15 bits.
@@ -22,7 +22,8 @@ LONG boundedTwips(std::int64_t length) {
     return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
 }
 
-// Behind the whole part of the first number; without digits at a decimal symbol, or else at the end.
+// Returns the position after the integer part of the first number. Without any digits, returns that of a
+// decimal symbol, or else the end.
 std::size_t findDecimalPoint(TextView text) {
     auto at = static_cast<std::size_t>(std::ranges::find_if(text, isAsciiDigit) - text.begin());
     if (at == text.size()) {
@@ -88,7 +89,8 @@ bool ParagraphBreaker::addPiece(bool opensLine, LONG& x) {
 
     const bool hasTab = text_[position_] == u'\t';
     if (hasTab) {
-        // A stop that the text has reached already isn't the next one, however the units round.
+        // Searches from one device unit beyond the text, so that rounding can't return a tab stop that the
+        // text has already reached.
         const LONG reached = printer.toLogicalX(x + 1);
         if (const std::optional<RDTabStop> stop = paragraph_->format.getNextTab(reached, available_)) {
             const bool isKnown = stop->alignment == RDTabStop::centred ||
@@ -122,7 +124,7 @@ bool ParagraphBreaker::addPiece(bool opensLine, LONG& x) {
 }
 
 ParagraphBreaker::Segment ParagraphBreaker::fitSegment(std::size_t start, LONG room, bool opensLine) {
-    // Most texts fit on their first line, and their letters needn't be measured one by one.
+    // Avoids measuring single characters, because most texts fit on their first line.
     const bool isOneRun = start == 0 && shaped_.items().size() == 1 && text_.size() <= longestRun;
     if (isOneRun && shaped_.items().front().width <= room) return {0, text_.size(), text_.size(), false};
     shaped_.measureUnits();
@@ -165,7 +167,7 @@ std::size_t ParagraphBreaker::findBreak(std::size_t start, std::size_t overflow,
         inValue = std::max(inValue, at);
     }
     if (!opensLine) return start;
-    // A word that is wider than the line is cut, but before a value rather than inside it.
+    // Divides a word that is wider than the line, but before a value rather than inside it.
     if (const StyledParagraph::Value* const value = valueAround(overflow)) {
         if (value->begin > start && shaped_.widthOf(value->begin, value->end) <= room)
             overflow = value->begin;

@@ -21,16 +21,16 @@ private:
     struct Segment {
         std::size_t start;
         std::size_t visibleEnd;
-        std::size_t end;  // behind the blanks that hang
+        std::size_t end;  // after the trailing blanks, which take no room
         bool endsLine;
     };
 
     void addLine();
-    // False when the line ends with it.
+    // Adds the text up to the next tab. Returns false if the line ends with it.
     bool addPiece(bool opensLine, LONG& x);
     Segment fitSegment(std::size_t start, LONG room, bool opensLine);
     std::size_t findBreak(std::size_t start, std::size_t overflow, LONG room, bool opensLine);
-    // The value that both the unit and the one before it belong to.
+    // Returns the value (a number, date or time) that contains both the unit and the one before it, or null.
     const StyledParagraph::Value* valueAround(std::size_t unit) const;
     bool isHeldAt(std::size_t unit) const;
     void alignPiece(ScriptTextLayout::Piece& piece, const Segment& segment, LONG x);
@@ -38,7 +38,7 @@ private:
     const ShapedParagraph::Item& itemAround(std::size_t unit) const;
     GlyphRun hyphenFor(const ShapedParagraph::Item& item) const;
     bool hasRoomForHyphen(std::size_t start, std::size_t end, LONG room) const;
-    // In place of the soft one at that unit. Answers its width.
+    // Adds a hyphen in place of the soft hyphen at this unit, and returns its width.
     LONG addHyphen(std::size_t unit);
     void orderRuns(const ScriptTextLayout::Piece& piece);
     void measureLine(ScriptTextLayout::Line& line) const;
@@ -50,12 +50,12 @@ private:
     const StyledParagraph* paragraph_ = nullptr;
     TextView text_;
     ShapedParagraph shaped_;
-    // Only looked for when a line overflows.
+    // Only determined if a line overflows.
     std::optional<std::vector<bool>> softBreaks_;
     // Where lines end, in twips and in the printer's units.
     LONG available_ = 0;
     LONG limit_ = 0;
-    // The first unit and item that no line has taken.
+    // The first unit and item that aren't on any line yet.
     std::size_t position_ = 0;
     std::size_t item_ = 0;
 };

@@ -10,15 +10,15 @@ namespace varnock {
 
 namespace {
 
-// Wider than any paper, and small enough for many to be added up.
+// Wider than any paper, but small enough that adding many can't overflow.
 constexpr LONG widestCharacterSpacing = 1 << 16;
 
 const ScaledFont* selectForMeasuring(const TextStyle& style, CZDrawContext& context) {
     return context.selectFont(style.font.get()) ? context.measuringFont() : nullptr;
 }
 
-// Every cluster stands in the middle of a cell of that width. The ends of the cells are rounded, and not
-// their widths: these would drift away from the boxes that a form has printed for the letters.
+// Centres each cluster in a cell of the width `spacing`. Rounds the ends of the cells instead of their
+// widths, which would drift away from the boxes that a form has printed for the letters.
 void spaceClusters(GlyphRun& run, LONG spacing, const TwipsMapping& mapping) {
     constexpr LONG mostCellsInARow = 1 << 10;
     LONG cells = 0;
@@ -110,7 +110,7 @@ GlyphRun ShapedParagraph::takeGlyphs(std::size_t index, std::size_t start, std::
     Item& item = items_[index];
     if (start == item.start && end == item.end) return std::move(item.glyphs);
 
-    // The glyphs stand from left to right, so in right-to-left text their units fall.
+    // The glyphs are sorted from left to right, so in right-to-left text their units descend.
     const GlyphRun& whole = item.glyphs;
     const auto boundary = [&](std::size_t unit) {
         const auto offset = static_cast<LONG>(unit - item.start);

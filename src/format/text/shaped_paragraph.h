@@ -1,4 +1,5 @@
-// The glyphs of one paragraph before it is broken into lines. Lines take their share and never shape again.
+// The glyphs of one paragraph before it is broken into lines. Lines take their glyphs from here, so that
+// nothing is shaped twice.
 #pragma once
 
 #include "format/text/styled_text.h"
@@ -6,10 +7,10 @@
 
 namespace varnock {
 
-// Widths are the units of the context that measures.
+// Widths are in the units of the measuring context.
 class ShapedParagraph {
 public:
-    // Of one style, script and direction; a tab is an item by itself, without glyphs.
+    // A part with one style, script and direction. A tab is an item of its own, without glyphs.
     struct Item {
         std::size_t start;
         std::size_t end;
@@ -19,21 +20,24 @@ public:
         std::int64_t width;
     };
 
-    // The paragraph outlives this and its runs.
+    // Shapes the paragraph, which must outlive this object and its runs.
     ErrorNumber shape(const StyledParagraph& paragraph, CZDrawContext& context);
 
     const TextParts<Item>& items() const noexcept { return items_; }
-    // Before any glyphs are taken. Without this, only the whole of a paragraph of one item has a width.
+    // Determines the width of each unit, before any glyphs are taken. Without this, only the whole of a
+    // paragraph with one item has a width.
     void measureUnits();
-    // What is drawn as one piece, a cluster, has its whole width at its first unit.
+    // Returns the width of one unit. A cluster, whose units are drawn together, has its whole width at its
+    // first unit.
     LONG widthOf(std::size_t unit) const noexcept { return widths_[unit]; }
     std::int64_t widthOf(std::size_t start, std::size_t end) const noexcept;
     bool startsCluster(std::size_t unit) const noexcept { return unit >= starts_.size() || starts_[unit]; }
-    // Whole clusters of the item.
+    // Returns the glyphs from `start` to `end`, which must be whole clusters of the item.
     GlyphRun takeGlyphs(std::size_t item, std::size_t start, std::size_t end);
 
 private:
-    // Without scripts, false also for a text that must be shaped.
+    // Divides the paragraph into items with glyphs. Returns false if this fails. Without `scripts`, it also
+    // fails for a text that must be shaped.
     bool cutIntoItems(const StyledParagraph& paragraph, std::span<const TextItem> scripts,
                       CZDrawContext& context);
 

@@ -24,7 +24,7 @@ std::shared_ptr<const StyledText> StyledText::share() && {
 }
 
 void StyledText::beginParagraph(const ParagraphFormat& format, const TextStyle& style, bool followsLetters) {
-    // The arguments may be those of a paragraph that moves when the list grows.
+    // Copies the arguments first, because they may belong to a paragraph that moves when the list grows.
     StyledParagraph paragraph{format, followsLetters, {}, {}};
     paragraph.spans.push_back({0, style});
     paragraphs_.push_back(std::move(paragraph));
@@ -83,8 +83,8 @@ void StyledText::appendInterpreted(TextView text, TextFormat format, const TextS
     const ErrorNumber error = format == TextFormat::rtf
                                   ? interpretRichText(*content, text, report)
                                   : interpretHtml(*content, text, paragraphs_.back().format, style, report);
-    // What can't be read as RTF or HTML stands as it is. Sound text must not come out as its markup for want
-    // of memory.
+    // Appends a text unchanged if it can't be read as RTF or HTML. Throws if only memory or another resource
+    // is lacking, so that valid text doesn't appear as its markup.
     if (isFailureOfMachine(error) || error == errors::resourcesExhausted) throwCurrentError();
     if (error) return append(text, style);
     if (!content->firstElement()) return;
@@ -109,7 +109,7 @@ bool findShownText(TextView shown, TextView wanted, LONG& position, bool matchCa
     for (auto from = static_cast<std::size_t>(std::max<LONG>(position, 0)); from < text.size(); ++from) {
         const LONG found = findWholeWord(TextView(text).substr(from), wanted, matchCase, wholeWord);
         if (found < 0) return false;
-        // What stands before the place where the search began counts as well.
+        // For whole words, also checks the character before the position at which the search began.
         if (found > 0 || from == 0 || !wholeWord || !isAlphaChar(text[from - 1])) {
             position = static_cast<LONG>(from) + found;
             return true;

@@ -1,5 +1,5 @@
-// A text as it is shown for one record: paragraphs of characters with their fonts and colours. It has no ties
-// to the report, so it stays as it is whatever happens there.
+// A text as it is shown for one record: paragraphs of characters with their fonts and colours. It doesn't
+// point into the report, so changes of the report don't affect it.
 #pragma once
 
 #include <memory>
@@ -15,60 +15,63 @@ namespace varnock {
 class RDTextContent;
 enum class TextFormat : LONG;
 
-// Most texts of a list have one paragraph in one style.
+// Reuses memory for single parts, because most texts in a list have one paragraph in one style.
 template <class Part>
 using TextParts = std::vector<Part, ReusedAllocator<Part, 1000>>;
 
 struct StyledParagraph {
-    // Each begins where the one before it ends.
+    // A part in one style. It begins where the previous one ends.
     struct Span {
         std::size_t end;
         TextStyle style;
     };
 
     ParagraphFormat format;
-    // The first letter of the text says whether it is read from the right.
+    // Whether the first letter of the text determines the reading direction.
     bool followsLetters = false;
     std::u16string text;
-    // At least one: an empty paragraph is as high as its font.
+    // There is at least one span, because an empty paragraph is as high as its font.
     TextParts<Span> spans;
-    // Numbers, dates and times, in their order. A line doesn't end inside one that has room in the next,
-    // except at blanks that aren't hard.
+    // The numbers, dates and times in the paragraph, in their order. If a value fits on the next line, a line
+    // can't end inside it, except at blanks if `hasHardBlanks` is false.
     struct Value {
         std::size_t begin, end;
         bool hasHardBlanks;
     };
     std::vector<Value> values{};
-    // The value of a field goes on here after a line break: the design has no paragraph that begins here.
+    // Whether the paragraph continues the value of a field after a line break, so that no paragraph of the
+    // design begins here.
     bool goesOnWithValue = false;
 };
 
 class StyledText {
 public:
     StyledText() = default;
-    // Fields show as they do in the design.
+    // Creates the text of the design, in which fields are shown as placeholders.
     explicit StyledText(const RDTextContent& content) { appendContent(content); }
-    // For the pages on which the text goes on.
+    // Moves the text to a shared object, for the pages on which it continues.
     std::shared_ptr<const StyledText> share() &&;
 
     const TextParts<StyledParagraph>& paragraphs() const noexcept { return paragraphs_; }
 
-    // `followsLetters`: the text comes from a record or a host, so nobody has put it in order for the format.
+    // With `followsLetters`, the text itself determines the reading direction. Used for texts from records
+    // and hosts, for which nobody has set a direction in the format.
     void beginParagraph(const ParagraphFormat& format, const TextStyle& style, bool followsLetters = false);
     void removeLastParagraph() { paragraphs_.pop_back(); }
-    // The value that was appended last began all paragraphs from this one on.
+    // Marks the paragraphs from `first` on as begun by the value that was appended last.
     void setGoesOnWithValue(std::size_t first);
-    // To the last paragraph. Line breaks begin others of its format; CR and LF together are one.
+    // Appends to the last paragraph. Each line break begins a new paragraph with the same format; CR and LF
+    // together are one line break.
     void append(TextView text, const TextStyle& style);
-    // The last characters are one value. Blanks at its ends don't belong to it.
+    // Marks the last `length` characters as one value, without the blanks at its ends.
     void keepTogether(std::size_t length, bool hasHardBlanks);
-    // Like `append`, for a text that may be RTF or HTML. Its first paragraph goes on with the last one here,
-    // unless that is empty. HTML changes only what its markup names of the looks, and what can't be read as
-    // either is appended as it is.
+    // Like `append`, for a text that may be RTF or HTML. Its first paragraph continues the last one here,
+    // unless that is empty. HTML changes only the formats that its markup names. A text that can't be read as
+    // either is appended unchanged.
     void appendInterpreted(TextView text, TextFormat format, const TextStyle& style,
                            RDReportDefinition& report);
 
-    // Hard blanks come as blanks.
+    // Returns the text with normal instead of non-breaking spaces.
     CString getText(bool withLineBreaks = false) const;
 
 private:
@@ -78,7 +81,7 @@ private:
     TextParts<StyledParagraph> paragraphs_;
 };
 
-// Moves the position on to the next occurrence. Hard blanks count as blanks.
+// Moves `position` to the next match. Non-breaking spaces match normal ones.
 bool findShownText(TextView shown, TextView wanted, LONG& position, bool matchCase, bool wholeWord);
 
 }  // namespace varnock

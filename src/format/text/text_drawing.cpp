@@ -1,4 +1,4 @@
-// Where the lines of a layout stand in their box, and how they are drawn there.
+// The positions of a layout's lines in their box, and the drawing of the lines.
 #include <algorithm>
 
 #include "format/text/text_layout.h"
@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// Turned text is placed as if it stood upright.
+// The box of a text. Rotated text is placed as if it were upright, and rotated when it is drawn.
 class TextFrame {
 public:
     TextFrame(const RECT& box, WORD rotation)
@@ -21,7 +21,7 @@ public:
     const RECT& upright() const noexcept { return upright_; }
     RECT turn(const RECT& upright) const { return frame_.angle ? frame_.rotateRect(upright) : upright; }
 
-    // `visible`: an upright box outside of which nothing is drawn; none when all fits.
+    // `visible` is an upright box outside of which nothing is drawn; null if everything fits.
     void draw(CZDrawContext& context, const GlyphRun& run, const TextStyle& style, POINT baseline,
               const RECT* visible) const {
         context.device()->setTextColour(style.colour);
@@ -41,7 +41,8 @@ LONG roomBesideLine(const ScriptTextLayout::Line& line, LONG boxWidth) {
     return boxWidth - line.startX - line.width - indent;
 }
 
-// Without the leading, for which a box of one line may lack the room.
+// Returns how far the letters extend below the baseline, without the leading, for which a box of one line may
+// have no room.
 LONG descentOfLetters(const ScriptTextLayout& layout, const ScriptTextLayout::Line& line) {
     LONG descent = 0;
     for (const ScriptTextLayout::Piece& piece : layout.piecesOf(line))
@@ -91,11 +92,11 @@ void ScriptTextLayout::draw(LineRange range, CZDrawContext& context, const RECT&
         const bool isExact = format.lineSpacingType != LineSpacingType::multiple;
         const LONG baseline = top + (isExact ? line.height - line.descent : line.ascent);
         const LONG room = roomBesideLine(line, upright.width());
-        // Only what doesn't fit is cut: slanted letters stand a little over their own width.
+        // Clips only lines that don't fit, because slanted letters extend slightly beyond their own width.
         const bool hasRoomAbove = baseline - line.ascent >= upright.top;
         const bool hasRoomBelow = baseline + descentOfLetters(*this, line) <= upright.bottom;
         const bool isClipped = line.startX + line.width > upright.width() || !hasRoomAbove || !hasRoomBelow;
-        // Marks may stand out above and below the letters of their line.
+        // Leaves room for accents, which may extend above and below the letters of their line.
         RECT rect = upright;
         if (hasRoomAbove) rect.top -= line.height;
         if (hasRoomBelow) rect.bottom += line.height;

@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// The model lays out the texts that are the same for every record, and keeps them.
+// Lays out texts that are the same for every record. The report model calls this and stores the layouts.
 class ScriptTextLayouter final : public RDTextLayouter {
 public:
     ErrorNumber layout(const RDTextContent& content, CZDrawContext& context, LONG width,
@@ -28,7 +28,8 @@ public:
 const ScriptTextLayouter scriptTextLayouter;
 const RDTextLayouterRegistration scriptTextLayouterRegistration(scriptTextLayouter);
 
-// Scripts whose characters join, stack or run from right to left, and halves of surrogate pairs.
+// Whether the character belongs to a script whose characters join, stack or run from right to left, or is
+// half of a surrogate pair.
 bool needsShapingInViewers(char16_t character) {
     static constexpr std::pair<char16_t, char16_t> ranges[] = {{0x0590, 0x10FF}, {0x1200, 0x1DFF},
                                                                {0x2070, 0x209F}, {0x20D0, 0x20FF},

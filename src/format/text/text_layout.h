@@ -15,7 +15,7 @@ namespace varnock {
 
 class FormatRegistry;
 
-// The lines that one page shows; they count through all paragraphs.
+// The lines that one page shows. Line numbers count through all paragraphs.
 struct LineRange {
     std::size_t first = 0;
     std::size_t count = 0;
@@ -39,7 +39,7 @@ public:
         // Blanks at which the line was broken: they belong to it, but take no room.
         bool hangs;
     };
-    // What stands before a line's first tab, or begins with a tab.
+    // The part of a line before its first tab, or a tab with the text up to the next one.
     struct Piece {
         std::size_t firstRun;
         std::size_t runCount;
@@ -48,7 +48,7 @@ public:
         // In printer's units, from the edge at which the paragraph begins.
         LONG start;
         LONG width;
-        // Of the decimal point: its run within the piece, and its character in the run.
+        // The position of the decimal point: its run within the piece, and its character in the run.
         std::size_t decimalRun;
         std::size_t decimalOffset;
     };
@@ -66,12 +66,12 @@ public:
         bool endsParagraph;
     };
 
-    // notSupported on a context without a device or fonts.
+    // Fails with notSupported on a context without a device or fonts.
     static ErrorNumber create(StyledText text, CZDrawContext& context, LONG width,
                               CountedPtr<const ScriptTextLayout>& layout);
 
     const StyledText& text() const noexcept { return *text_; }
-    // For laying the text out again.
+    // Returns the text, for laying it out again.
     const std::shared_ptr<const StyledText>& sharedText() const noexcept { return text_; }
     static ErrorNumber create(std::shared_ptr<const StyledText> text, CZDrawContext& context, LONG width,
                               CountedPtr<const ScriptTextLayout>& layout);
@@ -80,11 +80,11 @@ public:
     std::span<const Piece> piecesOf(const Line& line) const noexcept {
         return std::span(pieces_).subspan(line.firstPiece, line.pieceCount);
     }
-    // In the order of the text.
+    // Returns the runs in the order of the text.
     std::span<const Run> runsOf(const Piece& piece) const noexcept {
         return std::span(runs_).subspan(piece.firstRun, piece.runCount);
     }
-    // Indexes into `runsOf(piece)`, from left to right.
+    // Returns indexes into `runsOf(piece)`, from left to right.
     std::span<const std::size_t> visualOrderOf(const Piece& piece) const noexcept {
         return std::span(visualOrder_).subspan(piece.firstRun, piece.runCount);
     }
@@ -92,36 +92,39 @@ public:
     std::size_t getLineCount() const noexcept { return lines_.size(); }
     LONG getFirstLineAscent() const override { return lines_.empty() ? 0 : lines_.front().ascent; }
     LONG getHeight(LineRange range) const noexcept;
-    // From the line to the end, or to the last one that the text may have; 0 is no limit.
+    // Returns the lines from `first` on, up to the maximum number of lines that the text may have; 0 means no
+    // limit.
     LineRange linesFrom(std::size_t first, std::size_t maximumLines = 0) const noexcept;
-    // Those of the range that fit whole.
+    // Returns the lines of the range that fit completely.
     LineRange fitWholeLines(LineRange range, LONG height) const noexcept;
-    // Those that a box of fixed height shows: one more, cut off, where much room would stay empty.
+    // Returns the lines that a box of fixed height shows. If much room would stay empty, this includes one
+    // more line, which is cut off.
     LineRange fitIntoBox(LineRange range, LONG height) const noexcept;
-    // The box, narrowed along the lines to the widest of them.
+    // Returns the box, narrowed along the lines to the widest one.
     RECT getBounds(LineRange range, const RECT& box, WORD rotation) const;
-    // One line in one style, and nothing to shape: a plain string of its alignment shows the same.
+    // Whether the text is a single line in one style that needs no shaping, so that a plain string with the
+    // same alignment looks the same.
     bool isSimple() const;
 
-    // --- text_drawing.cpp. The context measures on the printer, or is the printer's.
+    // --- text_drawing.cpp. The context must be the printer's or measure text on the printer.
     void draw(LineRange range, CZDrawContext& context, const RECT& box, WORD rotation) const;
 
     // --- text_records.cpp
     void registerFonts(FormatRegistry& registry) const;
     ErrorNumber writeRecords(LineRange range, FormatRegistry& registry,
                              TextRecordFamily family = TextRecordFamily::usual) const;
-    // notSupported for any stream but a FormatRegistry, which knows the numbers of the fonts.
+    // Fails with notSupported if the stream isn't a `FormatRegistry`, which knows the numbers of the fonts.
     ErrorNumber writePageRecords(TslvStream& stream) const override;
 
 private:
     friend class ParagraphBreaker;
 
-    // How far alignment moves the line from the edge at which its paragraph begins.
+    // Returns how far alignment moves the line from the edge at which its paragraph begins.
     LONG alignmentOffset(const Line& line, LONG boxWidth) const noexcept;
 
     std::shared_ptr<const StyledText> text_;
     TwipsMapping printer_;
-    // Enough for one line, as lists have thousands of them.
+    // Memory for one line, because lists have thousands of one-line texts.
     alignas(Line) std::byte firstRoom_[sizeof(Line) + sizeof(Piece) + sizeof(Run) + sizeof(std::size_t)];
     std::pmr::monotonic_buffer_resource memory_{firstRoom_, sizeof firstRoom_};
     std::pmr::vector<Line> lines_{&memory_};

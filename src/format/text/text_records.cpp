@@ -16,7 +16,7 @@ struct TextRecordTags {
 constexpr TextRecordTags usualTextTags{30, 31, 34, 32, 33, 95, 35, 36, 37};
 constexpr TextRecordTags captionTextTags{97, 98, 102, 99, 100, 101, 103, 104, 108};
 
-// `begins`, `ends`: whether the lines that follow have the paragraph's first one and its last one.
+// `begins` and `ends` say whether the lines that follow include the first and the last line of the paragraph.
 ErrorNumber writeParagraphRecords(const StyledParagraph& paragraph, bool begins, bool ends,
                                   FormatRegistry& registry, const TextRecordTags& tags) {
     const ParagraphFormat& format = paragraph.format;
