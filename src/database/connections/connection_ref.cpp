@@ -15,7 +15,7 @@ namespace {
 
 std::atomic<bool> matchesLogOnInfo = false;
 
-// Drops the engine's error object, which a later failure would else take for its reason.
+// Drops the engine's error object, which could otherwise be taken for the cause of a later failure.
 ErrorNumber toleratedFailure() {
     setErrorInfo(nullptr);
     return errors::none;

@@ -27,15 +27,15 @@ struct LogOnOptions {
     bool tolerateFailure = false;  // a refused logon is no error; the connection stays closed
 };
 
-// A connection, and the report database that it serves, if any. Cheap to copy.
+// A connection of the query engine, and the report database that uses it, if any. Cheap to copy.
 class QEObjectRef {
 public:
     QEObjectRef() = default;
     explicit QEObjectRef(QEConnectionPtr connection, const DBDatabaseDefinition* definition = nullptr)
         : connection_(std::move(connection)), definition_(definition) {}
-    // A new connection without driver or properties.
+    // Creates a connection without driver or properties.
     static ErrorNumber create(const DBDatabaseDefinition* definition, QEObjectRef& made);
-    // A copy of the connection, which can be changed by itself.
+    // Copies the connection, so that the copy can be changed independently.
     ErrorNumber copy(QEObjectRef& made) const;
 
     const QEConnectionPtr& connection() const noexcept { return connection_; }
@@ -44,77 +44,79 @@ public:
     bool isEquivalentConnection(const QEObjectRef& one) const {
         return connection_->isEquivalent(*one.connection_);
     }
-    // Also by the same path to its file, which a report keeps when it is saved elsewhere, and for the same
-    // reader.
+    // Whether the connections are equivalent and are also written in the same way in a report's file.
+    // Equivalent ones may name a file by different paths, and only one may have its user from the host.
     bool isWrittenAs(const QEObjectRef& other) const;
 
     CString getDllName() const { return connection_->driverName(); }
     void setDllName(TextView name) { connection_->setDriverName(name); }
     CString getDescriptiveName() const { return connection_->descriptiveName(); }
     CString getDatabaseText() const { return connection_->databaseText(); }
-    // Without passwords.
+    // Returns the connection string without passwords.
     CString getConnectionString() const { return connection_->connectionString(); }
     ErrorNumber setConnectionString(TextView text);
 
-    // --- Properties; one that is missing is an empty text. For whole sets see property_collection.h.
+    // --- Properties. Missing ones are empty texts. For whole sets see property_collection.h.
     QEPropertySetPtr getProperties() const { return &connection_->properties(); }
     CString getProperty(TextView name) const { return connection_->properties().text(name); }
     void setProperty(TextView name, TextView value, bool secret = false);
     void clearSecretProperties();
 
     LogOnInfo readLogOnInfo() const;
-    // Where its rows come from: a text that is the same for the same place and user.
+    // Returns a text that identifies where the rows come from: it is the same for the same place and user.
     CString getOrigin() const;
-    // The user with the passwords, and what a host has set besides, unless it has set that here, too. With
-    // `former`, from which `other` has changed, also its place and whatever else has changed there.
+    // Copies the user, the passwords and other settings that a host has made in `other`, except where a host
+    // has also made them here. With `former`, which is `other` before a change, copies the place and all
+    // changed settings instead.
     void takeLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;
-    // Empty texts leave the present values.
+    // Sets the values that aren't empty. With `writeEmptyPassword`, an empty password deletes the current
+    // one.
     void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);
-    // Changes the named property. Where the same thing has other names, too, such as a user or a file, the
-    // new value counts for all.
+    // Calls `change`, which sets the named property, and then updates properties that are other names for the
+    // same thing, such as a user or a file.
     void changeProperty(TextView name, const std::function<void()>& change);
     void setServerType(TextView type) { setProperty(property_name::serverType, type); }
     CString getSessionUserId() const { return getProperty(property_name::sessionUserId); }
     void setSessionInfo(TextView userId, TextView password);
 
-    // --- What the database can do; the short forms answer no when that can't be told.
+    // --- What the database can do. All but `getInfoProperty` return false if that isn't known.
     ErrorNumber getInfoProperty(TextView name, bool& value) const;
     bool supportsExpressions() const { return says(u"Expressions Supported"); }
     bool canHandleParameterizedCommand() const { return says(u"Can Handle Parameterized Command"); }
     bool canShowSqlQuery() const { return says(u"Can Show Sql Query"); }
 
-    // As SQL names a table or column. While the connection is closed, its marks aren't known: a word has none
-    // then, and other names have those of most databases.
+    // Puts the name of a table or column in the quotation marks that the database uses. If these aren't known
+    // while the connection is closed, leaves plain words as they are and puts other names in double quotes.
     CString quoteName(TextView name) const;
 
-    // --- Opening takes a share of a matching open connection where there is one.
+    // --- Opening. Shares the live link of a matching open connection if there is one.
     ErrorNumber connect(const LogOnOptions& options = {}, bool* prompted = nullptr);
     ErrorNumber logOn(const LogOnOptions& options, bool& prompted);
     ErrorNumber testConnectivity(bool closeAfter);
     bool isOpen() const { return connection_->isOpen(); }
     void close(bool clearSecrets = false);
-    // Tells the connection which report it serves, and where relative paths start.
+    // Tells the connection which report uses it, and in which folder relative paths start.
     void passReport() const;
-    // Where the database is a file with a relative path, that is completed with the folder.
+    // If the database is a file with a relative path, puts `folder` before the path.
     void completePath(TextView folder) const;
 
     // The connection must be open. See QEConnection::findTable.
     ErrorNumber findTable(const CString& name, QETableKind wanted, QETablePtr& table) const;
 
 private:
-    // --- For `writeLogOnInfo`. `place`: the server or the file that `info` names.
+    // --- Steps of `writeLogOnInfo`. `place` is the server or the file that `info` names.
     bool isForOthers(const LogOnInfo& info, const CString& place) const;
     void moveTo(const CString& place, bool isServer);
     bool namesFile(const CString& text) const;
     bool leavesFileFor(const CString& server) const;
 
-    // --- For `changeProperty`: what else had the former value, or would count in place of the new one.
+    // --- Steps of `changeProperty`: update properties that had the old value or would override the new.
     void followServer(TextView changed, const CString& former, const CString& now);
     void followFile(TextView changed, const CString& former, const CString& now);
     void setNamesakes(std::span<const TextView> names, TextView changed, const CString& value);
 
     bool says(TextView name) const;
-    // By a logon that others have, or its own.
+    // Opens the connection with a matching logon of another connection, or else with its own.
     HRESULT open(QEEngine& engine) const;
     ErrorNumber logOnWithSheet(QEEngine& engine, HRESULT failure, bool tolerateFailure, bool& prompted);
 
@@ -122,13 +124,13 @@ private:
     const DBDatabaseDefinition* definition_ = nullptr;
 };
 
-// Set: only connections with the same user and password share a logon. Holds for the process.
+// If set, only connections with the same user and password share a logon. Applies to the whole process.
 void setMatchLogOnInfo(bool on) noexcept;
 QEMatchMode logOnMatchMode() noexcept;
 
 enum class LogonSheetAnswer { accepted = 1, cancelled = 2, notShown = 3, nobodyThere };
-// Lets the user fill the connection's properties. Without a sheet or a user the logon's own error is
-// reported.
+// Shows a dialog in which the user completes the connection's properties. Without a dialog or a user, the
+// logon's own error is reported.
 Hook<LogonSheetAnswer(QEConnection&)>& logonSheetHook();
 
 }  // namespace varnock

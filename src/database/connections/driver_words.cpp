@@ -13,7 +13,7 @@ struct DriverWord {
     TextView word;
 };
 
-// In both tables the first entry that fits counts.
+// In both tables, the first matching entry is used.
 constexpr DriverWord serverTypeWords[] = {
     {u"ODBC - ", u"odbc"},
     {u"FDSN - ", u"odbc"},
@@ -33,7 +33,7 @@ constexpr DriverWord serverTypeWords[] = {
     {u"Public Folder Admin", u"p7sexsrp"},
 };
 
-// `start` follows the "p7" or "pq" with which the names of older drivers begin.
+// Names of older drivers begin with "p7" or "pq", followed by `start`.
 constexpr DriverWord olderDriverWords[] = {
     {u"sodbc", u"odbc"},     {u"ssql", u"odbc"},      {u"sora7", u"oracle"},
     {u"smon", u"ado"},       {u"soledb", u"ado"},     {u"sfs", u"filesystem"},

@@ -1,15 +1,16 @@
-// The words by which the query engine knows its drivers, from the names that hosts and older reports use.
+// Translates driver names of hosts and older reports to the words by which the query engine knows its
+// drivers.
 #pragma once
 
 #include "platform/text/string.h"
 
 namespace varnock {
 
-// Also for the name of an older driver. Any other text that is no known server type comes back as it is.
+// Returns the driver word for a server type or the name of an older driver. Returns any other text unchanged.
 CString serverTypeToDriverWord(const CString& text);
-// Empty for what is no file name of an older driver.
+// Returns the driver word for the file name of an older driver, or an empty text if there is none.
 CString legacyDriverToWord(const CString& fileName);
-// The server type that the name of an older driver implies; mostly none.
+// Returns the server type that the name of an older driver implies. Empty for most drivers.
 TextView impliedServerType(TextView driverName);
 
 }  // namespace varnock

@@ -18,13 +18,13 @@ constexpr TextView serverNames[] = {property_name::dictionaryLocation,
                                     u"Servername",
                                     u"Database Name",
                                     u"Repository Object Name"};
-// Hosts read the name of a database by more names than lead a driver there.
+// More names than the engine's drivers accept, because hosts read the name of a database by any of them.
 constexpr TextView databaseNames[] = {
     property_name::databaseName, u"DBQ",           u"Database",      u"Location", u"DB",
     u"Initial Catalog",          u"Database Name", u"Repository URI"};
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName, u"Data Source"};
 
-// What says who logs on.
+// Whether the property is a user name or a secret.
 bool isOfLogon(const QEPropertyPtr& property) {
     return property->isSecret() || isAmong(property_name::userNames, property->name);
 }
@@ -57,7 +57,7 @@ CString QEObjectRef::getOrigin() const {
     for (const QEPropertyPtr& property : getProperties()->items) {
         const CString text = property->text();
         const auto isNamed = [&](TextView name) { return isSameEngineName(name, property->name); };
-        // A server has several names, and a logon adds another one.
+        // Skips the server and the database under their other names, because a logon may add such a name.
         if (text.empty() || text == info.serverName || text == info.databaseName || isNamed(serverType) ||
             isNamed(sessionUserId))
             continue;
@@ -66,7 +66,7 @@ CString QEObjectRef::getOrigin() const {
     return origin;
 }
 
-// By what a host sets for a session, one user may read as several.
+// Includes what a host has set for a session, because a database may give the same user other rows by it.
 void QEObjectRef::takeLogonOf(const QEObjectRef& other, const QEObjectRef* former) const {
     std::vector<QEPropertyPtr>& own = getProperties()->items;
     const std::vector<QEPropertyPtr>& others = other.getProperties()->items;
@@ -91,44 +91,48 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     using namespace property_name;
     if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
     const bool readsFile = connection_->isFileConnection();
-    // Without a server, the database is the file.
+    // Without a server name, the database name is that of the file.
     const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
     if (!readsFile || !isForOthers(info, place)) {
         if (!place.empty() && place != getProperty(dictionaryLocation))
             moveTo(place, !info.serverName.empty());
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     } else if (!getProperty(dataFile).empty()) {
-        // Without that name, the file is found by one of these.
+        // Stores these names only beside a "Data File", because they would otherwise be taken for the file.
         if (!info.serverName.empty()) setProperty(serverName, info.serverName);
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     }
     if (!info.userId.empty()) setProperty(userId, info.userId);
-    // It may have other names, too.
+    // Deletes the password under all of its names.
     if (info.password.empty() && writeEmptyPassword) clearSecretProperties();
     if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
 }
 
-// Hosts log on to all tables alike, also to those that read a file.
+// Whether the values are meant for tables on a server. Hosts pass the same logon to all tables, including
+// those that read a file.
 bool QEObjectRef::isForOthers(const LogOnInfo& info, const CString& place) const {
     const LogOnInfo present = readLogOnInfo();
     const bool isLogon = (!info.serverName.empty() && !info.databaseName.empty()) || !info.userId.empty() ||
                          !info.password.empty();
-    // A name alone is that of a file, unless the host only gives back what it has read.
+    // A name without a logon is that of a file, unless the host only passes back a name that it has read.
     const bool mayBeServer = isLogon || place == present.serverName || place == present.databaseName;
     return !place.empty() && mayBeServer && !namesFile(place) && !leavesFileFor(place);
 }
 
 void QEObjectRef::moveTo(const CString& place, bool isServer) {
     using namespace property_name;
-    // The file of a command has no "Data File", which would count before all later names.
+    // Doesn't add a "Data File" if there is none, as for the file of a command: it would override names that
+    // are set later.
     const TextView name = isServer || !getProperties()->find(dataFile) ? serverName : dataFile;
     const auto change = [&] { setProperty(name, place); };
-    // Hosts pass on the name that they have read, which may be that of the database.
+    // Hosts may pass back the name that they have read. It can be the database's name, so nothing else is
+    // changed.
     if (isServer && place == readLogOnInfo().serverName) return change();
     changeProperty(name, change);
 }
 
-// A missing file must not pass for the name of a server, or the table would go on with the former one.
+// Whether the text is the name of a file, even of a missing one. If that were taken for a server's name, the
+// table would continue to read its old file.
 bool QEObjectRef::namesFile(const CString& text) const {
     const PathParts parts = splitPath(text);
     const auto isOne = [&](TextView extension) { return isSameEngineName(parts.extension, extension); };
@@ -137,7 +141,7 @@ bool QEObjectRef::namesFile(const CString& text) const {
            fileExists((definition_ ? definition_->reportPath() : CString()) + text);
 }
 
-// Only drivers for servers can.
+// Whether the connection would use this server instead of its file. Only drivers for servers can do so.
 bool QEObjectRef::leavesFileFor(const CString& server) const {
     QEObjectRef moved;
     if (copy(moved)) return false;
@@ -154,7 +158,8 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
     wasFile ? followFile(name, former, now) : followServer(name, former, now);
 }
 
-// One that isn't there stays away, since the connection would seem to lead to another place.
+// Sets the other names that have a value. Doesn't add missing ones, because the connection would then seem to
+// lead to another place.
 void QEObjectRef::setNamesakes(std::span<const TextView> names, TextView changed, const CString& value) {
     for (const TextView name : names) {
         QEProperty* const property = isSameEngineName(name, changed) ? nullptr : getProperties()->find(name);
@@ -162,7 +167,7 @@ void QEObjectRef::setNamesakes(std::span<const TextView> names, TextView changed
     }
 }
 
-// A former value under another name would count in place of the new one.
+// Updates other names of the changed property, because an old value there could override the new one.
 void QEObjectRef::followServer(TextView changed, const CString& former, const CString& now) {
     using namespace property_name;
     const std::span<const TextView> servers = getProperties()->namesOfServer();
@@ -171,14 +176,16 @@ void QEObjectRef::followServer(TextView changed, const CString& former, const CS
           std::span<const TextView>(databaseNames), servers}) {
         if (isAmong(names, changed)) setNamesakes(names, changed, now);
     }
-    // Beside the name of a server, a file is taken for the one that the report read before.
+    // Replaces the server's names by the new file, because a file beside a server's name is ignored: it is
+    // taken for the one that the report read before.
     if (isSameEngineName(changed, dataFile) && now != former) setNamesakes(servers, changed, now);
 }
 
 void QEObjectRef::followFile(TextView changed, const CString& former, const CString& now) {
     using namespace property_name;
     if (now == former) return;
-    // Its server may have no name of its own that would take the file's place.
+    // Deletes the file's path when the new driver is for a server. Otherwise, the path would be used if the
+    // server has no name of its own.
     if (isSameEngineName(changed, u"Driver") && now.findNoCase(u"sqlite") < 0) {
         const CString file = getProperties()->firstText(fileNames);
         if (getDllName().empty()) setDllName(u"sqlite");
@@ -187,8 +194,9 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
         }
         return;
     }
-    // Between two names of a file, one of them would seem to be a server. Some drivers would go on with the
-    // file beside a data source or another file that is named later.
+    // Gives both names of the file the same value, because one of two different ones would be taken for a
+    // server. Also does so when a data source or another file is named, because some drivers would continue
+    // to read the old file.
     constexpr TextView namesOfFile[] = {serverName, dataFile};
     if (!isAmong(namesOfFile, changed) && !isAmong(sourceNames, changed) &&
         !(isAmong(databaseNames, changed) && namesFile(now))) {
@@ -196,7 +204,8 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
     }
     setNamesakes(namesOfFile, changed, now);
     if (former.empty()) return;
-    // The name of a server's database stays beside the file. What else named a former file names the new one.
+    // Updates further properties that named the old file. A plain name may be that of a server's database,
+    // which stays.
     const bool isForAll =
         splitPath(former).found & (path_part::drive | path_part::folder | path_part::extension);
     for (const QEPropertyPtr& property : getProperties()->items) {

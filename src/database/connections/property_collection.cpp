@@ -17,7 +17,7 @@ bool isVisibleProperty(const QEPropertyPtr& property) {
 }  // namespace
 
 QEProperty& setCollectionProperty(QEPropertySet& properties, TextView name, const VARIANT& value) {
-    // A copy, since the host's variable needn't outlive the call.
+    // Copies the value, because the host's variable may be deleted after the call.
     Variant own;
     if (variantCopyIndirect(own, value) == E_OUTOFMEMORY) throw std::bad_alloc();
     const bool isNew = !properties.find(name);

@@ -7,12 +7,12 @@
 
 namespace varnock {
 
-// Makes the property where it is missing.
+// Sets the property, and adds it if it is missing.
 QEProperty& setCollectionProperty(QEPropertySet& properties, TextView name, const VARIANT& value);
 LONG countVisibleProperties(const QEPropertySet& properties);
 // `position` counts the visible properties from 0.
 ErrorNumber getVisibleProperty(const QEPropertySet& properties, LONG position, CString& name, Variant& value);
-// Empty for a secret.
+// Returns the value, or an empty one for a secret.
 Variant visiblePropertyValue(const QEProperty& property);
 ErrorNumber deleteCollectionProperty(QEPropertySet& properties, TextView name);
 void deleteAllCollectionProperties(QEPropertySet& properties);

@@ -61,7 +61,7 @@ ErrorNumber logOffServer(const ServerLogon& logon) {
     if (ErrorNumber error = cache->getQueryEngine(engine)) return error;
     if (!engine->closeMatchingConnections(*connection.connection(), logOnMatchMode()))
         return setError(errors::noMatchingConnection);
-    // Also drops the logon's connection in the cache, with its password.
+    // Also removes the logon's connection, with its password, from the cache.
     cache->forgetClosedConnections();
     return errors::none;
 }

@@ -10,20 +10,20 @@ struct ServerLogon {
     CString driverName;
     CString serverType;
     LogOnInfo info;
-    // A host's own connection string, which is passed on as it is.
+    // A host's own connection string, which is passed on unchanged.
     CString connectionText;
 };
 
-// Afterwards `logon` holds the values that the connection reports.
+// Logs on for all reports. Then updates `logon` with the values that the connection reports.
 ErrorNumber logOnServer(ServerLogon& logon);
 ErrorNumber logOnServerWithPrivateInfo(const CString& driverName, std::int64_t connectionHandle);
 ErrorNumber logOffServer(const ServerLogon& logon);
 
-// This and the next function answer the connection text, and describe the table in `source`.
+// This and the next function return the connection string of a new table, and describe the table in `source`.
 CString buildServerLogonString(const ServerLogon& logon, const CString& location, bool isStoredProcedure,
                                IUnknown* dataObject, QESourceDescription& source);
 CString buildDataFileLogonString(const CString& path, const CString& location, QESourceDescription& source);
-// "name=value"; a value that would otherwise end early stands in quotes.
+// Returns "name=value". Puts the value in quotes if it contains characters that could end it early.
 CString connectionSetting(TextView name, TextView value);
 
 }  // namespace varnock

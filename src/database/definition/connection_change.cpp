@@ -16,10 +16,10 @@ ConnectionChange::ConnectionChange(DBDatabaseDefinition& database) {
     database.noteCompanions();
     for (const auto& table : database.getTables()) {
         const QEObjectRef present = table->getConnection();
-        // A report's file may name a relative path.
+        // Passes on the report's folder, because a report's file may name its database by a relative path.
         present.passReport();
         Former& former = former_.emplace_back(ObservedPtr(table.get()));
-        // Without an engine there is no connection that could change either.
+        // Ignores a failure, because without an engine no connection can change.
         if (present.copy(former.connection)) clearCurrentError();
     }
 }

@@ -1,4 +1,4 @@
-// What a host changes in the connections of a report's tables.
+// Finds out what a host changes in the connections of a report's tables.
 #pragma once
 
 #include "database/definition/table_ref.h"
@@ -8,16 +8,16 @@ namespace varnock {
 
 class ConnectionChange {
 public:
-    // Before the change. Also notes who would go along.
+    // Must be created before the change. Calls `noteCompanions`, because a logon also applies to companions.
     explicit ConnectionChange(DBDatabaseDefinition& database);
 
-    // After it. Each connection that leads elsewhere now, or logs on otherwise.
+    // A connection that leads to another place after the change, or has another logon.
     struct Move {
         Move(const QETableRef& table, const QEObjectRef& from);
 
-        const QETableRef& table;  // or the first of several
+        const QETableRef& table;  // the first of the tables that share the connection
         QEObjectRef from, to;
-        bool hasSameReader;  // as the records that are there
+        bool hasSameReader;  // the new logon is that of the current records
         bool hasSamePlace;
 
         bool bringsOtherRecords() const noexcept { return !hasSameReader || !hasSamePlace; }
@@ -27,8 +27,8 @@ public:
 
 private:
     struct Former {
-        ObservedPtr<QETableRef> table;  // The host may remove it during the change.
-        QEObjectRef connection;         // a copy
+        ObservedPtr<QETableRef> table;  // Null once the host has deleted it.
+        QEObjectRef connection;         // a copy from before the change
     };
 
     std::vector<Former> former_;

@@ -103,7 +103,7 @@ ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) 
         if (ErrorNumber error = checkJoins(table)) return error;
         if (tableHasReportFields(alias)) return setError(errors::tableInUse, errors::none, alias);
     }
-    // Fields that aren't in use are deleted, too, or a later formula would find one without a table.
+    // Also deletes unused fields, because a later formula could otherwise find a field without a table.
     for (const ColumnRefPtr& column : reportFieldsOf(table, false))
         fieldManager()->deleteDatabaseField(*column);
     links.removeTable(table);
@@ -113,7 +113,8 @@ ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) 
     return refreshProcedureParameters();
 }
 
-// Tables that are joined by way of this one would come in all combinations without it.
+// Fails if other tables in use are joined only through this one: without it, their rows would be combined in
+// all ways.
 ErrorNumber DBDatabaseDefinition::checkJoins(const QETablePtr& table) const {
     std::vector<QETablePtr> joined = links.neighboursOf(table);
     std::erase_if(joined, [&](const QETablePtr& other) {
@@ -136,7 +137,7 @@ ErrorNumber DBDatabaseDefinition::renameTableAlias(CString oldAlias, const CStri
 
     oldAlias = std::exchange(table->table()->alias, newAlias);
     parameterSets.renameTable(oldAlias, newAlias);
-    // Expressions are checked again once their columns have the new name.
+    // Changes only the texts. The expressions are checked again when their columns have the new name.
     renameTableInExpressions(*table, oldAlias);
     if (fieldManager()) fieldManager()->renameInFormulas(oldAlias, newAlias, FieldKind::database);
     return errors::none;

@@ -40,7 +40,7 @@ enum class DatabaseCapability : LONG {
     parameterizedCommands
 };
 
-// What a verification finds.
+// Bits for the differences that a verification finds.
 namespace table_difference {
 inline constexpr DWORD databaseNotFound = 1;
 inline constexpr DWORD serverNotFound = 2;
@@ -53,8 +53,8 @@ inline constexpr DWORD fieldsChanged = 131072;
 struct VerifyOptions {
     bool silent = true;           // no message at the end
     bool checkOnly = false;       // the report stays as it is
-    bool onlyWhenNeeded = false;  // only tables that the report asks to have verified
-    bool isForRun = false;        // fails when columns have gone that the run relies on
+    bool onlyWhenNeeded = false;  // only tables that the report wants verified
+    bool isForRun = false;        // fails if columns are missing that the run relies on
     LONG tableIndex = -1;         // negative: all
     const ProcedureParameterValues* values = nullptr;
 };
@@ -68,48 +68,49 @@ struct ReplaceOptions {
 class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDatabase {
     VARNOCK_RUNTIME_CLASS(DBDatabaseDefinition)
 
-    // What RDReportDocument::createDatabase makes; empty until it is loaded or gets tables.
+    // Called by `RDReportDocument::createDatabase`. The database is empty until it is loaded or tables are
+    // added.
     explicit DBDatabaseDefinition(RDReportDocument& document);
     ~DBDatabaseDefinition() override;
-    // None for a report without a database, or with another kind.
+    // Returns the report's database, or null if it has none or one of another kind.
     static DBDatabaseDefinition* of(const RDReportDefinition& report);
 
     OwnerDocument* getDocument() const override;
     RDReportDocument& document() const noexcept { return document_; }
     RDReportDefinition& report() const noexcept { return *document_.reportDefinition(); }
-    // The folder of the report's file; empty before it has one.
+    // Returns the folder of the report's file, or an empty text if the report has no file yet.
     CString reportPath() const;
     LONG getConvertDateTimeType() const;
 
-    // --- Tables (database_definition.cpp). Aliases are found in any letter case and without outer blanks.
+    // --- Tables (database_definition.cpp). Letter case and outer spaces of aliases are ignored.
     const std::vector<std::unique_ptr<QETableRef>>& getTables() const noexcept { return tables_; }
     WORD getTableCount() const override { return static_cast<WORD>(tables_.size()); }
     QETableRef* getTable(WORD index) const override;
-    // Empty past the end.
+    // Returns an empty text if the index is past the end.
     CString getTableAlias(std::size_t index) const;
-    // -1 when it isn't there.
+    // Returns -1 if the table isn't in the list.
     LONG findTableIndex(const QETablePtr& table) const;
     QETableRef* findTableByAlias(TextView alias) const;
-    // "base_1", "base_2", ...
+    // Returns the first unused alias of "base_1", "base_2" and so on.
     CString makeUniqueAlias(const CString& base) const;
-    // An index past the end, or -1, appends.
+    // Appends the table if the index is -1 or past the end.
     void insertTable(QETablePtr table, LONG index = -1);
-    // tableInUse while the report uses its fields, unless they are to go too. What joins tables in use stays,
-    // too.
+    // Deletes the table, its links and its fields in the report. Without `removeFields`, fails if the report
+    // uses any of these fields, or if the table joins other tables in use.
     ErrorNumber removeTable(CString alias, bool removeFields);
     ErrorNumber renameTableAlias(CString oldAlias, const CString& newAlias);
     bool tableHasReportFields(TextView alias) const;
 
-    // Only between tables that `getTables` has.
+    // Joins only tables that are in `getTables`.
     TableLinks links;
     ProcedureParameterSets parameterSets;
     void removeAllParameterSets() override { parameterSets.clear(); }
 
     // --- The report's fields (report_fields.cpp).
-    // By "alias.field" or "alias:field".
+    // Finds a column by "alias.field" or "alias:field".
     ErrorNumber findDatabaseField(const CString& qualifiedName, ColumnRefPtr& field) const;
     ErrorNumber findFieldInTable(const CString& name, TextView alias, ColumnRefPtr& field) const;
-    // A database field, an SQL expression or a summary of one, as a part of a query.
+    // Returns a database field, an SQL expression or a summary of either in the form that a query needs.
     ErrorNumber getFieldObject(RDFieldDefinition& field, QEOperand& operand) const;
     ErrorNumber refreshProcedureParameters();
 
@@ -129,49 +130,53 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     std::unique_ptr<BlobReader> openBlob(RDFieldDefinition& field) override;
 
     // --- Connections (table_connections.cpp).
-    // Each once, in the order of the tables.
+    // Returns each connection once, in the order of the tables.
     std::vector<QEObjectRef> collectConnections() const;
     ErrorNumber openConnections();
     ErrorNumber openTableConnection(const QETableRef& table);
     void closeIdleConnections(bool onlyIdle);
-    // `answer` is false for tables of several databases, for look-up links, and mostly for procedures and
-    // commands. May connect.
+    // Finds out whether the databases have a capability, and connects if necessary. `answer` is false for
+    // tables of several databases, for look-up links and, with most capabilities, for procedures and
+    // commands.
     ErrorNumber getCapability(DatabaseCapability capability, bool& answer) const;
-    // One query of the report's own reads all tables. Never connects.
+    // Whether a single query, written by the library, reads all tables. Never connects.
     bool readsByOneQuery() const;
-    // Whether records that are alike in the columns of the query are read once. Never connects.
+    // Whether rows that are equal in all columns of the query are read only once. Never connects.
     static bool readsDistinctRecords(const RDReportDefinition& report);
-    // tableNotFound for an index past the end.
+    // Fails with `tableNotFound` if the index is past the end.
     ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
-    // The report's connection to the same place, or the given one where no table has such.
+    // Returns the connection of a table of this report with the same place and logon, or the given one if
+    // there is none.
     QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
-    // Closes the connections by which somebody else would read now, or from elsewhere, than when they were
-    // opened. Answers whether there are any. See QEConnection.
+    // Closes connections that would now read as another user, or from another place, than when they were
+    // opened. Returns whether records are out of date because of it. See QEConnection.
     bool closeForNextReader(bool holdsRecords);
-    // A table or subreport that comes later reads by the logon that the report has for its database.
+    // Copies the logon that the report or its main report has for the same database to a connection without a
+    // logon, such as that of a new table or subreport.
     void lendLogonTo(const QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;
     ErrorNumber setTableSessionInfo(std::size_t index, TextView userId, TextView password);
     ErrorNumber getTableLogOnInfo(std::size_t index, LogOnInfo& info) const;
     ErrorNumber setTableLogOnInfo(std::size_t index, const LogOnInfo& info, bool writeEmptyPassword = false);
     ErrorNumber testTableConnectivity(std::size_t index, bool closeAfter);
-    // For all tables; the caller verifies afterwards.
+    // Sets the driver of all tables. The caller must verify them afterwards.
     ErrorNumber convertDatabaseDriver(const CString& driverName);
 
-    // --- Who goes along with a logon; table_companions.cpp begins with the rule.
-    // The connection to change for a logon to that table, with those that go along in this report.
-    // `isSetting`: only a part of a logon, such as its user.
+    // --- Companions: tables that share a logon. table_companions.cpp begins with the rules.
+    // Returns the connection in which to set a logon to that table. Copies it first if other tables share it
+    // to which the logon doesn't apply. `isSetting`: only a part of the logon is set, such as its user.
     ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection, bool isSetting = false);
-    // Those who read alike just now, for tables that have none.
+    // Finds the companions of tables that have none yet: tables that currently read with the same logon.
     void noteCompanions();
     void beginRun();
-    // The tables here read as their companions do that have moved. Answers the moves of those here.
+    // Gives the tables of this database the new place or logon of their companions in `moves`. Returns the
+    // resulting moves.
     ConnectionChange::Moves follow(const ConnectionChange::Moves& moves);
-    // That table has another place, and companions there. Once none of its former ones is left in the report,
-    // those of its subreports go where it has gone, but for tables that have a place of their own. Answers
-    // whether they do.
+    // Finds new companions for a table that was moved. If none of its former ones is left in the main report,
+    // those in subreports move with it, except tables that were moved by themselves. Returns whether they do.
     bool leaveCompanions(std::size_t index);
-    // Schemas, too, are places. Answers the subreports whose tables are in that of the table now.
+    // Moves companions in subreports to the table's new schema if none in the main report has the former one.
+    // Returns the databases of these subreports.
     std::vector<DBDatabaseDefinition*> followSchema(std::size_t index, const CString& former);
 
     // --- Adding tables (tables/adding_tables.cpp); see also connections/server_logon.h.
@@ -180,21 +185,22 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
                                         const TableValueSource& values = {});
     ErrorNumber addDescribedTable(QEObjectRef connection, const QESourceDescription& source,
                                   const TableValueSource& values = {});
-    // Connects, makes the alias unique and has the database tell the fields. A failure changes nothing.
+    // Connects, makes the alias unique and reads the fields from the database. If this fails, the table isn't
+    // added.
     ErrorNumber addTable(QETablePtr table, const TableValueSource& values = {});
 
-    // --- Other tables in their place (tables/replacing_tables.cpp). A failure leaves the old one.
-    // Empty texts keep the present name, connection and driver.
+    // --- Replacing tables (tables/replacing_tables.cpp). If this fails, the old table stays.
+    // Moves the table to another place. Empty texts keep the current name, connection and driver.
     ErrorNumber setTableLocation(const CString& alias, const CString& tableName, const CString& connectText,
                                  const CString& driverName, const CString& dataFile);
     ErrorNumber setTableLocation(ReportTable& table, const CString& location, const CString& connectText,
                                  const CString& dataFile) override;
-    // The rows of a host's object take the table's place.
+    // Replaces the table by the rows of a host's object.
     ErrorNumber setDataSource(std::size_t index, IUnknown& dataObject);
     ErrorNumber replaceTable(const QETablePtr& oldTable, const QETablePtr& newTable,
                              const ReplaceOptions& options);
 
-    // --- Verifying (tables/verifying.cpp). Adds to `differences`.
+    // --- Verifying (tables/verifying.cpp). Adds bits of `table_difference` to `differences`.
     ErrorNumber verifyDatabase(const VerifyOptions& options, DWORD& differences);
     ErrorNumber verify(bool silent, const ReportParameterValues* values, VerifyReason reason,
                        bool& changed) override;
@@ -205,13 +211,13 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     const DBQueryCallback* getCallbackObject() const noexcept { return callback_.get(); }
     void setCallbackObject(CountedPtr<DBQueryCallback> callback) { callback_ = std::move(callback); }
 
-    // --- In the report's file (stored_definition.cpp).
+    // --- Saving and loading (stored_definition.cpp).
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadFromChunkFile(CZChunkFile& file, ReportDatabaseSettings& settings) override;
     ErrorNumber finishLoading() override;
     bool usesColumnNumbers() const override { return !fromOlderDescription_; }
-    // What an older description kept for a parameter of a stored procedure.
+    // Returns the value that an older description has for a parameter of a stored procedure, or null.
     const ValueCopy* findLegacyParameterValue(const CString& name) const;
     ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) override;
     ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) override;
@@ -221,7 +227,7 @@ private:
 
     RDFieldManager* fieldManager() const;
     ErrorNumber checkJoins(const QETablePtr& table) const;
-    // The report's fields that show columns of the table; with `usedOnly`, only those in use.
+    // Returns the report's fields that show columns of the table; with `usedOnly`, only those in use.
     std::vector<ColumnRefPtr> reportFieldsOf(const QETablePtr& table, bool usedOnly) const;
     ErrorNumber loadOlderColumn(WORD kind, std::span<const BYTE> bytes, ValueType type, DWORD length,
                                 DatabaseColumnPtr& column);
@@ -256,13 +262,13 @@ private:
 
     RDReportDocument& document_;
     std::vector<std::unique_ptr<QETableRef>> tables_;
-    // SQL expressions by their texts, with their tables and results, until the report's tables change.
+    // Caches SQL expressions by their texts, with their tables and results, until the report's tables change.
     mutable std::unordered_map<CString, QEExpression> checkedExpressions_;
     CountedPtr<DBQueryCallback> callback_;
 
-    // For reports with an older description of their database, like the next two.
+    // This and the next two members are for reports with an older description of their database.
     bool fromOlderDescription_ = false;
-    bool queryFileReport_ = false;  // any table name means the only table
+    bool queryFileReport_ = false;  // formulas may refer to the only table by any name
     std::unordered_map<CString, ValueCopy> legacyParameterValues_;
     // Unused, but kept in the report's file.
     CString storedText_;

@@ -43,7 +43,8 @@ DWORD CZComObjectRef::valueLength() const {
     return reportShapeOf(column_.field, owner_.get()).length;
 }
 
-// SQLite declares a "varchar(8)" and holds whatever comes.
+// Returns the declared length, as in "varchar(8)". `valueLength` can be greater, because SQLite stores texts
+// of any length.
 DWORD CZComObjectRef::usualLength() const {
     const CString& native = column_.field.nativeType;
     const LONG opening = native.find(u'(');

@@ -10,10 +10,11 @@ namespace varnock {
 
 class DBDatabaseDefinition;
 
-// Type and length in the report's terms; its setting may make date-times dates or strings.
+// Returns the type and length that the field has in a report, whose settings may turn date-times into dates
+// or strings.
 ValueShape reportShapeOf(const QEField& field, const DBDatabaseDefinition* owner);
 
-// A column.
+// A column of a table.
 class CZComObjectRef final : public DatabaseColumn {
 public:
     CZComObjectRef(QEColumn column, DBDatabaseDefinition* owner);
@@ -21,7 +22,7 @@ public:
     const QEColumn& column() const noexcept { return column_; }
     const CString& getName() const noexcept { return column_.field.name; }
     const CString& getTableAlias() const noexcept { return column_.table->alias; }
-    // The name, the description or both, as the user's settings say.
+    // Returns the name, the description or both, depending on the user's settings.
     CString getDisplayName(bool useFullName) const;
 
     void addRef() override { ++uses_; }
@@ -55,11 +56,11 @@ public:
 
     CString name() const override { return parameter_.name; }
     CString promptText() const override { return parameter_.description; }
-    // `number` for whole numbers, too.
+    // Returns `number` also for whole numbers.
     ValueType valueType() const override;
     bool allowsNull() const override { return parameter_.allowsNull; }
     bool allowsMultipleValues() const override { return parameter_.allowsMultipleValues; }
-    // No database takes a range as the value of a parameter, or has groups of them.
+    // Databases accept no ranges as parameter values, and have no groups of parameters.
     bool allowsDiscreteValues() const override { return true; }
     bool allowsRangeValues() const override { return false; }
     bool isPlacedInGroup() const override { return false; }
@@ -73,7 +74,7 @@ private:
     QEParameter parameter_;
 };
 
-// "name", "description" or "name [description]".
+// Returns "name", "description" or "name [description]", depending on the user's settings.
 CString displayNameOf(const CString& name, const CString& description);
 
 }  // namespace varnock

@@ -1,4 +1,5 @@
-// Fields that tell records apart by whole numbers of which several count as one (`standsForSeveral`).
+// Checks fields that tell records apart by whole numbers so long that several count as equal (see
+// `standsForSeveral`).
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -7,8 +8,8 @@ namespace varnock {
 
 class RDFieldDefinition;
 
-// An error, unless the database has binary numbers there: those are measures, which a report knows exactly.
-// So is what formulas make of them.
+// Fails unless the database has binary floating-point numbers in the field, or a formula computes it from
+// such numbers: these are measured values, which reports store exactly.
 ErrorNumber checkLongKeys(RDFieldDefinition& field);
 
 }  // namespace varnock

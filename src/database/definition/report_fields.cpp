@@ -1,4 +1,4 @@
-// Where the fields of a report meet the columns, expressions and parameters of its database.
+// Connects the fields of a report with the columns, expressions and parameters of its database.
 #include "database/definition/connection_lease.h"
 #include "database/definition/database_definition.h"
 #include "database/engine/code_maps.h"
@@ -32,13 +32,13 @@ bool splitQualifiedName(const CString& name, CString& table, CString& field) {
     return true;
 }
 
-// None for other kinds of fields.
+// Returns the field's column, or null for other kinds of fields.
 const CZComObjectRef* columnOfField(const RDFieldDefinition& field) {
     const auto* databaseField = dynamic_cast<const RDDatabaseFieldDefinition*>(&field);
     return databaseField ? dynamic_cast<const CZComObjectRef*>(databaseField->getColumn()) : nullptr;
 }
 
-// None for parameters that the report doesn't know yet.
+// Returns the report's field for the parameter, or null if there is none yet.
 const RDPromptingVarFieldDefinition* findFieldOf(const QEParameter& parameter, const RDFieldManager& fields) {
     for (const RDFieldDefinition* field : fields.getFields(FieldKind::parameter)) {
         const auto& known = static_cast<const RDPromptingVarFieldDefinition&>(*field);
@@ -79,7 +79,7 @@ ErrorNumber DBDatabaseDefinition::findFieldInTable(const CString& name, TextView
                                                    ColumnRefPtr& field) const {
     const QETableRef* table = findTableByAlias(alias);
     if (!table && queryFileReport_ && tables_.size() == 1) table = tables_.front().get();
-    // A table whose own name is no valid alias is found by that name, too.
+    // Also finds a table by a name from which its alias was made, by replacing invalid characters.
     if (!table) table = findTableByAlias(makeValidAlias(trimmed(alias)));
     return table ? table->findField(name, field)
                  : setError(errors::databaseFieldNotFound, errors::none, name);
@@ -126,7 +126,8 @@ ErrorNumber DBDatabaseDefinition::getParameters(std::vector<std::unique_ptr<Data
     for (const auto& table : tables_) {
         for (QEParameter parameter : table->table()->parameters) {
             if (!parameter.isInput()) continue;
-            // Commands don't tell the types of their parameters, and databases convert what is linked.
+            // Uses the type of the report's field, because commands don't report the types of their
+            // parameters, and databases convert linked values.
             const auto* field = findFieldOf(parameter, *fieldManager());
             if (field && (table->getKind() == QETableKind::command ||
                           (links && links->findLink(field->parameterNumber())))) {
@@ -136,8 +137,8 @@ ErrorNumber DBDatabaseDefinition::getParameters(std::vector<std::unique_ptr<Data
         }
     }
     if (!links || tables_.empty()) return errors::none;
-    // A linked parameter stays when its table has made room for another, and the next run fails: without it,
-    // the subreport would show all records to everybody.
+    // Keeps a linked parameter if its table was replaced by one without it, so that the next run fails.
+    // Otherwise, the subreport would show all records to everybody.
     for (const RDFieldDefinition* known : fieldManager()->getFields(FieldKind::parameter)) {
         const auto& field = static_cast<const RDPromptingVarFieldDefinition&>(*known);
         const auto isLink = [&](const auto& link) {
@@ -194,7 +195,8 @@ ErrorNumber DBDatabaseDefinition::makeExpression(const CString& name, const CStr
     return errors::none;
 }
 
-// A query knows its tables by their aliases only.
+// Adds to the error that a table in the expression has another alias, because queries know tables only by
+// their aliases.
 ErrorNumber DBDatabaseDefinition::explainTableNames(TextView expression, ErrorNumber failure) const {
     while (!expression.empty()) {
         const SqlToken token = firstSqlToken(expression);
@@ -227,7 +229,8 @@ void DBDatabaseDefinition::renameTableInExpressions(const QETableRef& table, Tex
         auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(*field);
         expression.setSQLText(renamed(expression.sqlText()));
     }
-    // A FROM clause of the host's own gives the tables names itself.
+    // If a host's own FROM clause defines the names of tables, but not the old one, leaves the other clauses
+    // unchanged.
     if (SQLQueryChangeRecord::Entry& from = hostClauses.from; from.changed) {
         const CString own = renameTableInFromClause(from.text, oldAlias, table.getAlias(), quotedAlias);
         if (std::exchange(from.text, own) == own) return;
@@ -272,7 +275,7 @@ ErrorNumber DBDatabaseDefinition::getFieldObject(RDFieldDefinition& field, QEOpe
     return errors::none;
 }
 
-// --- Older reports name their columns, and their tables may not list them
+// --- Columns of older reports, which are stored by name and may be missing from their tables
 
 ErrorNumber DBDatabaseDefinition::loadColumn(TslvStream& stream, ValueType type, DWORD length,
                                              DatabaseColumnPtr& column) {

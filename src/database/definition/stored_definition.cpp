@@ -1,5 +1,6 @@
-// A report's database in its file: the query engine's session in a stream of its own, and a record among
-// those of the report. Tables, links and columns are numbered by their places in the session, from 0 on.
+// Saves and loads a report's database: the query engine's session in a separate stream of the report's file,
+// and a record in the report's own stream. Tables, links and columns are numbered by their positions in the
+// session, from 0.
 #include <numeric>
 
 #include "database/definition/database_definition.h"
@@ -21,7 +22,7 @@ constexpr TextView sessionStream = u"QESession";
 constexpr TextView olderDescriptionStream = u"Database (TLV)";
 constexpr RecordKind databaseRecord{.tag = 351, .width = LengthWidth::four};
 
-// The numbers of the session's tables or links: always 0 to `count` - 1.
+// Saves or checks the numbers of the session's tables or links, which are always 0 to `count` - 1.
 void objectNumbers(RecordFields& record, std::size_t count) {
     std::vector<DWORD> numbers(count);
     std::iota(numbers.begin(), numbers.end(), 0);
@@ -66,7 +67,7 @@ void DBDatabaseDefinition::fields(RecordFields& record, const QESession& session
 
 ErrorNumber DBDatabaseDefinition::save(TslvStream& stream) const {
     const QESession whole = session();
-    // `fields` changes nothing when it saves.
+    // Can cast `const` away, because `fields` changes nothing when it saves.
     const auto describe = [&](RecordFields& record) {
         const_cast<DBDatabaseDefinition*>(this)->fields(record, whole);
     };
@@ -95,7 +96,7 @@ ErrorNumber DBDatabaseDefinition::load(TslvStream& stream) {
     return loadFromChunkFile(*older, report().databaseSettings);
 }
 
-// Nothing is connected here: a report that has its data with it needs no database.
+// Doesn't connect to the database, because a report with saved data doesn't need it.
 ErrorNumber DBDatabaseDefinition::loadSession(TslvStream& stream, std::span<const BYTE> bytes) {
     QEEnginePtr engine;
     QESession loaded;

@@ -1,10 +1,12 @@
-// Who goes along when a host logs on to a table:
-// - A logon is for all tables that have read as that one did: those of its report, and from the main report
-//   also those of its subreports.
-// - Whoever logs on to a second table before the next run means it alone, and from then on it goes apart from
-//   the first, as a subreport does that was logged on to by itself, until a host gives both the same.
-// - Whoever logs on to a table again is the next user, and takes over all that was given the former one by
-//   the same logon.
+// Companions are tables that share a logon. When a host logs on to a table, these rules say to which others
+// the logon also applies:
+// - A logon applies to all tables that have read with the same logon as this one: those of the same report
+//   and, if that is the main report, also those of its subreports.
+// - If the host logs on to a second table before the next run, that logon is for the second table alone. The
+//   two tables then have separate logons until a host gives both the same one. This also goes for a subreport
+//   with a logon of its own.
+// - If the host logs on to a table again, the next user begins. The logon applies to all tables that had the
+//   same logon from the previous user.
 #include "database/definition/database_definition.h"
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
@@ -15,7 +17,7 @@ namespace {
 
 using Databases = std::vector<DBDatabaseDefinition*>;
 
-// The main report comes first.
+// Returns the databases of the main report and its subreports, beginning with the main report's.
 Databases databasesOfReport(const RDReportDocument& document) {
     Databases databases;
     const auto add = [&](const RDReportDocument& one) {
@@ -39,7 +41,8 @@ void forEachTable(const Databases& databases, const auto& visit) {
     }
 }
 
-// Without a logon, a table reads by that of its report, or of the main report (see `lendLogonTo`).
+// Whether both tables read from the same database with the same logon. A table without a logon uses that of
+// its report or of the main report (see `lendLogonTo`).
 bool readsAlike(const QETableRef& table, const DBDatabaseDefinition& in, const QETableRef& other,
                 const DBDatabaseDefinition& ofOther) {
     if (&table == &other || !table.needsConnection() || !other.needsConnection()) return false;
@@ -57,7 +60,8 @@ void beginNextUser(const Databases& all) {
     forEachTable(all, [](QETableRef& each, auto&&) { each.logon = std::min(each.logon, OwnLogon::former); });
 }
 
-// What the former user was given alike goes along again, and a subreport that has its main report's logon.
+// Adds the table and its companions to those of another table that reads with the same logon, if a host set
+// that logon for the previous user, or if `table` is in a subreport and the other one in the main report.
 void unite(const Databases& databases, const QETableRef& table, const DBDatabaseDefinition& in) {
     forEachTable(databases, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
         const auto joining = table.companions;
@@ -79,7 +83,7 @@ void DBDatabaseDefinition::noteCompanions() {
         Databases nearest = all;
         std::ranges::stable_partition(nearest, [&](const auto* one) { return one == &database; });
         forEachTable(nearest, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
-            // A subreport that was given a logon by itself keeps it to itself.
+            // Doesn't join the tables of another subreport that a host has given a logon of its own.
             const bool mayJoin =
                 &ofOther == &database || isMain(ofOther) || (other.companions && !other.companions->isGiven);
             if (!table.companions && mayJoin && readsAlike(table, database, other, ofOther))
@@ -148,7 +152,7 @@ bool DBDatabaseDefinition::leaveCompanions(std::size_t index) {
                             return other->companions == former && other->needsConnection();
                         });
     if (!isLeft) return false;
-    // What isn't at the new place stays where its author has put it: all customers may share that.
+    // Leaves a table in its old place if the new place doesn't have it, because all customers may share it.
     QEObjectRef place = table.getConnection();
     const auto stays = [&](const QETableRef& each) {
         if (each.hasFollowed || each.getKind() == QETableKind::command) return false;
@@ -179,7 +183,8 @@ std::vector<DBDatabaseDefinition*> DBDatabaseDefinition::followSchema(std::size_
         return following;
     forEachTable(databasesOfReport(document_), [&](const QETableRef& each, DBDatabaseDefinition& database) {
         if (each.hasOwnLocation || !isLeftBehind(each)) return;
-        // Without a schema, it was wherever its server had found it.
+        // A table without a schema was wherever its server had found it, so it moves only if the new schema
+        // has it.
         QETablePtr found;
         if (former.empty() &&
             table.getConnection().findTable(now + u"." + each.getName(), each.getKind(), found))

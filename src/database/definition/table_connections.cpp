@@ -51,8 +51,8 @@ bool DBDatabaseDefinition::usesSeveralConnections() const {
     });
 }
 
-// A table that comes shares the connection to its database with others of its report, but with no other
-// report: a host that logs on to one table means them all, and no other report.
+// Lets a new table share the connection of other tables in its report, because a logon to one of them applies
+// to all. Doesn't share connections of other reports.
 QEObjectRef DBDatabaseDefinition::ownEquivalentOf(const QEObjectRef& connection) const {
     const QEObjectRef given(connection.connection(), this);
     given.passReport();

@@ -26,11 +26,11 @@ public:
         return errors::none;
     }
     ErrorNumber setDataFile(const CString& path, const CString& connectText) override {
-        // A copy, so that other tables stay where they are.
+        // Changes a copy, so that other tables keep their place.
         QEObjectRef moved;
         if (ErrorNumber error = connection_.copy(moved)) return error;
         if (ErrorNumber error = moved.setConnectionString(connectText)) return error;
-        // Hosts often give back the location that the table has, which may be only its name.
+        // Hosts often pass back the table's current location, which may be only its name and not a path.
         const bool isGiven = path != table_.table()->location();
         const auto setPath = [&](QEObjectRef& in) {
             in.changeProperty(property_name::dataFile,
@@ -38,7 +38,8 @@ public:
         };
         if (isGiven) setPath(moved);
         connection_ = definition_.ownEquivalentOf(moved);
-        // The same file by another path, which a saved report is to keep.
+        // Sets the path again, because the connection may have the same file by another path, and a saved
+        // report must keep this one.
         if (isGiven) setPath(connection_);
         table_.table()->connection = connection_.connection();
         return errors::none;

@@ -8,20 +8,21 @@
 
 namespace varnock {
 
-// What tables have in common that go along with each other's logons: those that read alike at the last run.
+// A mark that tables share if a logon to one of them applies to all (see table_companions.cpp). At first,
+// these are the tables that have read with the same logon.
 struct TableCompanions final : Counted<TableCompanions> {
     explicit TableCompanions(bool byHost) : isGiven(byHost) {}
 
-    // A host has logged on for them. Others find their companions anew after each run.
+    // Whether a host has logged on to these tables. Other companions are found again after each run.
     const bool isGiven;
 };
 
-// Whether a host has logged on to that very table since the last run, and for which user. Settings that
-// follow belong to the latest logon of all.
+// Whether a host has logged on to this very table since the last run: for a former user, for the current one,
+// or as the latest logon of all, to which settings that follow belong.
 enum class OwnLogon { none, former, present, latest };
 
-// Cheap to copy; it doesn't outlive its definition. The one in the definition's list stays the same while
-// other tables take its place, and tells its dependants when it ends.
+// A table of a report's database. Cheap to copy, but must not outlive its database definition. The object in
+// the definition's list remains when its table is replaced, and notifies its dependants when it is deleted.
 class QETableRef final : public CZObjectWithDependencies, public ReportTable {
 public:
     QETableRef(QETablePtr table, DBDatabaseDefinition* definition)
@@ -38,26 +39,27 @@ public:
     QEObjectRef getConnection() const { return QEObjectRef(table_->connection, definition_); }
 
     ErrorNumber findField(const CString& name, ColumnRefPtr& field) const;
-    // In the database's order, or by name where the user wants that.
+    // Returns the fields in the database's order, or sorted by name if the user's settings say so.
     std::vector<ColumnRefPtr> listFields() const;
-    // Its place in `listFields`; -1 when it isn't there.
+    // Returns the field's index in `listFields`, or -1 if there is no such field.
     LONG indexOfField(TextView name) const;
 
-    // The file, where the connection has one, else the name with its schema.
+    // Returns the connection's file, or if there is none, the table's name with its schema.
     CString location() const override;
     CString subLocation() const override { return table_->location(); }
     ErrorNumber getDriver(std::unique_ptr<TableDriver>& driver) override;
     CString dataFile() const override { return table_->dataFile; }
     ErrorNumber setDataFile(const CString& path) override;
 
-    // Another table takes its place, with the same companions.
+    // Replaces the table by another one, which keeps the companions.
     void replaceTable(QETablePtr table) { table_ = std::move(table); }
 
-    // None for a table that has just come to its place.
+    // Null until `noteCompanions` has found them.
     CountedPtr<const TableCompanions> companions;
     OwnLogon logon = OwnLogon::none;
     bool hasOwnLocation = false;
-    // To another place with its report: what is there is a customer's, and nobody else's later.
+    // Whether the table has followed its companions to another place. There it belongs to one customer, so it
+    // must not stay when the report moves to the next customer's place.
     bool hasFollowed = false;
 
 private:

@@ -1,4 +1,5 @@
-// The small codes that hosts, reports and the query engine number differently.
+// Translates codes for summaries, joins and conditions, which hosts, reports and the query engine number
+// differently.
 #pragma once
 
 #include "database/engine/engine_query.h"
@@ -8,12 +9,12 @@ namespace varnock {
 
 enum class ConditionKind : LONG;
 
-// None for what no database computes.
+// Returns `none` for an operation that no database computes.
 QESummary summaryOperationToQueryEngine(QVSummaryType operation) noexcept;
 
-// The hosts' join types run from 4 (equal) to 12 (not equal); this one stands for all other links.
+// The hosts' number for all links other than their join types 4 (equal) to 12 (not equal).
 inline constexpr LONG advancedJoinType = 13;
-// An inner join on equal values for a number that names no other.
+// Returns an inner join on equal values for an unknown number.
 void joinTypeToLinkOperator(LONG hostJoinType, QELinkOperator& comparison, QEJoinType& joinType) noexcept;
 LONG linkOperatorToJoinType(QELinkOperator comparison, QEJoinType joinType) noexcept;
 

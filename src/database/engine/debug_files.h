@@ -1,5 +1,5 @@
-// For finding faults: three switches of the settings section "QueryEngine" leave XML files in the temporary
-// folder. They are read once in a process. No failure here changes what a report does.
+// Writes XML files to the temporary folder for debugging if settings in the section "QueryEngine" ask for
+// them. The settings are read once per process. If writing fails, the report isn't affected.
 #pragma once
 
 #include "database/engine/query_engine.h"
@@ -13,11 +13,12 @@ struct QEDebugSwitches {
 };
 const QEDebugSwitches& queryEngineDebugSwitches();
 
-// "qequeryinfo.xml": what is asked, without the values of parameters and conditions, which may be secret.
+// Writes the query to "qequeryinfo.xml", but not the values of parameters and conditions, which may be
+// secret.
 void writeQueryInfoXml(const QEQuery& query);
-// "qerowset.xml". It reads all rows; the caller starts the rowset again.
+// Reads all rows and writes them to "qerowset.xml". The caller must then move the rowset back to its start.
 void writeRowsetXml(const QEQuery& query, QERowset& rowset);
-// "qesession.xml"
+// Writes the tables and links to "qesession.xml".
 void writeSessionXml(const QESession& session);
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// The way to one database. Calls that fail answer a negative result and leave the reason as the thread's
+// A connection to one database. Calls that fail return a negative result and store the reason in the thread's
 // error object (engine_results.h).
 #pragma once
 
@@ -20,7 +20,7 @@ struct QEArgument {
 };
 using QEArguments = std::vector<QEArgument>;
 
-// How a table of the database differs from what was known of it.
+// How a table in the database differs from its earlier description.
 struct QETableChanges {
     // Bits of `fields` and `parameters`.
     static constexpr DWORD added = 1;
@@ -34,7 +34,7 @@ struct QETableChanges {
     DWORD parameters = 0;
 };
 
-// Whether a connection without a logon of its own may use that of another.
+// Whether a connection without a logon of its own may use another connection's logon.
 enum class QEMatchMode { anyUser = 0, sameLogon = 1 };
 
 // Open connections with the same settings share one live link to their database. A changed property or driver
@@ -43,78 +43,90 @@ class QEConnection : public Counted<QEConnection> {
 public:
     virtual ~QEConnection() = default;
 
-    // "qvdb_odbc.dll", also when only "odbc" was given.
+    // Returns the full name, such as "qvdb_odbc.dll", even if only "odbc" was set.
     virtual CString driverName() const = 0;
     virtual void setDriverName(TextView name) = 0;
     virtual CString descriptiveName() const = 0;
-    // The file or the server, as users know it.
+    // Returns the file or the server, as users know it.
     virtual CString databaseText() const = 0;
-    // Whether the property "Data File" says where the data is.
+    // Whether the database is a file, which may be missing.
     virtual bool isFileConnection() const = 0;
 
     virtual QEPropertySet& properties() = 0;
-    // "name=value;name=value", without secrets.
+    // Returns "name=value;name=value", without secrets.
     virtual CString connectionString() const = 0;
-    // Takes the place of all properties but the secrets that it doesn't name. An empty text changes nothing.
+    // Replaces all properties. If the text has no password, the current secrets remain. An empty text changes
+    // nothing.
     virtual HRESULT setConnectionString(TextView text) = 0;
-    // Which report it serves, by the number of its document. With 0, as at first, it logs on for all reports.
+    // Returns the number of the main report that uses the connection. With 0, the default, the connection
+    // logs on for all reports.
     virtual DWORD report() const = 0;
     virtual void setReport(DWORD number) = 0;
-    // Where relative paths start.
+    // Sets the folder in which relative paths start.
     virtual void setReportFolder(TextView folder) = 0;
-    // The pages and controls of a logon dialog, with copies of the properties.
+    // Returns the pages and controls of a logon dialog, with copies of the properties.
     virtual QEPropertySetPtr dialogProperties() const = 0;
-    // The user has used a page or control that names the handler. Answers what is to change, or none.
+    // Called when the user has used a page or control of the logon dialog that names the handler. Returns
+    // what to change in the dialog, or null.
     virtual QEPropertySetPtr handleLogonRequest(DWORD handler, TextView message,
                                                 QEPropertySet& dialogSet) = 0;
-    // "Can Push Down Sorting" and the like. What a server can do is known only while it is open.
+    // Returns whether the database has a capability, such as "Can Push Down Sorting". Some capabilities of
+    // servers are known only while the connection is open.
     virtual HRESULT getInformation(TextView name, bool& value) = 0;
-    // As its SQL names a table or column. It must be open.
+    // Puts the name of a table or column in the quotation marks that the database uses. Fails if these aren't
+    // known while the connection is closed.
     virtual HRESULT quoteName(TextView name, CString& quoted) = 0;
 
     virtual HRESULT open() = 0;
-    // Gives up this connection's share of the link; open rowsets have their own.
+    // Releases this connection's share of the live link. Open rowsets have their own shares.
     virtual void close() = 0;
-    // Its report has closed: no session with the server stays open for it, but later reports may still log on
-    // by its logon.
+    // Called when the connection's report has closed. Ends the session with the server unless it is still
+    // used, but keeps the logon for later reports.
     virtual void rest() = 0;
     virtual bool isOpen() const = 0;
-    // Also while its server is lost: a later connection that matches is then opened by this one's logon.
+    // Whether later connections that match can use this one's logon. This is possible even while its server
+    // is lost.
     virtual bool holdsLogon() const = 0;
-    // Whether a host has given it a password or a user. A report's file names only its designer.
+    // Whether a host has set a password or a user. A user from a report's file doesn't count, because it is
+    // only that of the report's designer.
     virtual bool namesReader() const = 0;
-    // Whom a report's file is to name as the reader of its records, where that isn't whom the connection
-    // names. Nobody, if others may have read some of them.
+    // Returns the user to save in the report's file instead of the connection's own, because another logon
+    // has read the records. Empty if other users may have read some of them; none if the connection's own
+    // user is to be saved.
     virtual std::optional<CString> readerName() const = 0;
-    // For whoever has read records by it: another one once somebody else does. Copies have the same.
+    // Returns a number for the users who have read records through this connection. It changes when another
+    // user reads them, and copies of the connection have the same number.
     virtual DWORD readersNumber() const = 0;
-    // It is to stand for the records that the other has read.
+    // Treats the records that `other` has read as read by this connection.
     virtual void takeReadersOf(const QEConnection& other) = 0;
-    // Whether the records that `former` has read, or its report's file holds, are those of whoever would read
-    // now.
+    // Whether this connection would now read with the logon that has read the records of `former`, including
+    // those from its report's file.
     virtual bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const = 0;
-    // Before a run. Closes it where somebody else would read now than before, or from elsewhere: it has
-    // changed since, or reads by the logon for all reports, and another user has logged on. Answers whether
-    // it has read records of theirs. `holdsRecords`: whether the report has any, which may be those of its
-    // file.
+    // Called before a run. Closes the connection if it would now read as another user or from another place,
+    // because its settings have changed, or because it uses the logon for all reports and another user has
+    // logged on. Returns whether records that it has read are out of date because of it. `holdsRecords`:
+    // whether the report has records, which may come from its file.
     virtual bool closeForNextReader(QEMatchMode mode, bool holdsRecords) = 0;
-    // Whether both lead to the same place, whoever logs on.
+    // Whether both connections have the same database and settings. Their logons may differ.
     virtual bool hasSamePlace(const QEConnection& other) const = 0;
-    // Whether one logon is meant for both: they lead to one database, whatever else they set there.
+    // Whether both connections lead to the same database, so that one logon is meant for both. Their other
+    // settings may differ.
     virtual bool hasSameDatabase(const QEConnection& other) const = 0;
     virtual bool hasSameLogon(const QEConnection& other) const = 0;
     bool isEquivalent(const QEConnection& other) const { return hasSamePlace(other) && hasSameLogon(other); }
 
-    // Each look-up makes new tables, whose fields are known once they are checked.
+    // Each call of this and the next function makes new tables, whose fields are missing until `checkTable`
+    // is called.
     virtual HRESULT listTables(std::vector<QETablePtr>& tables) = 0;
-    // A table of another kind is found where there is none of the wanted one. DISP_E_BADINDEX for neither.
+    // Finds a table of the wanted kind or, if there is none, of another kind. Returns DISP_E_BADINDEX if
+    // there is neither.
     virtual HRESULT findTable(TextView name, QETableKind wanted, QETablePtr& table) = 0;
-    // One statement; each "{?Name}" in it declares a parameter.
+    // Makes a table of one SQL statement, in which each "{?Name}" declares a parameter.
     virtual HRESULT createCommand(TextView name, TextView text, QETablePtr& table) = 0;
-    // Copies all rows of a host's object with Fields, EOF and MoveNext. The connection then serves nothing
-    // but these.
+    // Makes a table with copies of all rows of a host's object, which has Fields, EOF and MoveNext. From then
+    // on, the connection can be used only for these rows.
     virtual HRESULT createTableFromRows(TextView name, IDispatch& rows, QETablePtr& table) = 0;
-    // Brings the fields and parameters of one of its tables in line with the database.
+    // Updates the fields and parameters of a table of this connection from the database.
     virtual HRESULT checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) = 0;
 };
 using QEConnectionPtr = CountedPtr<QEConnection>;

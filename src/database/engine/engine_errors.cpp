@@ -14,7 +14,7 @@ struct EngineResultRange {
     ErrorNumber error;
 };
 
-// The first range that holds the result counts.
+// The first range that contains the result is used.
 constexpr EngineResultRange engineResults[] = {
     {0x80004001, 0x80004001, errors::notImplemented},
     {0x8000FFFF, 0x8000FFFF, errors::notSupported},
@@ -34,7 +34,7 @@ constexpr EngineResultRange engineResults[] = {
     {0x80049210, 0x80049210, errors::engineError},
 };
 
-// Of the two general errors, one has a place for a text and the other none.
+// Chooses between the two general errors, because only `engineError` has a place for a text.
 ErrorNumber generalErrorFor(const CString& text, ErrorNumber error) {
     if (error != errors::engineError && error != errors::unknownEngineError) return error;
     return text.empty() ? errors::unknownEngineError : errors::engineError;

@@ -31,9 +31,10 @@ inline constexpr ErrorNumber fieldsNotInResult{31836};
 
 namespace varnock {
 
-// 0 for a result that is no failure.
+// Returns 0 if the result isn't a failure.
 ErrorNumber mapQueryEngineErrorToMessage(HRESULT result);
-// Records a failure with the reasons that the engine left on the thread, right after the call:
+// Records a failure together with the reasons that the engine has stored for the thread. Must be called
+// directly after the engine:
 //   if (ErrorNumber error = reportQueryEngineError(connection->open())) return error;
 ErrorNumber reportQueryEngineError(HRESULT result);
 

@@ -1,4 +1,4 @@
-// The named values that say how a database is reached, and what it can do.
+// Properties of a connection: named values that say how a database is reached and what it can do.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@
 
 namespace varnock {
 
-// Names of properties, drivers, tables and columns are the same in every locale.
+// Whether both names are equal. Ignores letter case, in the same way in every locale.
 inline bool isSameEngineName(TextView a, TextView b) noexcept {
     return std::ranges::equal(a, b, {}, toLowerChar, toLowerChar);
 }
@@ -23,11 +23,11 @@ inline constexpr TextView serverName = u"PreQEServerName";
 inline constexpr TextView databaseName = u"PreQEDatabaseName";
 inline constexpr TextView userId = u"UserId";
 inline constexpr TextView password = u"Password";
-// Of several names for one thing, the first that has a value counts.
+// Lists of names for the same thing. The first name that has a value is used.
 inline constexpr TextView userNames[] = {userId, u"User Id", u"UID", u"User", u"UserName"};
 inline constexpr TextView passwordNames[] = {password, u"PWD"};
 inline constexpr TextView sourceNames[] = {serverName, u"DSN", u"Data Source"};
-// Where a driver is named in place of a data source.
+// The names of a server if its driver is named instead of a data source.
 inline constexpr TextView machineNames[] = {serverName, u"Server", u"Servername", u"Data Source"};
 inline constexpr TextView sessionUserId = u"Session UserID";
 inline constexpr TextView sessionPassword = u"Session Password";
@@ -36,7 +36,7 @@ inline constexpr TextView provider = u"Provider";
 inline constexpr TextView connectionHandle = u"Connection Handle";
 inline constexpr TextView dictionaryLocation = u"Dictionary Location";
 inline constexpr TextView useDsnProperties = u"UseDSNProperties";
-// For connections with `queryFileDriver`, like the next two.
+// This and the next two properties are for connections with `queryFileDriver`.
 inline constexpr TextView queryFile = u"Varnock SQL Query";
 inline constexpr TextView useSavedProperties = u"Use Saved Properties";
 inline constexpr TextView databaseDriver = u"Database DLL";
@@ -55,19 +55,19 @@ using QEPropertyPtr = CountedPtr<QEProperty>;
 
 class QEPropertySet : public Counted<QEPropertySet> {
 public:
-    // Letter case doesn't count; none when there is no such property.
+    // Finds the property in any letter case. Returns null if there is none.
     QEProperty* find(TextView name) const noexcept;
     QEProperty& findOrAdd(TextView name);
-    // False when there was none.
+    // Returns false if there was no such property.
     bool remove(TextView name);
-    // Empty for a property that is missing or can't be made a text.
+    // Returns an empty text for a property that is missing or can't be converted to text.
     CString text(TextView name) const;
-    // The first of the names that has a value, or none.
+    // Returns the property of the first name that has a value, or null.
     const QEProperty* findFirst(std::span<const TextView> names) const;
     CString firstText(std::span<const TextView> names) const;
-    // And no data source, which would name a driver of its own.
+    // Whether a driver is named and no data source, which would have a driver of its own.
     bool namesDriver() const { return !text(u"Driver").empty() && text(u"DSN").empty(); }
-    // All names of its server.
+    // Returns all names that the server can have.
     std::span<const TextView> namesOfServer() const {
         return namesDriver() ? std::span<const TextView>(property_name::machineNames)
                              : property_name::sourceNames;
@@ -91,7 +91,7 @@ public:
         value_ = std::move(value);
         fromFile_ = false;
     }
-    // What a report file says is trusted less than what the host says.
+    // Marks the value as coming from a report's file, because such values are trusted less than the host's.
     void setValueFromFile(Variant value) noexcept {
         value_ = std::move(value);
         fromFile_ = true;
@@ -102,10 +102,10 @@ public:
         return succeeded(variantChangeType(converted, value_, 0, VT_BSTR)) ? CString(converted.textView())
                                                                            : CString();
     }
-    // Its value goes to the database and nowhere else. That holds for settings with a password inside, too.
+    // Whether the value may be passed only to the database. This includes settings that contain a password.
     bool isSecret() const {
         if ((flags & secret) || isNameOfSecret(name)) return true;
-        // A path may contain "password=" and be no secret.
+        // A path may contain "password=" without being secret.
         if (name == property_name::dataFile) return false;
         const TextView held = value_.textView();
         for (std::size_t at = held.find(u'='); at != TextView::npos; at = held.find(u'=', at + 1)) {
@@ -120,7 +120,7 @@ public:
     CString description;
     ValueType valueType = ValueType::string;
     DWORD flags = 0;
-    // The attributes by which a logon dialog shows it.
+    // Attributes that say how a logon dialog shows the property.
     QEPropertySetPtr children;
 
 private:

@@ -1,4 +1,4 @@
-// What is asked of a database, in no dialect of SQL.
+// A query to a database, independent of any SQL dialect.
 #pragma once
 
 #include <functional>
@@ -8,13 +8,13 @@
 
 namespace varnock {
 
-// In the database's own SQL, as the report has it.
+// An SQL expression of the report, in the database's own dialect.
 struct QEExpression {
     CString name;
     CString text;
     QEConnectionPtr connection;
-    std::vector<QETablePtr> tables;  // those that the text names
-    // The shape of its values, once it is validated.
+    std::vector<QETablePtr> tables;  // the tables that the text names
+    // The type and length of the result. Set by `QEEngine::validateExpression`.
     QEField result;
 };
 
@@ -37,13 +37,14 @@ struct QEOperand {
     QEColumn column;
     std::shared_ptr<const QEExpression> expression;
     QESummary summary = QESummary::none;
-    // How the report sees the values of the column or expression. They are compared in this form too: a
-    // date-time that is read as a date has no time, and a string ends where its length does.
+    // The type and length of the values in the report. Conditions compare the values in this form: a
+    // date-time that is read as a date has no time, and a string is cut at this length.
     ValueType type = ValueType::string;
     DWORD length = 0;
 
     const QEField& field() const noexcept { return expression ? expression->result : column.field; }
-    // True when the results are values of the column or expression; other summaries give numbers.
+    // Whether the results are values of the column or expression, as with a minimum. Other summaries return
+    // numbers.
     bool picksValue() const noexcept {
         return summary == QESummary::none || summary == QESummary::minimum || summary == QESummary::maximum;
     }
@@ -53,7 +54,7 @@ struct QEOperand {
     }
 };
 
-// A value or another field. With neither it is the open end of a range.
+// A value or another field to compare with, or neither for the open end of a range.
 struct QEBound {
     QEValue value;
     std::optional<QEOperand> field;
@@ -85,13 +86,15 @@ enum class QEOperator : LONG {
 struct QECondition {
     QEOperand operand;
     QEOperator comparison = QEOperator::in;
-    // One for the four comparisons, any number of values and patterns, none for the tests of null.
+    // One for the four comparisons such as `less`, none for `isNull` and `isNotNull`, and any number for the
+    // other operators.
     std::vector<QEBound> values;
     // Only for `in` and `notIn`.
     std::vector<QERange> ranges;
 };
 
-// A condition, or all or any of its parts. All of nothing is every row, any of nothing no row.
+// A condition, or a list of parts of which all or any must be true. Without parts, `all` selects every row
+// and `any` none.
 struct QEFilter {
     enum class Kind { all, any, condition };
 
@@ -105,10 +108,11 @@ struct QESortKey {
     bool descending = false;  // nulls come first ascending, last descending
 };
 
-// How the report compares texts; a database must compare them alike, or leave that to the report.
+// How the report compares texts. A database must do so in the same way, or leave the comparison to the
+// report.
 struct QETextRules {
-    // A maker serves one query. It appends bytes that are in the order of `compare`, and of which only the
-    // last is 0.
+    // Appends bytes that have the same order as the texts in `compare`, and of which only the last is 0. Each
+    // query needs its own maker.
     using SortKeyMaker = std::function<void(TextView text, std::vector<BYTE>& key)>;
 
     bool matchCase;
@@ -116,11 +120,11 @@ struct QETextRules {
     SortKeyMaker (*createSortKeyMaker)();
     bool (*isLike)(TextView text, TextView pattern);
     bool (*startsWith)(TextView text, TextView prefix);
-    // Those with the other `matchCase`, which a host's own text may ask for.
+    // The rules with the other `matchCase`, which a host's own SQL may need.
     const QETextRules* others;
 };
 
-// A host's own text in the place of a clause; empty leaves the clause out.
+// SQL texts of a host that replace clauses of the query. An empty text leaves the clause out.
 struct QEHostClauses {
     std::optional<CString> from;
     std::optional<CString> where;

@@ -22,12 +22,12 @@ struct QEErrorRecord {
     CString description;
 };
 
-// An interface that the error object of a failed call may have, too.
+// An additional interface that the error object of a failed call may have.
 class QEErrorRecords : public IUnknown {
 public:
     static constexpr IID iid{0x210D3820, 0x32A9, 0x11D4, {0xAA, 0xA2, 0x00, 0x90, 0x27, 0x41, 0xF1, 0xFC}};
 
-    // The innermost cause first.
+    // Returns the causes, beginning with the innermost.
     virtual std::span<const QEErrorRecord> records() = 0;
 };
 

@@ -1,4 +1,4 @@
-// What a report remembers of its database: tables with their fields and parameters, and the links between
+// What a report stores about its database: tables with their fields and parameters, and the links between
 // them.
 #pragma once
 
@@ -12,12 +12,13 @@ struct QEField {
     CString name;
     CString description;
     ValueType type = ValueType::string;
-    DWORD length = 0;  // bytes of a string, with its closing zero
-    // The database's name of the type, in small letters; empty where it declares none.
+    DWORD length = 0;  // of a string, in bytes, including its terminating zero
+    // The database's name for the type, in lower case. Empty if the column has no declared type.
     CString nativeType;
 
-    // Some databases have whole numbers that are wider than any integer of a report, and "bigserial" is the
-    // driver's word for a key that numbers itself.
+    // Whether the column has whole numbers. Also checks the database's type name, because some databases have
+    // whole numbers that are too wide for a report's integer types, and a driver calls automatically numbered
+    // keys "bigserial".
     bool holdsWholeNumbers() const {
         return isIntegerType(type) || nativeType.find(u"int") >= 0 || nativeType.find(u"serial") >= 0;
     }
@@ -29,13 +30,13 @@ struct QEField {
 };
 
 enum class QEParameterKind : LONG {
-    undeclared = 0,  // the text of a query file names it, but none of its prompts does
+    undeclared = 0,  // named by the text of a query file, but by none of its prompts
     input = 1,
     output = 2,
     inputOutput = 3
 };
 
-// Of a stored procedure or a command.
+// A parameter of a stored procedure or a command.
 struct QEParameter : QEField {
     QEParameterKind kind = QEParameterKind::input;
     bool allowsNull = true;
@@ -62,20 +63,21 @@ enum class QETableKind : LONG {
 class QEHostRows {
 public:
     virtual ~QEHostRows() = default;
-    // The next run copies what the host's object has by then.
+    // Makes the next run copy the rows of the host's object again.
     virtual void expire() noexcept = 0;
-    // Each table that is given an object has a copy of its own.
+    // Whether both are copies of the same host object. Each table has its own copy.
     virtual bool areOfSameObject(const QEHostRows& other) const noexcept = 0;
 };
 
 class QETable : public Counted<QETable> {
 public:
-    // The name with its schema.
+    // Returns the name with its schema.
     CString location() const { return schema.empty() ? name : schema + u"." + name; }
     bool holdsHostRows() const noexcept { return kind == QETableKind::command && commandText.empty(); }
     QETablePtr clone() const { return new QETable(*this); }
 
-    // The exact name counts first, then one in other letter case. Valid until the table changes.
+    // Finds a field by its exact name or, if there is none, in any letter case. The pointer is valid until
+    // the table changes.
     const QEField* findField(TextView fieldName) const noexcept { return findNamed(fields, fieldName); }
     const QEParameter* findParameter(TextView parameterName) const noexcept {
         return findNamed(parameters, parameterName);
@@ -87,7 +89,7 @@ public:
     CString name;
     CString alias;  // never empty
     CString description;
-    CString dataFile;  // of drivers that have a file for each table
+    CString dataFile;  // only for drivers that have a file for each table
     // "{?Name}" stands for a parameter.
     CString commandText;
     std::vector<QEField> fields;
@@ -105,7 +107,7 @@ private:
     }
 };
 
-// A field of a table, as it was when it was looked up.
+// A table with a copy of one of its fields, which doesn't change with the table.
 struct QEColumn {
     QETablePtr table;
     QEField field;
@@ -130,7 +132,7 @@ enum class QEJoinType : LONG {
     leftOuter = 2,
     rightOuter = 4,
     fullOuter = 8,
-    // These run as left outer joins.
+    // Look-ups, which run as left outer joins.
     lookupParallel = 64,
     lookupSeries = 128,
     lookupProduct = 256
@@ -144,7 +146,7 @@ struct QELink {
     QEJoinType joinType = QEJoinType::inner;
 };
 
-// All that is stored with a report. It holds no password.
+// The tables and links that are stored in a report's file, without passwords.
 struct QESession {
     std::vector<QETablePtr> tables;
     std::vector<QELink> links;

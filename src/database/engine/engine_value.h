@@ -1,4 +1,4 @@
-// One value on its way from or to a database. Numbers are the database's own, not yet times 100.
+// A value on its way from or to a database. Numbers are not multiplied by 100, as they are in records.
 #pragma once
 
 #include <compare>
@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// As the calendar writes it; a date has no seconds, and a time stands on 30 December 1899.
+// A date, a time or both. A date has 0 seconds, and a time has the date 30 December 1899.
 struct QEMoment {
     int year = 1899;
     int month = 12;
@@ -21,13 +21,13 @@ struct QEMoment {
     friend auto operator<=>(const QEMoment&, const QEMoment&) = default;
 };
 
-// Only the member of its kind counts. A rowset fills the same values row after row, so that their memory
-// serves again.
+// Only the member for `kind` is valid. Rowsets use the same values for all rows, which avoids memory
+// allocations.
 struct QEValue {
     enum class Kind : BYTE { null, integer, real, boolean, date, time, dateTime, text, bytes };
 
     Kind kind = Kind::null;
-    std::int64_t integer = 0;  // booleans too: 0 or 1
+    std::int64_t integer = 0;  // 0 or 1 for a boolean
     double real = 0;
     QEMoment moment;
     std::u16string text;
@@ -61,7 +61,7 @@ struct QEValue {
 
     bool isNull() const noexcept { return kind == Kind::null; }
     bool isNumber() const noexcept { return kind == Kind::integer || kind == Kind::real; }
-    // That of a number or a boolean.
+    // Returns the number, or 0 or 1 for a boolean.
     double number() const noexcept { return kind == Kind::real ? real : static_cast<double>(integer); }
     bool isMoment() const noexcept { return kind >= Kind::date && kind <= Kind::dateTime; }
     friend bool operator==(const QEValue&, const QEValue&) = default;

@@ -1,4 +1,5 @@
-// The query engine, a module of its own (modules/query_engine): all that talks to databases.
+// The interface of the query engine, a separate module (modules/query_engine) that does all work with
+// databases.
 #pragma once
 
 #include <chrono>
@@ -9,20 +10,20 @@
 
 namespace varnock {
 
-// The rows of a query, one after the other. It starts on its first row.
+// The rows of a query, one after another. A new rowset is on its first row.
 class QERowset {
 public:
     virtual ~QERowset() = default;
 
-    // S_FALSE while a query that runs in the background has no first row yet; nothing else may be asked
-    // before.
+    // Waits for the first row of a query that runs in the background. Returns S_FALSE if it isn't there yet;
+    // until it is, no other function may be called.
     virtual HRESULT waitUntilReady(std::chrono::milliseconds longest) = 0;
 
-    // False where rows may come that don't pass the query's selection.
+    // Whether all rows are sure to match the query's selection.
     virtual bool selectsAsReport() const = 0;
     virtual bool isAtEnd() const = 0;
-    // One value for each field of the query, in the form of its type; what can't be converted is null. The
-    // place stays the same from row to row.
+    // Returns a value for each field of the query, in the field's type. Values that can't be converted are
+    // null. The values have the same address for all rows.
     virtual std::span<const QEValue> row() const = 0;
     virtual HRESULT moveNext() = 0;
     // Runs the query again.
@@ -34,33 +35,36 @@ public:
     virtual ~QEEngine() = default;
 
     virtual QEConnectionPtr createConnection() = 0;
-    // Opens the connection with a share of the link that another one has open; S_FALSE when none matches.
-    // After a failure, it mustn't be opened by what it names itself: somebody else would read.
+    // Opens the connection with a share of another connection's live link. Returns S_FALSE if none matches.
+    // After a failure, the connection must not be opened with its own settings, because it would then read as
+    // another user.
     virtual HRESULT matchConnection(QEConnection& connection, QEMatchMode mode) = 0;
-    // Closes all connections that match, with those that use their logon; false when there are none. An empty
-    // password matches any.
+    // Closes all connections that match, and those that use their logon. Returns false if there are none. An
+    // empty password matches any.
     virtual bool closeMatchingConnections(const QEConnection& connection, QEMatchMode mode) = 0;
 
     // The connections of the query's tables must be open.
     virtual HRESULT openRowset(const QEQuery& query, bool inBackground,
                                std::unique_ptr<QERowset>& rowset) = 0;
-    // One, or one for each table that is read by itself; each on one line, with its values written out.
-    // `holdSelection`: whether they name all conditions of the query's selection.
+    // Returns the query's SQL statement, or several if some tables are read separately. Each is on one line
+    // and contains its values. `holdSelection`: whether they contain all conditions of the selection.
     virtual HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements,
                                      bool& holdSelection) = 0;
-    // A command for any database, which then compares texts in its own way. Its columns get these names.
+    // Writes the query as a command that any database understands. Texts are then compared by the database's
+    // own rules. `names` are the names of the command's columns.
     virtual HRESULT writeCommand(const QEQuery& query, std::span<const CString> names, CString& text) = 0;
-    // Has the database check the text, and fills in the result.
+    // Has the database check the expression, and sets its `result`.
     virtual HRESULT validateExpression(QEExpression& expression) = 0;
 
     virtual HRESULT saveSession(const QESession& session, std::vector<BYTE>& bytes) = 0;
-    // Connects to nothing.
+    // Doesn't connect to any database.
     virtual HRESULT loadSession(std::span<const BYTE> bytes, QESession& session) = 0;
 };
 using QEEnginePtr = CountedPtr<QEEngine>;
 
-// The module's one entry point. It hands out a reference, or none to a library of another version: a program
-// that runs on while another build is installed would crash. So each change of these interfaces raises it.
+// The module's entry point. Returns a new reference, or null to a library of another version: a program that
+// is still running while another build is installed would otherwise crash. So every change of these
+// interfaces must increase `queryEngineVersion`.
 inline constexpr char queryEngineEntryName[] = "CreateQueryEngine";
 inline constexpr DWORD queryEngineVersion = 5;
 using QueryEngineEntry = QEEngine*(DWORD version);

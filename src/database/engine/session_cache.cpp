@@ -8,7 +8,8 @@ namespace varnock {
 
 namespace {
 
-// None while the module is missing. It is never unloaded: any thread may still hold its objects.
+// Returns null if the module is missing. Never unloads the module, because any thread may still have objects
+// from it.
 QueryEngineEntry* queryEngineEntry(const CString& path) {
     static std::mutex lock;
     static LoadedModule& module = *new LoadedModule;
@@ -43,8 +44,8 @@ void DBSessionCache::registerConnection(const QEConnectionPtr& connection) {
     forgetClosedConnections();
     const std::lock_guard hold(lock_);
     if (std::ranges::find(entries_, connection, &Entry::connection) != entries_.end()) return;
-    // It takes the place of those of closed reports, so that the cache doesn't grow with each. Whoever logs
-    // on again for all reports has done so last.
+    // Removes the connections of closed reports, so that the cache doesn't grow with each report, and an
+    // earlier equal logon for all reports, because only the latest one is needed.
     std::erase_if(entries_, [&](const Entry& entry) {
         const QEConnection& known = *entry.connection;
         if (known.isShared() || (known.report() == 0) != (connection->report() == 0)) return false;
@@ -91,7 +92,8 @@ void DBSessionCache::clear() {
     engine_.reset();
 }
 
-// Never destroyed: when the process ends, the libraries of its drivers may have ended before.
+// Never destroyed, because at the end of the process the libraries of database drivers may already have
+// ended.
 DBSessionCache& getDBSessionCache() {
     static DBSessionCache& cache = *new DBSessionCache;
     return cache;

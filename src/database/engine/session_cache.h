@@ -1,5 +1,5 @@
-// The query engine and the connections that outlive their reports, so that later ones need no logon. There is
-// one cache for the process, or one for each thread in the thread-safe mode.
+// A cache of the query engine and of connections that remain after their reports are closed, so that later
+// reports need no logon. There is one cache for the process or, in thread-safe mode, one for each thread.
 #pragma once
 
 #include <mutex>
@@ -11,17 +11,17 @@ namespace varnock {
 
 class DBSessionCache {
 public:
-    // Made at the first request.
+    // Creates the engine on first use.
     ErrorNumber getQueryEngine(QEEnginePtr& engine);
 
     void registerConnection(const QEConnectionPtr& connection);
     bool hasConnections() const;
-    // Connections that were never registered are neither counted nor ever idle.
+    // Counts the users of a registered connection. Ignores other connections, which are never idle.
     void markUse(const QEConnection& connection, bool acquire);
     bool isIdle(const QEConnection& connection) const;
-    // Those that are closed and belong to no report any more.
+    // Removes closed connections that no report uses any more.
     void forgetClosedConnections();
-    // A report has closed. Its last logon is kept, without a session.
+    // Called when a report has closed. Ends the sessions of its connections, but keeps their last logon.
     void restUnusedConnections();
     void clear();
 
@@ -36,16 +36,17 @@ private:
     std::vector<Entry> entries_;
 };
 
-// The cache of the process, and the one that the calling thread uses: in the thread-safe mode its own, or
-// none without a `CZThreadContext`.
+// Returns the cache of the process. `currentSessionCache` returns the cache of the calling thread: in
+// thread-safe mode its own, or null if it has no `CZThreadContext`.
 DBSessionCache& getDBSessionCache();
 DBSessionCache* currentSessionCache();
 ErrorNumber getSessionCache(DBSessionCache*& cache);
 ErrorNumber getQueryEngine(QEEnginePtr& engine);
 
-// Loads the module from the library's folder.
+// Creates an engine. Loads its module from the library's folder if necessary.
 ErrorNumber createQueryEngine(QEEnginePtr& engine);
-// The first is called when a thread's last application object ends, the second when that of the process does.
+// Called when a thread's last application object ends; `releaseSharedQueryEngine` when the last one of the
+// process does.
 void releaseQueryEngineForThread();
 void releaseSharedQueryEngine();
 

@@ -1,4 +1,4 @@
-// Tells the code of an SQL text from its literals, quoted names and comments, in the common dialects.
+// Splits an SQL text into code, literals, quoted names and comments, in the common dialects.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 namespace varnock {
 
 struct SqlToken {
-    // A word, or any other single character, is code.
+    // `code` is a word or any other single character.
     enum class Kind { code, space, literal, quoted, lineComment, blockComment };
 
     Kind kind;
@@ -16,8 +16,8 @@ struct SqlToken {
     bool isClosed = true;
 };
 
-// A quoted text, up to its closing mark. The mark at `opening` may stand twice for itself, or behind a
-// backslash.
+// Returns the text up to the closing quotation mark, which is the same character as the one at `opening`.
+// Inside the text, the mark is written twice or, with `backslashes`, after a backslash.
 inline SqlToken quotedSqlToken(SqlToken::Kind kind, TextView text, std::size_t opening,
                                bool backslashes) noexcept {
     const char16_t mark = text[opening];
@@ -29,12 +29,12 @@ inline SqlToken quotedSqlToken(SqlToken::Kind kind, TextView text, std::size_t o
     return {kind, text, false};
 }
 
-// A comment that ends with its line.
+// Returns a comment that ends with its line.
 inline SqlToken lineCommentToken(TextView text) noexcept {
     return {SqlToken::Kind::lineComment, text.substr(0, text.find_first_of(u"\r\n"))};
 }
 
-// The token that the text, which isn't empty, begins with.
+// Returns the first token of the text, which must not be empty.
 inline SqlToken firstSqlToken(TextView text) noexcept {
     using Kind = SqlToken::Kind;
     const auto endingWith = [&](Kind kind, TextView closing, std::size_t from) {
@@ -58,7 +58,8 @@ inline SqlToken firstSqlToken(TextView text) noexcept {
     if (text.starts_with(u"--")) return lineCommentToken(text);
     if (text.starts_with(u"/*")) return endingWith(Kind::blockComment, u"*/", 2);
     if (first == u'[') {
-        // A name, unless it is what PostgreSQL writes between brackets.
+        // Treats brackets as quotation marks of a name, unless they contain characters as in PostgreSQL's
+        // arrays.
         const std::size_t end = text.find_first_of(u"[]'\"{;", 1);
         if (end != TextView::npos && text[end] == u']') return {Kind::quoted, text.substr(0, end + 1)};
     }
@@ -71,14 +72,16 @@ inline SqlToken firstSqlToken(TextView text) noexcept {
     return {Kind::code, text.substr(0, endOfRun(0, [&](char16_t c) { return isInWord(c) || c == u'$'; }))};
 }
 
-// The same for MySQL and MariaDB. `backslashes`: they escape in literals; `quotesNames`: double quotes do.
+// Returns the first token of a text for MySQL or MariaDB. `backslashes`: whether a backslash escapes
+// characters in literals. `quotesNames`: whether double quotes enclose names instead of literals.
 inline SqlToken firstMySqlToken(TextView text, bool backslashes = true, bool quotesNames = false) noexcept {
     using Kind = SqlToken::Kind;
     const char16_t first = text.front();
     if (first == u'\'' || (first == u'"' && !quotesNames))
         return quotedSqlToken(Kind::literal, text, 0, backslashes);
     if (first == u'#') return lineCommentToken(text);
-    // Two minus signs need a blank behind them, and some comments hold code for certain versions.
+    // Treats two things as code that look like comments: two minus signs without a space after them, and
+    // comments with code for certain versions.
     const bool isCode = (text.starts_with(u"--") && text.size() > 2 && text[2] > u' ') ||
                         text.starts_with(u"/*!") || text.starts_with(u"/*M!");
     return isCode ? SqlToken{Kind::code, text.substr(0, 1)} : firstSqlToken(text);

@@ -58,7 +58,7 @@ bool storeNumber(const QEValue& value, ValueType type, BYTE* place) {
         case ValueType::number:
         case ValueType::currency:
             if (value.kind == QEValue::Kind::integer) return putStored(place, hundredfoldOf(value.integer));
-            // What is no number would be equal to nothing, and so stand outside every order.
+            // Rejects NaN, which has no place in any order, because it doesn't even equal itself.
             return !std::isnan(value.real) && putStored(place, toEngineNumber(value.real));
         default:
             return false;
@@ -105,7 +105,7 @@ double numberAt(const void* value, ValueType type) {
     }
 }
 
-// By the numbers of the value types.
+// In the order of the value types.
 constexpr VARTYPE variantTypes[] = {VT_I1,    VT_UI1,   VT_I2,    VT_UI2,  VT_I4,   VT_UI4,
                                     VT_R8,    VT_CY,    VT_BOOL,  VT_DATE, VT_DATE, VT_BSTR,
                                     VT_EMPTY, VT_EMPTY, VT_EMPTY, VT_DATE};
@@ -128,7 +128,7 @@ HRESULT engineValueOf(Variant& value, ValueType type, QEValue& converted) {
     return S_OK;
 }
 
-// As the byte, short or long that hosts know for the type, wherever the value fits.
+// Returns the byte, short or long that hosts expect for the type, or a larger type if the value doesn't fit.
 Variant wholeNumberToVariant(ValueType type, std::int64_t value) {
     const bool isByte = type == ValueType::int8s || type == ValueType::int8u;
     const bool isShort = isByte || type == ValueType::int16s || type == ValueType::int16u;
@@ -146,7 +146,8 @@ Variant wholeNumberToVariant(ValueType type, std::int64_t value) {
 }  // namespace
 
 double toEngineNumber(double value) noexcept {
-    // Most values have no more than four decimals. Adding `rounder` rounds, and faster than a call does.
+    // Most values have no more than four decimals, which this handles faster. Adding and subtracting
+    // `rounder` rounds faster than a function call.
     constexpr double rounder = 0x1.8p52;
     if (std::abs(value) < 1e11) {
         const double whole = value * 1e4 + rounder - rounder;
@@ -159,13 +160,13 @@ double fromEngineNumber(double number) noexcept {
     if (std::abs(number) >= exactLimit * 100) {
         const double whole = std::round(number / 100);
         if (!standsForSeveral(number)) return whole;
-        // The last bit of a binary number may have gone astray.
+        // Also tries the neighbouring numbers, because the last bit may have been lost in rounding.
         for (const double one : {whole, std::nextafter(whole, -HUGE_VAL), std::nextafter(whole, HUGE_VAL)}) {
             if (toEngineNumber(one) == number) return one;
         }
         return whole;
     }
-    return roundToExactDigits(roundToExactDigits(number) / 100) + 0.0;  // 0 has no sign outside
+    return roundToExactDigits(roundToExactDigits(number) / 100) + 0.0;  // turns -0 into 0
 }
 
 bool storeEngineValue(const QEValue& value, ValueType type, BYTE* place, DWORD size) noexcept {
@@ -209,7 +210,7 @@ ErrorNumber variantToFieldValue(const VARIANT& value, void* buffer, ValueType ty
     Variant own;
     HRESULT result = variantCopyIndirect(own, value);
     if (succeeded(result) && (own.vt == VT_EMPTY || own.vt == VT_NULL)) return errors::none;
-    // Among numbers, "true" is -1 to automation, and 1 to databases.
+    // Converts "true" to 1, as in databases, because automation would make it -1.
     if (own.vt == VT_BOOL && isNumericType(type)) own = Variant(LONG{own.boolean != 0});
     QEValue converted;
     if (succeeded(result)) result = engineValueOf(own, type, converted);
@@ -226,7 +227,7 @@ Variant fieldValueToVariant(const void* value, ValueType type) {
     if (!value) return {};
     if (isNumericType(type)) {
         Variant number(numberAt(value, type));
-        // An amount too great for currency stays a plain number.
+        // Leaves a number that is too large for the type, such as currency, as it is.
         variantChangeType(number, number, 0, variantTypeOf(type));
         return number;
     }
@@ -261,7 +262,8 @@ DWORD fieldValueTypeSize(ValueType type) noexcept {
 
 OleMoment oleDateToDateTimeMs(DATE date) noexcept {
     if (!isAutomationDate(date)) return {noDay, noTime};
-    // Days before day 0 are counted backwards, their times forwards.
+    // Before day 0, the whole part of a date counts backwards, but its fraction is still the time since
+    // midnight.
     const double wholeDays = std::trunc(date);
     const std::int64_t milliseconds = std::llround(std::abs(date - wholeDays) * secondsPerDay * 1000);
     const auto seconds = static_cast<LONG>(milliseconds / 1000);

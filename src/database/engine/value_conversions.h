@@ -1,5 +1,5 @@
-// Between the stored values of fields (fields/value_types.h), automation values and those of the query
-// engine.
+// Converts between the stored values of fields (fields/value_types.h), automation values and values of the
+// query engine.
 #pragma once
 
 #include "database/engine/engine_value.h"
@@ -9,22 +9,23 @@
 
 namespace varnock {
 
-// Times 100 and back, by moving the point: 0.57 is 57, which a multiplication would miss.
+// Multiplies by 100, as records store numbers, by moving the point: 0.57 becomes exactly 57, which a
+// multiplication would miss. `fromEngineNumber` divides by 100.
 double toEngineNumber(double value) noexcept;
 double fromEngineNumber(double number) noexcept;
 
-// False, with nothing written, for null and for a value that the type can't hold. `size` bounds a string,
-// which loses its trailing blanks.
+// Writes the value in the stored form of the type. Returns false and writes nothing if it is null or doesn't
+// fit the type. Strings are cut to `size` bytes and lose their trailing spaces.
 bool storeEngineValue(const QEValue& value, ValueType type, BYTE* place, DWORD size) noexcept;
-// Null for no value, and for a missing date or time.
+// Returns a null value if `value` is null, or a missing date or time.
 QEValue toEngineValue(const void* value, ValueType type);
 
-// A value that can't be converted is null, and an error.
+// Writes the value in the stored form of the type. If it can't be converted, sets `isNull` and fails.
 ErrorNumber variantToFieldValue(const VARIANT& value, void* buffer, ValueType type, DWORD size, bool& isNull);
-// Empty for no value.
+// Returns an empty variant if `value` is null.
 Variant fieldValueToVariant(const void* value, ValueType type);
 ValueType variantTypeToValueType(VARTYPE type) noexcept;
-// 0 for strings, which have the length of their field.
+// Returns 0 for strings, whose length depends on the field.
 DWORD fieldValueTypeSize(ValueType type) noexcept;
 
 // The day number of 30 December 1899, which is day 0 of automation dates.
@@ -36,18 +37,19 @@ struct OleMoment {
     LONG milliseconds = 0;
 };
 OleMoment oleDateToDateTimeMs(DATE date) noexcept;
-// A missing date or time is 0.
+// This and the next two functions return 0 for a missing date or time.
 DATE dayNumberToOleDate(LONG day) noexcept;
 DATE secondsToOleTime(LONG seconds) noexcept;
 DATE dateTimeToOleDate(LONG day, LONG seconds) noexcept;
-// "2002/03/01 14:05:09.25"
+// Returns a text such as "2002/03/01 14:05:09.25".
 CString formatOleDateTime(DATE date);
 
-// Members that hosts call differ in what they make of early years. Day or seconds may be missing.
+// Converts a date, a time or both for a host. Missing parts are `noDay` and `noTime`. Passed by the caller,
+// because members that hosts call treat early years differently.
 using MomentToVariant = Variant (*)(LONG day, LONG seconds);
 
-// Whole numbers come as the byte, short or long that hosts know for the type, wherever they fit. Empty for no
-// value, and for memos and pictures.
+// Returns whole numbers as the byte, short or long that hosts expect for the type, if they fit. Returns an
+// empty variant if `value` is null, and for memos and pictures.
 Variant storedValueToVariant(ValueType type, const void* value, MomentToVariant moment);
 
 }  // namespace varnock

@@ -1,4 +1,5 @@
-// The chunks of an older description or query file, in memory. Nothing is ever read from beyond a chunk.
+// The chunks of an older database description or query file, in memory. Never reads beyond the end of a
+// chunk.
 #pragma once
 
 #include <span>
@@ -10,15 +11,15 @@ namespace varnock {
 
 class CZChunkFile;
 
-// Thrown where a chunk that must be there isn't; it doesn't leave this folder.
+// Thrown if a required chunk is missing, and caught inside this folder.
 struct MissingChunk {};
 
 struct LegacyChunk {
-    // 0 and empty beyond the end.
+    // This and the next two functions return 0 or nothing beyond the end of the chunk.
     WORD word(std::size_t at) const noexcept;
     DWORD dword(std::size_t at) const noexcept;
     std::span<const BYTE> part(std::size_t at, std::size_t most) const noexcept;
-    // A text of single bytes, up to its first zero.
+    // Returns a text with one byte per character, up to its first zero.
     CString text(std::size_t at = 0, std::size_t most = 0xFFFF) const;
 
     WORD tag = 0;
@@ -27,21 +28,22 @@ struct LegacyChunk {
 
 class ChunkList {
 public:
-    // From a file or from bytes, up to the first thing that is no chunk.
+    // Reads the chunks of a file or of bytes, up to the first data that isn't a chunk.
     explicit ChunkList(CZChunkFile& file);
     explicit ChunkList(std::span<const BYTE> bytes);
 
-    // 0 at the end.
+    // Returns 0 at the end.
     WORD nextTag() const noexcept { return position < chunks_.size() ? chunks_[position].tag : 0; }
-    // The next one, whatever its tag; or only one with the tag.
+    // Returns the next chunk, whatever its tag. If it has another tag, `take` throws `MissingChunk`, and
+    // `takeIf` returns null.
     const LegacyChunk& takeAny();
     const LegacyChunk& take(WORD tag);
     const LegacyChunk* takeIf(WORD tag) { return nextTag() == tag ? &takeAny() : nullptr; }
-    // Empty where the next chunk is another.
+    // Returns an empty text if the next chunk has another tag.
     CString optionalText(WORD tag);
-    // Skips chunks that have another tag or are too short. Throws when no chunk is left.
+    // Returns the next chunk with the tag and at least this size. Throws if there is none.
     const LegacyChunk& seek(WORD tag, std::size_t leastSize = 0);
-    // Goes to the next one with the tag, or stays.
+    // Moves to the next chunk with the tag. If there is none, returns false and doesn't move.
     bool moveTo(WORD tag);
 
     std::size_t position = 0;

@@ -1,4 +1,4 @@
-// An older description becomes the connections, tables and links of the query engine.
+// Converts an older description to connections, tables and links of the query engine.
 #include <map>
 #include <set>
 
@@ -44,7 +44,7 @@ bool isBtrieveTable(const LegacyTable& table) {
     return table.btrieveServer && isSameEngineName(table.driverFile, u"PQBBTRV.DLL");
 }
 
-// The tables of one server share a connection, which names all their folders.
+// Gives the tables of each server a common connection, which names all their folders.
 void assignBtrieveConnections(LegacyDescription& description) {
     std::map<CString, std::set<CString>> foldersByServer;
     for (const LegacyTable& table : description.tables) {
@@ -61,7 +61,8 @@ void assignBtrieveConnections(LegacyDescription& description) {
     }
 }
 
-// From "database.owner.table", "`path`.`table`" or "owner.Proc(name;1)"; the name of a file stays whole.
+// Sets the table's name and schema from "database.owner.table", "`path`.`table`" or "owner.Proc(name;1)".
+// Leaves the name of a file whole.
 void nameTableByLocation(CString location, const CString& serverType, QETable& table) {
     if (const LONG call = location.find(u"Proc("); call >= 0) {
         location.erase(call, 5);
@@ -85,7 +86,7 @@ void nameTableByLocation(CString location, const CString& serverType, QETable& t
     if (!staysWhole) table.schema = parts[parts.size() - 2];
 }
 
-// The copy that the description has of a file that may be gone.
+// Returns the copy of the query file that the description contains, because the file itself may be missing.
 std::optional<ChunkList> extractSavedQueryFile(CZChunkFile& description) {
     constexpr WORD savedCopyTag = 0x2038;
     DWORD position = 0;
@@ -105,8 +106,8 @@ public:
         : database_(database), old_(description) {}
 
     ErrorNumber convertTables() {
-        // No sound description comes near this limit, and putting links in order takes time that grows fast
-        // with them.
+        // Rejects damaged descriptions, because the time to sort links grows quickly with their number. No
+        // valid description comes near this limit.
         constexpr std::size_t mostTablesOrLinks = 500;
         std::size_t pairs = 0;
         for (const LegacyTableLink& link : old_.links)
@@ -114,7 +115,7 @@ public:
         if (std::max(old_.tables.size(), pairs) > mostTablesOrLinks) return setError(errors::invalidRecord);
         assignBtrieveConnections(old_);
         ErrorNumber last;
-        // Tables that fail are left out; only a failure of the last one counts.
+        // Leaves out tables that fail. Only a failure of the last one is reported.
         for (LegacyTable& table : old_.tables) last = convertTable(table);
         if (last) return last;
         for (const LegacyTableLink& link : old_.links) convertLink(link);
@@ -201,7 +202,8 @@ private:
         return found == old_.tables.end() ? nullptr : &*found;
     }
 
-    // The older programs joined only within one server; all else they looked up, row by row.
+    // Returns a left outer join for tables that older programs didn't join but looked up row by row: all that
+    // aren't on the same server.
     QEJoinType joinTypeOf(const LegacyTableLink& old, QEJoinType stated, const LegacyConnection& from,
                           const LegacyConnection& to) {
         const bool isFromFile = startsWithAnyOf(from.serverType, {u"p7b", u"pqb", u"p7ir", u"pqir"});
@@ -224,7 +226,7 @@ private:
         return type;
     }
 
-    // None for an index that the description doesn't list.
+    // Returns null for an index that the description doesn't list.
     static const QEField* fieldOfIndex(const LegacyTable& table, WORD index, std::size_t number) {
         if (index >= table.indexes.size()) return nullptr;
         const std::vector<WORD>& places = table.indexes[index];
@@ -232,8 +234,8 @@ private:
         return place < table.fields.size() ? &table.fields[place] : nullptr;
     }
 
-    // Each pair of fields is a link. One whose field isn't listed fails the run until the field is there:
-    // without the link, each record would come with all of the other table.
+    // Adds a link for each pair of fields. If a field isn't listed, keeps the link, so that runs fail until
+    // the field is there: without the link, each record would be combined with all of the other table.
     void convertLink(const LegacyTableLink& old) {
         const LegacyTable* oldFrom = findOldTable(old.fromAlias);
         const LegacyTable* oldTo = findOldTable(old.toAlias);
@@ -259,7 +261,7 @@ private:
 
     DBDatabaseDefinition& database_;
     LegacyDescription& old_;
-    // By the places of their `LegacyConnection`s in the description.
+    // The new connections, by the index of their `LegacyConnection` in the description.
     std::map<std::size_t, QEObjectRef> connections_;
     std::vector<QELink> links_;
 };

@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// Older programs wrote "NULL" or "QVWNull" for no name.
+// Returns an empty text for "NULL" or "QVWNull", which older programs wrote for a missing name.
 CString withoutNullWord(const CString& text) {
     return isSameEngineName(text, u"NULL") || isSameEngineName(text, u"QVWNull") ? CString() : text;
 }
@@ -65,7 +65,7 @@ bool LegacyConnection::matches(const LegacyConnection& other) const {
            isSame(&LegacyConnection::databaseName) && isSame(&LegacyConnection::userId);
 }
 
-// The values go in one by one: no character in them can add a setting.
+// Sets the values one by one, so that no character in them can add a setting.
 void LegacyConnection::setUp(QEObjectRef& connection) const {
     const CString word = getDriverWord();
     const CString database = withoutNullWord(databaseName);
@@ -86,7 +86,7 @@ void LegacyConnection::setUp(QEObjectRef& connection) const {
         connection.setProperty(u"PreQEConnectionString",
                                protectedCubeText(block ? blockText : serverType, database), true);
     } else if (connection.setConnectionString(ownText)) {
-        // Without that text, the server, database and user set below must do.
+        // Ignores an invalid text, because the server, database and user below may be enough.
         clearCurrentError();
     }
 

@@ -8,16 +8,16 @@
 
 namespace varnock {
 
-// What an older driver kept of a logon; for some drivers it is a connection text.
+// The logon data of an older driver. For some drivers, this is a connection string.
 struct LegacyLogonBlock {
     std::vector<BYTE> bytes;
     bool tellsConnectionsApart = false;
 };
 
-// It never has a password of its own.
+// A connection as older files describe it. It has no separate password.
 struct LegacyConnection {
     CString getDriverWord() const;
-    // Letter case and outer blanks don't count.
+    // Whether both are the same connection. Ignores letter case and outer spaces.
     bool matches(const LegacyConnection& other) const;
     // Gives a new connection its driver and properties.
     void setUp(QEObjectRef& connection) const;
@@ -30,16 +30,17 @@ struct LegacyConnection {
     std::optional<LegacyLogonBlock> block;
 };
 
-// Answers its place in the list.
+// Returns the index of the connection in the list.
 std::size_t findOrAddLegacyConnection(std::vector<LegacyConnection>& connections, LegacyConnection wanted);
-// Marks a connection's present values as read from a file, and so trusted less.
+// Marks a connection's current values as read from a file, because such values are trusted less.
 void markPropertiesAsFromFile(const QEObjectRef& connection);
 
-// `length` counts characters. A type that this system doesn't have makes a string.
+// Makes a field from the type code of an older file. `length` counts characters. Unknown types become
+// strings.
 QEField legacyField(const CString& name, WORD type, WORD length);
 void legacyJoinToLinkOperator(WORD joinCode, QELink& link);
-// Of "database.owner.table". Each part may stand in quotes, and then hold points; a point at the very end
-// counts as a letter. Never empty.
+// Splits a location such as "database.owner.table" into at least one part. Parts in quotes may contain
+// points, and a point at the very end belongs to the last part.
 std::vector<CString> partsOfLocation(TextView location);
 bool startsWithAnyOf(TextView text, std::initializer_list<TextView> starts);
 

@@ -32,7 +32,7 @@ constexpr WORD queryAlias = 0x2045, queryKind = 0x2046, queryData = 0x2047;
 constexpr WORD logonNumber = 0x204E, logonKind = 0x204F, logonBytes = 0x2050, logonFlag = 0x2051;
 }  // namespace description_tag
 
-// By ODBC's numbers of types.
+// Returns the value type for one of ODBC's type numbers.
 ValueType valueTypeOfSqlType(std::int16_t sqlType) {
     if (sqlType == 9 || sqlType == 10) return sqlType == 9 ? ValueType::date : ValueType::time;
     if (sqlType == 11) return ValueType::dateTime;
@@ -81,7 +81,7 @@ QEValue convertOdbcParameterValue(const LegacyChunk& stored, std::int16_t sqlTyp
     }
 }
 
-// The version's letter tells what the description has: each adds to those before it.
+// Reads a description. A letter gives its version, and each version adds data to the earlier ones.
 class DescriptionReader {
 public:
     DescriptionReader(ChunkList& chunks, LegacyDescription& description) : in_(chunks), out_(description) {}
@@ -94,7 +94,7 @@ public:
             letter_ = static_cast<char>(header.bytes[6]);
             if (header.word(2) == 1 && header.word(4) == 0 && letter_ >= 'A' && letter_ <= 'T') readBody();
         } catch (const MissingChunk&) {
-            // The report keeps what was read.
+            // Keeps what was read so far.
         }
         if (!readQueryTexts()) return setError(errors::notSupported);
         SQLQueryChangeRecord::Entry& orderBy = out_.clauses.orderBy;
@@ -169,7 +169,7 @@ private:
         table.isProcedure = size >= 4 && record.word(0) == 2;
         if (has(4)) table.btrieveServer = text(tag::btrieveServer);
         if (has(6)) {
-            // Braces evaluate from left to right, in the file's order.
+            // The texts are read in the file's order, because braces are evaluated from left to right.
             table.connection = findOrAddLegacyConnection(out_.connections, {driverFile,
                                                                             text(tag::serverType),
                                                                             text(tag::server),
@@ -260,7 +260,7 @@ private:
                !option(6) && !option(7);
     }
 
-    // Answers the number of values; `last` gets the start of the last one.
+    // Returns the number of values. `last` gets the last value, or the start of the last range.
     WORD readValueList(LegacyChunk& last) {
         namespace tag = description_tag;
         const WORD values = count(tag::valueCount);
@@ -314,7 +314,7 @@ private:
         return true;
     }
 
-    // A block that breaks off ends the list, without an error.
+    // Stops without an error at an incomplete block.
     void readLogonBlocks() {
         namespace tag = description_tag;
         constexpr DWORD kindWithoutBytes = 3;

@@ -1,5 +1,4 @@
-// The description of their database that reports had before the query engine, as far as it means anything
-// today.
+// The database description that reports had before the query engine, as far as it is still of use.
 #pragma once
 
 #include "database/legacy/chunk_list.h"
@@ -9,7 +8,7 @@
 namespace varnock {
 
 struct LegacyTable {
-    // A place in `LegacyDescription::connections`.
+    // An index in `LegacyDescription::connections`.
     std::optional<std::size_t> connection;
     CString driverFile;
     CString alias;
@@ -21,10 +20,10 @@ struct LegacyTable {
     std::optional<CString> btrieveServer;
     bool isProcedure = false;
     CString queryText;
-    // The last in the file comes first, and indexes count in this order.
+    // In the reverse order of the file, to which the numbers in `indexes` refer.
     std::vector<QEField> fields;
     std::vector<QEParameter> parameters;
-    // For each index the places of its fields; none for an index on an expression.
+    // For each index of the table, the positions of its fields. Empty for an index on an expression.
     std::vector<std::vector<WORD>> indexes;
 };
 
@@ -32,28 +31,29 @@ struct LegacyTableLink {
     CString fromAlias;
     std::vector<CString> fromFields;
     CString toAlias;
-    // Indexes of the target table: one for all fields, or one for each.
+    // The numbers of indexes of the target table: one for all fields, or one for each field.
     std::vector<WORD> indexes;
     WORD joinCode = 3;
     WORD lookupKind = 0;
 };
 
 struct LegacyDescription {
-    // The query file or dictionary that the report reads; then there is nothing else.
+    // The query file or dictionary that the report reads. If it is set, there are no connections, tables or
+    // links.
     std::optional<CString> sourcePath;
 
     std::vector<LegacyConnection> connections;
     std::vector<LegacyTable> tables;
     std::vector<LegacyTableLink> links;
     SQLQueryChangeRecord clauses;
-    // The options, in a block of 112 bytes; some descriptions have only its start.
+    // The report's database options, in a block of 112 bytes. Some descriptions have only its start.
     LegacyChunk options;
     bool verifyOnEveryPrint = false;
-    // The defaults of its procedures' parameters are the values of the last run.
+    // Whether the default values of procedures' parameters are the values of the last run.
     bool hasParameterValues = false;
 };
 
-// Of tables and links that break off, what was read stays.
+// Keeps the tables and links read so far if the description breaks off.
 ErrorNumber readLegacyDescription(ChunkList& chunks, LegacyDescription& description);
 
 }  // namespace varnock

@@ -21,7 +21,7 @@ constexpr WORD heading = 0x5029, secondHeading = 0x502A, formulaText = 0x5038;
 constexpr WORD link = 0x502B, linkText = 0x502C, sort = 0x502F, condition = 0x5031, conditionValue = 0x5032;
 constexpr WORD firstSavedData = 0x5033, lastSavedData = 0x5035, sqlText = 0x5036, columnNames = 0x5041;
 constexpr WORD columns = 0x601E, column = 0x601F, columnName = 0x6020, prompt = 0x1042;
-// Chunks with these tags count others behind them that mean nothing to a report.
+// Chunks with these tags contain the number of chunks that follow and that a report doesn't need.
 constexpr WORD afterItem = 0x4028, afterItems = 0x4026, afterDefinition = 0x4021, trailerPairs = 0x401E,
                trailer = 0x402A;
 constexpr WORD unreadableTrailer = 0x402C;
@@ -124,7 +124,8 @@ private:
         for (WORD left = isKept ? record.word(12) : 0; left > 0; --left) in_.take(tag::extra);
     }
 
-    // Some files number all their formulas or links 1; their places tell them apart.
+    // Returns a key for a formula or link. Uses its position if its number is 1, because some files number
+    // all of them 1.
     static LONG keyOf(const LegacyChunk& record, WORD place) {
         const auto id = static_cast<LONG>(record.dword(0));
         return id == 1 && place > 0 ? -LONG{place} : id;
@@ -154,7 +155,7 @@ private:
         skipExtension(tag::afterItem);
     }
 
-    // By their numbers: each with its table and its items.
+    // Reads references to tables. For the number of each reference, returns the table's number and its items.
     std::map<DWORD, std::pair<DWORD, Items>> readReferences(WORD count) {
         std::map<DWORD, std::pair<DWORD, Items>> references;
         for (; count > 0; --count) {

@@ -1,4 +1,4 @@
-// The files of the earlier query designer, as far as they say what is read from the database.
+// The files of an earlier query designer, as far as they say what to read from the database.
 #pragma once
 
 #include <map>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Its parts refer to each other by numbers.
+// The contents of a query file. They refer to each other by numbers.
 struct LegacyQuery {
     struct Table {
         CString name;
@@ -28,7 +28,7 @@ struct LegacyQuery {
         bool isDistinct = false;
     };
     struct Link {
-        // Each field with the index that it is looked up in.
+        // Each field, with the number of the index in which its values are looked up.
         std::vector<std::pair<DWORD, DWORD>> pairs;
         WORD joinCode = 3;
     };
@@ -45,10 +45,10 @@ struct LegacyQuery {
     LegacyConnection connection;
     std::map<DWORD, Table> tables;
     std::map<DWORD, Field> fields;
-    // The first field of each index that has one.
+    // The first field of each index, by the index's number. Indexes without fields are left out.
     std::map<DWORD, DWORD> indexes;
 
-    // Either this, or the five below.
+    // The query as SQL. If it is empty, the next five members describe the query.
     CString sqlText;
     std::vector<DWORD> usedTables;
     std::vector<Item> results;
@@ -56,14 +56,14 @@ struct LegacyQuery {
     std::vector<Sort> sorts;
     std::vector<Condition> conditions;
 
-    // What the database gave when the query last ran; the first is no column.
+    // The columns of the result when the query last ran, after a first element that isn't a column.
     std::vector<QEField> columns;
-    CString columnNames;  // one a line
+    CString columnNames;  // one per line
     std::vector<QEParameter> prompts;
 };
 
 bool isQueryFile(const ChunkList& chunks);
-// None for a file that is damaged or of an unknown version.
+// Returns nothing if the file is damaged or of an unknown version.
 std::optional<LegacyQuery> readQueryFile(ChunkList chunks);
 
 }  // namespace varnock

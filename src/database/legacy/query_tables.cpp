@@ -17,7 +17,7 @@ namespace {
 
 constexpr TextView queryTableName = u"Query";
 
-// A part of the query refers to what the file doesn't have, or uses a code that nobody knows.
+// Thrown if a part of the query refers to something that the file lacks, or uses an unknown code.
 struct IncompleteQuery {};
 
 template <class Map>
@@ -53,7 +53,7 @@ public:
         }
     }
 
-    // Also gives `columns` one for each field of the query.
+    // Returns the query, and adds a column to `columns` for each of its fields.
     QEQuery make(std::vector<QEField>& columns) const {
         constexpr DWORD unsorted = 2;
         QEQuery query;
@@ -101,7 +101,7 @@ private:
     }
 
     static QESummary summaryOf(const LegacyQuery::Item& item) {
-        // Up to `count`, files number the summaries as `QESummary` does.
+        // Files use the same numbers as `QESummary`, but only up to `count`.
         if (item.summary > static_cast<WORD>(QESummary::count)) throw IncompleteQuery();
         const auto summary = static_cast<QESummary>(item.summary);
         return summary == QESummary::count && item.isDistinct ? QESummary::distinctCount : summary;
@@ -118,7 +118,8 @@ private:
         columns.push_back(std::move(column));
     }
 
-    // What is no number stays a text, which the database converts, and in which "{?Name}" marks a parameter.
+    // Leaves a value that isn't a number as text. The database converts the text, and "{?Name}" in it marks a
+    // parameter.
     static QEBound boundOf(const CString& text, bool takesNumbers) {
         bool isNumber = false;
         const double number = takesNumbers ? parseNumberWithDot(text, isNumber) : 0;
@@ -235,7 +236,7 @@ ErrorNumber refreshQueryTable(QETable& table, const DBDatabaseDefinition& databa
         return errors::none;
     QETablePtr present;
     if (ErrorNumber error = convertQueryFile(path, database, present)) return error;
-    // The fields stay as the report's records need them; the next verification brings them in line.
+    // Keeps the fields, because the report's records depend on them. The next verification updates them.
     table.commandText = present->commandText;
     table.parameters = present->parameters;
     return errors::none;

@@ -5,15 +5,16 @@
 
 namespace varnock {
 
-// None when the file can't be opened.
+// Returns nothing if the file can't be opened.
 std::optional<ChunkList> readChunksOfFile(const CString& path);
 ErrorNumber makeQueryTable(const ChunkList& chunks, const CString& path, const DBDatabaseDefinition& database,
                            QETablePtr& table);
-// From a file that must be there.
+// Makes a table of a query file. Fails if the file is missing.
 ErrorNumber convertQueryFile(const CString& path, const DBDatabaseDefinition& database, QETablePtr& table);
 
 bool isQueryFileTable(const QETable& table);
-// The table of a report that was just read takes what its query file says now. One whose file has gone stays.
+// Updates a table of a report that was just loaded from its query file. Leaves the table unchanged if that
+// file is missing.
 ErrorNumber refreshQueryTable(QETable& table, const DBDatabaseDefinition& database);
 
 }  // namespace varnock

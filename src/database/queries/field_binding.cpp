@@ -45,7 +45,7 @@ ErrorNumber QEFieldBinding::readRowValues(std::span<const BoundField> fields, BY
         const QEValue* value = bound.column;
         bool isPresent = true;
         if (isMemoType(bound.type) || isBlobType(bound.type)) {
-            // Memos and blobs are read when they are wanted.
+            // Memos and blobs are only marked as present, and read when needed.
         } else if (longTexts && value && value->kind == QEValue::Kind::text &&
                    bound.length > longestSlotLength &&
                    value->text.size() >= longestSlotLength / sizeof(char16_t)) {

@@ -1,4 +1,5 @@
-// Brings the rows of an open query into records: a bitmap of the values that are present, then the values.
+// Copies the rows of an open query into records, which have a bitmap of the values that are present, and then
+// the values.
 //
 //     BoundFields fields = ...;
 //     binding.bind(fields);
@@ -20,18 +21,18 @@ namespace varnock {
 class RDFieldDefinition;
 
 struct BoundField {
-    RDFieldDefinition* field = nullptr;  // none: passed over
-    WORD slot = 0;                       // of its bit in the bitmap
+    RDFieldDefinition* field = nullptr;  // null: skipped
+    WORD slot = 0;                       // number of its bit in the bitmap
     DWORD offset = 0;
 
-    // Filled by `bind`.
+    // Set by `bind`.
     ValueType type = ValueType::none;
     DWORD length = 0;
-    const QEValue* column = nullptr;  // none: always null
+    const QEValue* column = nullptr;  // null: the value is always null
 };
 using BoundFields = std::vector<BoundField>;
 
-// Takes the strings of more than 512 bytes, for which a record has only a mark.
+// Receives strings of more than 512 bytes, for which a record has only a marker.
 class LongTextSink {
 public:
     virtual ErrorNumber takeLongText(const BoundField& field, TextView text) = 0;
@@ -42,24 +43,25 @@ protected:
 
 class QEFieldBinding {
 public:
-    // The connections count as in use for as long as it lives.
+    // The connections count as in use until the binding is deleted.
     explicit QEFieldBinding(DBDatabaseDefinition& owner);
     ~QEFieldBinding();
 
     // Whether all rows pass the query's selection.
     bool isSelectionDone() const { return rowset_ && rowset_->selectsAsReport(); }
-    // The rowset starts on its first row.
+    // Whether there is no current row. A new rowset is on its first row.
     bool isAtEnd() const { return !rowset_ || rowset_->isAtEnd(); }
     ErrorNumber moveNext();
 
-    // A field without a column in the rowset stays null, with the error recorded. The fields are good for
-    // this binding alone.
+    // Finds the column of each field in the rowset. A field without a column stays null, and the error is
+    // recorded. The fields can be used only with this binding.
     void bind(std::span<BoundField> fields) const;
-    // Writes a string and its closing zero only, not the rest of its place. Without a sink, a string has the
-    // whole length of its field there. Memos and blobs are marked present and read by the two below.
+    // Writes the current row to `record`. Writes strings only up to their terminating zero. If `longTexts` is
+    // null, the record needs room for the whole length of strings. Only marks memos and blobs as present,
+    // which the next two functions read.
     ErrorNumber readRowValues(std::span<const BoundField> fields, BYTE* record,
                               LongTextSink* longTexts) const;
-    // Of the current row, and good until the next; none for null.
+    // Returns a memo of the current row, which is valid until the next row, or nothing if it is null.
     std::optional<TextView> readMemoValue(const BoundField& field) const;
     ErrorNumber readBlobValue(const BoundField& field, GlobalBlockPtr& value) const;
 

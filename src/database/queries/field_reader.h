@@ -1,4 +1,5 @@
-// Reads the values of a few fields apart from any run of the report: to show what a column holds, say.
+// Reads the values of a few fields independently of the report's runs, for instance to show what a column
+// contains.
 #pragma once
 
 #include "database/queries/field_binding.h"
@@ -12,14 +13,14 @@ public:
     QEFieldReader(DBDatabaseDefinition& definition, bool distinct)
         : definition_(definition), distinct_(distinct) {}
 
-    // Database fields and SQL expressions.
+    // Adds a database field or an SQL expression. Fails for other fields.
     ErrorNumber addField(RDFieldDefinition& field);
-    // Runs the query. The links of the report take part when there are several fields.
+    // Runs the query, which uses the report's links if there are several fields.
     ErrorNumber prepare();
     ErrorNumber fetchNext(bool& gotRow);
 
-    // By the order in which the fields were added. The stored form of the value; none for null, memos and
-    // blobs.
+    // Returns the value of a field in its stored form, or null if it has none, and for memos and blobs.
+    // `index` counts the fields in the order in which they were added.
     const void* value(std::size_t index) const;
     bool isNull(std::size_t index) const;
     ErrorNumber readBlob(std::size_t index, GlobalBlockPtr& blob) const {

@@ -21,7 +21,8 @@ bool isInnerJoin(const QELink* link) {
     return link->joinType == QEJoinType::inner;
 }
 
-// None while no placed link ends at the source of `link` or starts at either of its tables.
+// Returns the place for `link`, or nothing if no placed link ends at its source or starts at either of its
+// tables.
 std::optional<LinkOrder::iterator> placeForLink(const QELink* link, LinkOrder& placed, bool innerJoinsFirst) {
     const auto samePair = [&](const QELink* other) {
         return sourceOfLink(other) == sourceOfLink(link) && targetOfLink(other) == targetOfLink(link);
@@ -61,7 +62,8 @@ LinkOrder linksInPaths(LinkOrder pending, bool innerJoinsFirst) {
     return placed;
 }
 
-// Of the links of one source, inner joins come before the others, and those on equal values first.
+// Appends the link. With `innerJoinsFirst`, puts an inner join before the other links of the same source, and
+// those on equal values first.
 void appendToLevel(const QELink* link, LinkOrder& result, bool innerJoinsFirst) {
     const auto givesWay = [&](const QELink* other) {
         return sourceOfLink(other) == sourceOfLink(link) &&

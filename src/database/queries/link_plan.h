@@ -1,4 +1,4 @@
-// An order of links in which those of two tables stand together, each behind the links that lead to its
+// Sorts links so that those between the same two tables are together, and follow the links that lead to their
 // source.
 #pragma once
 
@@ -18,7 +18,7 @@ struct LinkOptions {
     bool any() const noexcept { return applyInnerJoinsFirst || sortByJoinType || sortByLevel; }
 };
 
-// Appends to `plan`; the two ways to sort exclude each other.
+// Appends the sorted links to `plan`. Fails if `options` has both ways to sort.
 ErrorNumber buildTableLinkPlan(std::span<const QELink> links, const LinkOptions& options,
                                std::vector<QELink>& plan);
 

@@ -45,7 +45,7 @@ HRESULT serveMessagesUntilReady(QERowset& rowset) {
     }
 }
 
-// The options of the first connection that asks for any.
+// Returns the options of the first connection that has any.
 ErrorNumber getLinkOptions(const DBDatabaseDefinition& definition, LinkOptions& options) {
     for (const QEObjectRef& connection : definition.collectConnections()) {
         if (ErrorNumber error =

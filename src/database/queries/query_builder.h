@@ -23,30 +23,33 @@ class QEQueryBuilder {
 public:
     explicit QEQueryBuilder(DBDatabaseDefinition& definition) : definition_(definition) {}
 
-    // Opens the connections and begins an empty query; all other steps need it first.
+    // Opens the connections and begins an empty query. Must be called first.
     ErrorNumber prepareQuery();
 
-    // Database fields, SQL expressions, and the summaries of a query with groups.
+    // Adds a database field, an SQL expression or, if the query has groups, a summary.
     ErrorNumber addField(RDFieldDefinition& field);
-    // Costs the database a sort: add them only where the report then relies on the order.
+    // Makes the database sort, which takes time. Should be called only if the report relies on the order.
     ErrorNumber addSortField(RDFieldDefinition& field, QuerySortOrder order);
     ErrorNumber addGroupField(RDFieldDefinition& field);
-    // The field isn't read, but its tables take part, so that groups have the rows that details would.
+    // Adds the field's tables without reading the field, so that groups are made from the same rows as in a
+    // query for details.
     ErrorNumber addUsedField(RDFieldDefinition& field);
-    // An empty tree reads all rows, one that is always false none.
+    // Selects all rows for an empty tree, and none for a tree that is always false.
     ErrorNumber setSelection(const SelectionConditionTree& selection);
-    // All links of the definition, in the order that its databases ask for.
+    // Adds all links of the definition, in the order that its databases need.
     ErrorNumber addLinks();
-    // Sets it for each table with an input parameter of the field's name; fails without any.
+    // Sets the parameter for each table that has an input parameter of the field's name. Fails if there is
+    // none.
     ErrorNumber setParameterValue(const DSPromptingVarValue& value);
     ErrorNumber setDistinct(bool distinct);
 
     void setNothingToRead() noexcept { nothingToRead_ = true; }
     bool isEmpty() const noexcept { return !query_ || nothingToRead_ || query_->fields.empty(); }
 
-    // In the background, the thread's messages are served meanwhile.
+    // Runs the query. With `inBackground`, processes the thread's messages while it waits.
     ErrorNumber openRowset(QEFieldBinding& binding, bool caseInsensitive, bool inBackground);
-    // Appends them. `holdSelection` is cleared where they don't name all conditions of the selection.
+    // Appends the query's SQL statements. Sets `holdSelection` to false if they don't contain all conditions
+    // of the selection.
     ErrorNumber getSqlStatements(std::vector<CString>& statements, bool* holdSelection = nullptr);
 
 private:

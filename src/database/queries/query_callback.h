@@ -1,4 +1,4 @@
-// How long a query may run and how many records it may bring.
+// Limits for the number of records that a query may read.
 #pragma once
 
 #include "platform/base/counted.h"
@@ -11,7 +11,7 @@ public:
     struct Limits {
         DWORD readLimit = 0;       // records read from the database; 0: no limit
         DWORD recordLimit = 0;     // records processed; 0: no limit
-        bool stopAtLimit = false;  // quietly; otherwise passing a limit is an error
+        bool stopAtLimit = false;  // ends the run without an error; by default, passing a limit is an error
     };
 
     explicit DBQueryCallback(const Limits& limits) : limits_(limits) {}

@@ -28,8 +28,8 @@ constexpr QETextRules textRulesFor{
     .others = &textRulesFor<!ignoreCase>,
 };
 
-// -1 and 1 for what lies before and after all values of databases, whose calendar has the years 1 to 9999. A
-// missing date or time lies before them.
+// Returns -1 or 1 for a date before or after all dates of databases, whose years are 1 to 9999, and 0 for
+// other values. A missing value returns -1.
 int sideOf(const QEValue& value) {
     if (value.isNull()) return -1;
     if (!value.isMoment()) return 0;
@@ -63,7 +63,7 @@ private:
         if (hasRanges) return convertRanges(set, filter);
 
         const bool isTruth = set.kind() == isTrue || set.kind() == isFalse;
-        // Patterns stand there twice.
+        // Takes every second bound, because patterns are stored twice.
         for (std::size_t i = 0; i < (isTruth ? 1 : set.bounds().size()); i += 2) {
             const RangeBound bound = set.getBound(i);
             if (bound) condition.values.emplace_back().value = toEngineValue(bound->value.get(), bound->type);
@@ -85,13 +85,14 @@ private:
             condition.ranges.push_back(std::move(range));
         }
         if (!hasAllValues && !condition.ranges.empty()) return errors::none;
-        // A null is in no range, and outside none.
+        // Leaves only a test that the value isn't null, or selects no rows, because null is neither inside
+        // nor outside a range.
         if (hasAllValues != (condition.comparison == QEOperator::in)) filter.kind = QEFilter::Kind::any;
         condition = {condition.operand, QEOperator::isNotNull, {}, {}};
         return errors::none;
     }
 
-    // A bound that all values of databases lie inside of becomes an open end.
+    // Converts a bound. It becomes an open end if it is before or after all values of databases.
     ErrorNumber convert(const RangeBound& given, QEBound& bound, int& side) {
         if (!given) return errors::none;
         bound.inclusive = given->inclusive;

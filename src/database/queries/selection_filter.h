@@ -1,4 +1,5 @@
-// What a record selection says about single fields, and how the report compares texts, for the query engine.
+// Converts the conditions of a record selection, and the report's rules for comparing texts, for the query
+// engine.
 #pragma once
 
 #include "database/engine/engine_query.h"

@@ -24,7 +24,7 @@ bool isSqlFiller(const SqlToken& token) {
     return token.kind == Kind::space || token.kind == Kind::lineComment || token.kind == Kind::blockComment;
 }
 
-// The code, literals and names outside all parentheses, with these themselves.
+// Returns the code, literals and names outside all parentheses, and these parentheses themselves.
 std::vector<TextView> outerSqlTokens(TextView text, bool forMySql = false) {
     std::vector<TextView> tokens;
     for (std::ptrdiff_t depth = 0; !text.empty();) {
@@ -37,7 +37,7 @@ std::vector<TextView> outerSqlTokens(TextView text, bool forMySql = false) {
     return tokens;
 }
 
-// What AND joins; where OR joins some of it, the whole.
+// Returns the conditions that AND joins, or the whole clause if it contains an OR.
 std::vector<TextView> conditionsOf(const SQLClauses& clauses) {
     const TextView where = clauses.where;
     const std::vector<TextView> tokens = outerSqlTokens(where, clauses.areForMySql);
@@ -54,7 +54,8 @@ std::vector<TextView> conditionsOf(const SQLClauses& clauses) {
     return conditions;
 }
 
-// The names of a FROM, in which a single table has its alias, too.
+// Returns the names in a FROM clause. Repeats the name of a single table as its alias, so that it equals a
+// clause with this alias.
 std::vector<TextView> namesOf(TextView from) {
     std::vector<TextView> names = outerSqlTokens(from);
     std::erase_if(names, [](TextView name) { return isSameEngineName(name, u"AS"); });
@@ -66,7 +67,8 @@ std::vector<TextView> namesOf(TextView from) {
     return names;
 }
 
-// Not for what stands in parentheses, such as a query, which `namesOf` leaves out.
+// Whether both clauses name the same tables. False if `given` has parentheses, because `namesOf` ignores
+// their contents.
 bool readsSameTables(TextView given, TextView own) {
     return given.find(u'(') == TextView::npos && namesOf(given) == namesOf(own);
 }
@@ -96,8 +98,8 @@ SQLClauses splitClauses(TextView statement, bool forMySql) {
                 TextView(tokens[first].data(), tokens[end - 1].data() + tokens[end - 1].size());
     };
     for (std::size_t at = 0; at < tokens.size(); ++at) {
-        // Each clause comes once and in its order, so that a second SELECT stays a part of the clause before
-        // it.
+        // Looks only for later clauses, because each comes once and in this order. So a second SELECT remains
+        // a part of the clause before it.
         const auto* start = std::find_if(
             current ? current + 1 : clauseStarts, std::end(clauseStarts), [&](const ClauseStart& one) {
                 return isWord(at, one.word) && (one.secondWord.empty() || isWord(at + 1, one.secondWord));
@@ -111,7 +113,7 @@ SQLClauses splitClauses(TextView statement, bool forMySql) {
     return clauses;
 }
 
-// Only they quote names so.
+// Looks for backquotes around names, which only MySQL and MariaDB use.
 bool isForMySql(TextView ownStatement) {
     return splitClauses(ownStatement).from.view().starts_with(u'`');
 }

@@ -1,4 +1,4 @@
-// The clauses of a host's own SQL statement that take the place of the report's.
+// The clauses of a host's own SQL statement that replace the report's.
 #pragma once
 
 #include <array>
@@ -7,19 +7,20 @@
 
 namespace varnock {
 
-// The texts behind their key words.
+// The text of each clause without its keywords.
 struct SQLClauses {
     CString selectList;
     CString from;
     CString where;
     CString groupBy;
     CString orderBy;
-    // Whether MySQL or MariaDB reads them.
+    // Whether the statement is for MySQL or MariaDB.
     bool areForMySql = false;
 };
 
-// Key words count outside parentheses, literals, quoted names and comments only. None is there where
-// more decides about the rows, as in "WITH ... SELECT" and "SELECT TOP 10".
+// Splits a SELECT statement. Ignores keywords inside parentheses, literals, quoted names and comments.
+// Returns no clauses if the statement has other parts that affect the rows, as in "WITH ... SELECT" and
+// "SELECT TOP 10".
 SQLClauses splitClauses(TextView statement, bool forMySql = false);
 // Whether a report's own statement is for MySQL or MariaDB.
 bool isForMySql(TextView ownStatement);
@@ -37,11 +38,12 @@ struct SQLQueryChangeRecord {
     Entry orderBy;
 };
 
-// Whether a host has written the statement himself, and not changed the report's own, which names each column
+// Whether the host has written a new statement instead of changing the report's own, which names each column
 // and gives each table an alias.
 bool isWrittenAnew(const SQLClauses& given, const SQLClauses& own);
-// What a host's statement changes of the report's own query. Conditions that it adds to the report's stand
-// beside the record selection; with others, `replacesSelection` is set, and they take its place.
+// Returns what a host's statement changes in the report's own. Conditions that are added to the report's
+// apply together with the record selection. If the report's own conditions are changed or missing, sets
+// `replacesSelection`: the host's conditions then replace the record selection.
 SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClauses& own,
                                           bool& replacesSelection);
 

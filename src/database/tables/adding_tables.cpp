@@ -1,4 +1,4 @@
-// Tables, stored procedures, commands and the rows of hosts come into a report.
+// Adds tables, stored procedures, commands and the rows of hosts to a report.
 #include "database/connections/driver_words.h"
 #include "database/definition/database_definition.h"
 #include "database/tables/source_tables.h"
@@ -33,7 +33,8 @@ ErrorNumber DBDatabaseDefinition::addDescribedTable(QEObjectRef connection, cons
     std::vector<QETablePtr> tables;
     if (ErrorNumber error = tablesOfSource(connection, source, tables)) return error;
     for (const QETablePtr& table : tables) {
-        // The first verification would change an invalid alias, when the host may use it already.
+        // Makes the alias valid now, because the first verification would otherwise change it, and the host
+        // may use it before.
         table->alias = makeValidAlias(source.alias.empty() || tables.size() > 1 ? table->name : source.alias);
         if (ErrorNumber error = addTable(table, values)) return error;
     }

@@ -34,7 +34,7 @@ bool isQuotedName(const SqlToken& token) {
            TextView(u"\"`[").find(token.text[0]) != TextView::npos;
 }
 
-// The closing mark stands twice for itself.
+// Doubles the closing mark inside the name.
 CString inMarks(TextView name, char16_t opening, char16_t closing) {
     CString result(TextView(&opening, 1));
     for (const char16_t c : name) {
@@ -53,7 +53,7 @@ CString withoutMarks(TextView quoted) {
     return result;
 }
 
-// Whether the token behind a table gives it another name.
+// Whether the token after a table's name is an alias.
 bool isAlias(const SqlToken& token) {
     if (token.kind == SqlToken::Kind::quoted) return true;
     const char16_t first = token.text.front();
@@ -64,7 +64,7 @@ bool isAlias(const SqlToken& token) {
                      u"intersect", u"limit", u"offset", u"fetch", u"for", u"window"});
 }
 
-// Without blanks and comments. A backslash in a literal matters for MySQL only.
+// Returns the tokens without spaces and comments. Only for MySQL, a backslash has a meaning in literals.
 std::vector<SqlToken> tokensOf(TextView text, bool forMySql) {
     std::vector<SqlToken> tokens;
     while (!text.empty()) {
@@ -110,8 +110,8 @@ std::vector<NamePlace> findQualifiers(const std::vector<SqlToken>& tokens, TextV
     return names;
 }
 
-// Where a FROM clause gives `table` its name, and where its conditions use that. Empty where it doesn't, or
-// not in marks: what might be the name of another table stays.
+// Returns the places where a FROM clause defines the alias `table` and where its conditions use it. Returns
+// none if it isn't defined in quotation marks, because it could then be the name of another table.
 std::vector<NamePlace> findAlias(const std::vector<SqlToken>& tokens, TextView table) {
     std::vector<NamePlace> names;
     bool isGiven = false;

@@ -1,4 +1,4 @@
-// Names of tables in SQL expressions, without understanding the expression.
+// Renames tables in SQL expressions without fully parsing them.
 #pragma once
 
 #include <functional>
@@ -7,12 +7,13 @@
 
 namespace varnock {
 
-// Gives a table another name wherever columns are named by it. A name in quotes keeps its marks; `quoted`
-// answers the new one for all others. What a query inside the expression reads under the old name is another
-// table.
+// Gives a table another name wherever it stands before a column's name. Keeps the quotation marks of quoted
+// names; for all others, `quoted` returns the new name. Ignores queries inside the expression that read
+// another table with the old name.
 CString renameTableInExpression(TextView expression, TextView oldName, TextView newName,
                                 const std::function<CString()>& quoted);
-// The same for a host's FROM clause. Unchanged where that doesn't give the table its old name in marks.
+// Gives a table another name in a host's FROM clause. Returns the clause unchanged if it doesn't define the
+// old name in quotation marks.
 CString renameTableInFromClause(TextView clause, TextView oldName, TextView newName,
                                 const std::function<CString()>& quoted);
 

@@ -1,4 +1,4 @@
-// Mapping the fields of a report onto a table that has changed, or takes the place of another.
+// Maps the fields of a report to a table that has changed or that replaces another one.
 #include "database/tables/field_mapping.h"
 
 #include "database/definition/database_definition.h"
@@ -12,14 +12,15 @@ namespace varnock {
 
 namespace {
 
-// Equal for names that differ only in case.
+// Returns the same key for names that differ only in letter case.
 std::vector<BYTE> foldedFieldName(TextView name) {
     std::vector<BYTE> key;
     appendSortKeyLocale(ignoreCase, name, key);
     return key;
 }
 
-// Older drivers put names in quotes, and named computed columns otherwise.
+// Returns the current name of a field that is named as by older drivers, which put names in quotes and had
+// other names for computed columns.
 std::optional<CString> presentNameOf(const CString& reportName) {
     const LONG length = reportName.length();
     for (const TextView marks : {u"[]", u"\"\"", u"``"}) {
@@ -37,7 +38,8 @@ std::vector<FieldMappingEvent::Field> describeForHost(const std::vector<ColumnRe
     return described;
 }
 
-// Objects show values of any type, and counts take them. `orSorted`: records may go by it, too.
+// Whether the field is only shown or counted, so that its type doesn't matter. `orSorted`: records may also
+// be sorted by it.
 bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& report, bool orSorted) {
     const auto isComputedFrom = [&](const RDFieldDefinition* each) {
         const auto& summary = static_cast<const RDSummaryFieldDefinitionBase&>(*each);
@@ -52,8 +54,8 @@ bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& repor
            !isComputed(FieldKind::runningTotal);
 }
 
-// Memos can't be grouped, so they seldom take the place of texts. A text that is only shown would
-// go without a word.
+// Maps a text that is only shown to a memo with the same name, because it would otherwise disappear without
+// notice. Other texts are seldom replaced by memos, which can't be grouped.
 void takeMemoFor(const ColumnRefPtr& shown, FieldMapping& mapping) {
     const auto memo = std::ranges::find_if(mapping.databaseFields, [&](const ColumnRefPtr& field) {
         return isMemoType(field->valueType()) && isSameEngineName(field->getName(), shown->getName());
@@ -63,11 +65,12 @@ void takeMemoFor(const ColumnRefPtr& shown, FieldMapping& mapping) {
     mapping.mapped.push_back({shown, *memo});
 }
 
-// `mapping` comes with the automatic pairs, which stand when the host wants the default.
+// Asks the host to map the fields. `mapping` already has the automatic pairs, which remain if the host sets
+// `useDefault`.
 ErrorNumber fireFieldMappingEvent(RDReportDocument& document, const std::vector<ColumnRefPtr>& fields,
                                   FieldMapping& mapping) {
     FieldMappingEvent event{describeForHost(fields), describeForHost(mapping.databaseFields)};
-    // Who is asked about a subreport's columns must not delete the subreport.
+    // Prevents the host from deleting a subreport while it is asked about the subreport's columns.
     std::optional<RDReportDocument::Operation> ofSubreport;
     if (document.isSubreport()) ofSubreport.emplace(document);
     if (const auto host = fieldMappingEventHook().get()) {
@@ -106,7 +109,8 @@ Hook<ErrorNumber(RDReportDocument&, FieldMappingEvent&)>& fieldMappingEventHook(
 
 bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databaseType) noexcept {
     if (exact) {
-        // Databases differ in whether a day has a time, and so do the versions of one.
+        // Dates match date-times, because databases differ in which of them they use, and so do the versions
+        // of one database.
         const auto hasDay = [](ValueType type) {
             return type == ValueType::date || type == ValueType::dateTime;
         };
@@ -141,7 +145,7 @@ bool FieldMapping::matchFieldNames(const ColumnRefPtr& reportField, bool exactTy
         unmapped.push_back(reportField);
         return false;
     }
-    // A table may have names that differ only in case, so the very name comes first.
+    // Prefers the exact name, because a table may have names that differ only in letter case.
     const auto rank = [&](std::size_t place) {
         return std::pair(databaseFields[place]->getName() != name, place);
     };
@@ -182,7 +186,8 @@ ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr
     return errors::none;
 }
 
-// The order goes with its column, and then other records would be the first ones.
+// Fails if the record selection counts records in the order of a column that is lost: without this order,
+// other records would be the first ones.
 ErrorNumber DBDatabaseDefinition::checkCountedOrder(const FieldMapping& mapping) const {
     for (const ColumnRefPtr& column : mapping.unmapped) {
         const RDFieldDefinition* field = fieldManager()->findDatabaseFieldByName(column->qualifiedName());
@@ -196,7 +201,7 @@ ErrorNumber DBDatabaseDefinition::checkCountedOrder(const FieldMapping& mapping)
 
 void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping,
                                         bool updateTexts) {
-    // Fields that aren't in use are mapped by their names, and nobody is asked about them.
+    // Maps unused fields by their names, without asking anybody.
     FieldMapping all = mapping;
     for (const ColumnRefPtr& field : reportFieldsOf(oldTable, false)) {
         const auto isSame = [&](const ColumnRefPtr& other) {
@@ -212,8 +217,8 @@ void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldM
         fieldManager()->remapDatabaseField(*pair.reportField, pair.databaseField, updateTexts).ignore();
         links.replaceColumn(pair.reportField->column(), pair.databaseField->column());
     };
-    // Fields are found by their names. Where another field may still have its new name, a field first gets a
-    // third one.
+    // Gives a field a temporary name first if another field may still have its new name, because fields are
+    // found by their names.
     std::vector<FieldMapping::Pair> waiting;
     for (const FieldMapping::Pair& pair : all.mapped) {
         const auto hasNewName = [&](const FieldMapping::Pair& other) {

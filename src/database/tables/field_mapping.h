@@ -1,4 +1,4 @@
-// Which fields of another table take the place of those that a report uses.
+// Pairs the fields that a report uses with the fields of another table.
 #pragma once
 
 #include <map>
@@ -9,10 +9,11 @@ namespace varnock {
 
 class RDReportDocument;
 
-// What happens when fields find no partner by their names: they go, the user is asked, or the host.
+// What to do with fields that have no match by name: delete them, ask the user, or ask the host.
 enum class FieldMappingType : WORD { automatic = 0, prompt = 1, event = 2 };
 
-// `exact`: only the same kind of values; otherwise whatever can be shown in the place of the other.
+// Whether the database's type can replace the report's. With `exact`, it must be of the same kind; otherwise,
+// it is enough if the values can be shown.
 bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databaseType) noexcept;
 
 class FieldMapping {
@@ -24,8 +25,8 @@ public:
 
     FieldMapping(QETableRef from, QETableRef to);
 
-    // Pairs the field with the first of `databaseFields` that has its name and fits its type, or notes it as
-    // unmapped; true for a pair.
+    // Pairs the field with one of `databaseFields` that has its name and a matching type, and returns true.
+    // If there is none, adds it to `unmapped`.
     bool matchFieldNames(const ColumnRefPtr& reportField, bool exactTypes);
 
     const QETableRef oldTable;
@@ -33,16 +34,16 @@ public:
     const std::vector<ColumnRefPtr> databaseFields;
     std::vector<Pair> mapped;
     std::vector<ColumnRefPtr> unmapped;
-    // A user who was shown the columns that are left over has given them up.
+    // Whether a user has confirmed the mapping, and so has given up the unmapped columns.
     bool isOfUser = false;
 
 private:
-    // Places in `databaseFields`, by their folded names.
+    // Indexes in `databaseFields`, by the keys that `foldedFieldName` returns for the names.
     std::map<std::vector<BYTE>, std::vector<std::size_t>> placesByName_;
 };
 
 enum class MapFieldsAnswer { mapped, cancelled, nobodyThere };
-// Lets the user pair the unmapped fields. Without a dialog nobody is there.
+// Lets the user pair the unmapped fields in a dialog. If there is no dialog, the answer is `nobodyThere`.
 Hook<MapFieldsAnswer(FieldMapping&)>& mapFieldsDialogHook();
 
 struct FieldMappingEvent {
@@ -50,7 +51,7 @@ struct FieldMappingEvent {
         CString tableName;
         CString name;
         ValueType valueType;
-        // The host's answer for a report field: a place in `databaseFields`, or -1 for its name to decide.
+        // The host's answer for a field of the report: an index in `databaseFields`, or -1 to use its name.
         LONG mappingToFieldIndex = -1;
     };
 

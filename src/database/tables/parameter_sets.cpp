@@ -42,7 +42,7 @@ const DSPromptingVarValue* ProcedureParameterSets::find(WORD parameterNumber) co
     return latest;
 }
 
-// The first argument for a parameter counts.
+// Appends the run's values first, because the first argument for a parameter is used.
 ErrorNumber ProcedureParameterSets::argumentsFor(const QETable& table, const ProcedureParameterValues* run,
                                                  std::vector<QEArgument>& arguments) const {
     const auto pass = [&](const ParameterValueList& list) {
@@ -59,7 +59,7 @@ ErrorNumber ProcedureParameterSets::argumentsFor(const QETable& table, const Pro
 
 void ProcedureParameterSets::fields(RecordFields& record) {
     record.list16(sets_, [&](Set& set) {
-        // Values whose fields have gone can't be saved.
+        // Leaves out values whose fields were deleted, because they can't be saved.
         std::vector<DSPromptingVarValue*> stored;
         for (const auto& value : set.values) {
             if (value->getParameterField()) stored.push_back(value.get());

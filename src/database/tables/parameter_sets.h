@@ -1,5 +1,5 @@
-// The values with which stored procedures and commands were added to a report. They serve until a run has its
-// own.
+// The parameter values with which stored procedures and commands were added to a report. They are used if a
+// run has no values of its own.
 #pragma once
 
 #include "database/tables/procedure_values.h"
@@ -15,19 +15,21 @@ public:
     ProcedureParameterSets();
     ~ProcedureParameterSets();
 
-    // In the place of those that the table has.
+    // Replaces the values of the table.
     void replace(const CString& tableAlias, ParameterValueList values);
     void remove(const CString& tableAlias);
     void renameTable(const CString& oldAlias, const CString& newAlias);
     void clear() noexcept;
 
-    // Where several tables have a value for the parameter, that of the table added last.
+    // Returns the value for the parameter, or null. If several tables have one, returns that of the table
+    // added last.
     const DSPromptingVarValue* find(WORD parameterNumber) const;
-    // Those of the run where it has any for a parameter, else the stored ones.
+    // Appends the run's values for the table's parameters and then the stored ones, which are used for
+    // parameters without a value in the run.
     ErrorNumber argumentsFor(const QETable& table, const ProcedureParameterValues* run,
                              std::vector<QEArgument>& arguments) const;
 
-    // In the report's file; loaded values find their fields once those are there.
+    // Saves or loads the values. Loaded values need `findFields` once the report's fields are loaded.
     void fields(RecordFields& record);
     ErrorNumber findFields(const RDFieldManager& manager);
 

@@ -14,7 +14,8 @@ namespace varnock {
 
 namespace {
 
-// None for the parameter of another field, whose name may differ only in letter case.
+// Returns the table's parameter for the field, or null. Compares letter case, because another field's
+// parameter may have the same name otherwise.
 const QEParameter* findParameterOf(const RDPromptingVarFieldDefinition& field, const QETable& table) {
     const auto found = std::ranges::find(table.parameters, field.sourceParameterName(), &QEField::name);
     return found == table.parameters.end() ? nullptr : &*found;
@@ -53,7 +54,7 @@ ErrorNumber takeSuppliedValues(const std::vector<DBParameterValueItem>& items, D
 ErrorNumber takeSuppliedParameters(const SuppliedParameters& supplied, const RDFieldManager& fields,
                                    ParameterValueList& values) {
     for (const SuppliedParameter& parameter : supplied) {
-        // A field may have had to take another name than the database's.
+        // Also finds the parameter by the name of its field, which may differ from the database's.
         const RDPromptingVarFieldDefinition* named = fields.findParameterFieldByName(parameter.name);
         const auto found = std::ranges::find_if(values, [&](const auto& value) {
             return value->getParameterField() == named ||
@@ -70,7 +71,7 @@ ErrorNumber takeSuppliedParameters(const SuppliedParameters& supplied, const RDF
     return errors::none;
 }
 
-// False when the user cancels.
+// Returns false if the user cancels.
 bool promptForProcedureValues(RDReportDocument& document, const ParameterValueList& values) {
     const auto dialog = procedurePromptHook().get();
     if (!dialog) return true;
@@ -102,7 +103,7 @@ ErrorNumber passParameterValuesToQueryEngine(const DSPromptingVarValue& values, 
     for (std::size_t i = 0; i < values.getValueCount(); ++i)
         argument.values.push_back(toEngineValue(values.getValueDataAt(i), values.valueType()));
     if (values.holdsRanges()) {
-        // A single value is held as the closed range from itself to itself.
+        // Fails for real ranges. A single value is stored as the closed range from itself to itself.
         for (std::size_t i = 0; i < values.getRangeCount(); ++i) {
             if (values.rangeFlags()[i] != rangeFlag::closed || argument.values[i] != argument.values[i + 1]) {
                 return setError(errors::engineError, errors::none,

@@ -17,13 +17,13 @@ struct TableValueSource;
 
 using ParameterValueList = std::vector<std::unique_ptr<DSPromptingVarValue>>;
 
-// What ReportParameters::collectValues makes.
+// The values that `ReportParameters::collectValues` returns.
 class ProcedureParameterValues final : public ReportParameterValues {
 public:
     ProcedureParameterValues();
     ~ProcedureParameterValues() override;
 
-    // Takes a copy.
+    // Adds a copy of the value.
     void add(const DSPromptingVarValue& value);
     const ParameterValueList& values() const noexcept { return values_; }
 
@@ -31,17 +31,17 @@ private:
     ParameterValueList values_;
 };
 
-// Appends the values for the table's input parameter that their field stands for, where the table has one.
+// Appends the values for the table's input parameter that belongs to their field, if there is one.
 ErrorNumber passParameterValuesToQueryEngine(const DSPromptingVarValue& values, const QETable& table,
                                              std::vector<QEArgument>& arguments);
 
-// The values with which a table is added; those that nobody gave are left out.
+// Collects the values with which a table is added. Leaves out parameters without a value.
 ErrorNumber collectProcedureValues(RDReportDocument& document, const RDFieldManager& fields,
                                    const QETable& table, const TableValueSource& source,
                                    ParameterValueList& values);
 
-// Asks the user for the values with which a table that is being added is checked; false when the user
-// cancels. Without a dialog nobody is asked.
+// Asks the user for the parameter values of a table that is being added. Returns false if the user cancels.
+// Without a dialog, nobody is asked.
 Hook<bool(RDReportDocument&, std::span<DSPromptingVarValue* const>)>& procedurePromptHook();
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// Another table takes the place of one of the report's, with its alias and, as far as they fit, its fields
+// Replaces a table of a report by another one, which gets the old alias and, as far as they fit, the fields
 // and links.
 #include "database/definition/database_definition.h"
 #include "database/legacy/query_tables.h"
@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// For a table that isn't compared with its database.
+// Takes the old field definitions for a table that isn't compared with its database.
 void copyFieldDefinitions(const QETable& from, QETable& to) {
     if (to.fields.empty()) to.fields = from.fields;
     for (QEField& field : to.fields) {
@@ -35,8 +35,8 @@ void mapFieldsByPosition(FieldMapping& mapping) {
     }
 }
 
-// Hosts have one type for dates, times and date-times; the table that their rows stand for tells which is
-// meant.
+// Takes the types of dates and times from the old table, because hosts have a single type for dates, times
+// and date-times.
 void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool byPosition) {
     const std::vector<ColumnRefPtr> oldFields = oldTable.listFields();
     for (QEField& field : rows.table()->fields) {
@@ -52,9 +52,9 @@ void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool b
     }
 }
 
-// Whether both are the same table of their databases, the same command or the same rows of a host. All
-// commands have one name, and of rows that were handed over before the report was saved only the fields are
-// left.
+// Whether both are the same table of their databases, the same command or the same rows of a host. Names
+// aren't enough, because all commands have the same one. For a host's rows from before the report was saved,
+// only the fields can be compared.
 bool readsSame(const QETable& one, const QETable& other) {
     const bool haveRows = one.hostRows && other.hostRows;
     return one.kind == other.kind && isSameEngineName(one.location(), other.location()) &&
@@ -63,10 +63,10 @@ bool readsSame(const QETable& one, const QETable& other) {
            (!one.holdsHostRows() || one.fields == other.fields);
 }
 
-// The table of the query file `given` or, without one, of that which the connection names.
+// Reads the table from the query file `given` or, if that is empty, from the file that the connection names.
 ErrorNumber readTableOfQueryFile(const QETableRef& present, const QEObjectRef& connection,
                                  const CString& given, DBDatabaseDefinition& database, QETablePtr& table) {
-    // Hosts often give back the location that the table has, which is only a name.
+    // Hosts often pass back the table's current location, which is only a name and not a path.
     const bool isGiven = !given.empty() && given != present.location();
     CString path = isGiven ? given : connection.getProperty(property_name::dataFile);
     const bool isQueryFile = endsWith(path, u".qry", false);
@@ -94,7 +94,7 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     if (!present) return setError(errors::tableNotFound, errors::none, alias);
     const QETablePtr oldTable = present->table();
 
-    // A copy, so that other tables stay where they are.
+    // Changes a copy, so that other tables keep their place.
     QEObjectRef connection;
     if (ErrorNumber error = present->getConnection().copy(connection)) return error;
     if (ErrorNumber error = connection.setConnectionString(connectText)) return error;
@@ -111,10 +111,11 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
         return replaceTable(oldTable, newTable, {});
     }
     connection = ownEquivalentOf(connection);
-    // The same file by another path, which a saved report is to keep.
+    // Sets the path again, because the connection may have the same file by another path, and a saved report
+    // must keep this one.
     if (isInFile) connection.setProperty(property_name::dataFile, dataFile);
     if (ErrorNumber error = connection.connect()) return error;
-    // The path of the file names no table.
+    // Ignores the name if it is only the path of the file.
     const bool isNamed = !tableName.empty() && !(isInFile && tableName == dataFile);
     const CString& name = isNamed ? tableName : oldTable->name;
     if (!oldTable->commandText.empty() && name == oldTable->name) {
@@ -152,12 +153,12 @@ struct DBDatabaseDefinition::Replacement {
 
 ErrorNumber DBDatabaseDefinition::replaceTable(const QETablePtr& oldTable, const QETablePtr& newTable,
                                                const ReplaceOptions& options) {
-    // All that can fail comes before any report is touched.
+    // Does everything that can fail before any report is changed.
     std::vector<Replacement> replacements;
     if (ErrorNumber error = prepareReplacement(oldTable, newTable, options, replacements)) return error;
-    // A host that was asked about the fields may have removed the table.
+    // Looks again, because a host that was asked about the fields may have removed the table.
     if (findTableIndex(oldTable) < 0) return setError(errors::tableNotFound, errors::none, oldTable->alias);
-    // Hosts that hear that fields go must not delete the reports meanwhile.
+    // Prevents hosts from deleting the reports when they are notified of deleted fields.
     const RDReportDocument::Operation operation(document_);
     ErrorNumber error;
     for (const Replacement& each : replacements) {
@@ -228,7 +229,7 @@ ErrorNumber DBDatabaseDefinition::apply(const Replacement& replacement, const Re
     tables_[static_cast<std::size_t>(index)]->replaceTable(replacement.mapping.newTable.table());
     applyMapping(replacement.oldTable, replacement.mapping, !options.byPosition);
     const ErrorNumber error = refreshProcedureParameters();
-    // A formula that no longer compiles is an error of the next run, not of this change.
+    // Ignores formulas that no longer compile, because the next run reports them.
     if (isOutermost) report().endChangingReportStructure(true).ignore();
     return error;
 }

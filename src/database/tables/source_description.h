@@ -1,4 +1,4 @@
-// What a host wants to add to a report's database.
+// The tables, procedures, commands or rows that a host adds to a report's database.
 #pragma once
 
 #include <optional>
@@ -16,7 +16,7 @@ struct QESourceDescription {
     // A command has one of these two.
     CString commandText;
     CountedPtr<IUnknown> dataObject;
-    // Without a table name, all tables of the file are meant.
+    // Whether the table is in a data file. Without a table name, all tables of the file are added.
     bool isDataFile = false;
 
     bool isComplete() const noexcept {
@@ -25,8 +25,8 @@ struct QESourceDescription {
     }
 };
 
-// A value or range that a host gives for a parameter of the stored procedure that it adds. It takes the
-// stored form of the parameter's type once that is known.
+// A value or range that a host passes for a parameter of a stored procedure to be added. It is converted to
+// the parameter's type once that is known.
 struct DBParameterValueItem {
     Variant start;
     Variant end;
@@ -36,7 +36,7 @@ struct DBParameterValueItem {
 
 struct SuppliedParameter {
     CString name;
-    // None takes the parameter out of the values.
+    // If missing, the procedure is added without a value for this parameter.
     std::optional<std::vector<DBParameterValueItem>> values;
 };
 using SuppliedParameters = std::vector<SuppliedParameter>;

@@ -1,4 +1,4 @@
-// The query engine's tables for what a host describes.
+// Makes tables of the query engine from a host's description.
 #pragma once
 
 #include "database/connections/connection_ref.h"
@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// One, or all tables of a data file. Only the rows of a host need no open connection.
+// Returns the described table, or all tables of a data file. The connection must be open, except for the rows
+// of a host.
 ErrorNumber tablesOfSource(const QEObjectRef& connection, const QESourceDescription& source,
                            std::vector<QETablePtr>& tables);
 ErrorNumber createDataObjectTable(const QEObjectRef& connection, const CString& name, IUnknown& dataObject,

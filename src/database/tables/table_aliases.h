@@ -5,13 +5,14 @@
 
 namespace varnock {
 
-// The registry value "InvalidAliasCharList" may name the characters that no alias has.
+// Whether all characters are allowed. The setting "InvalidAliasCharList" can list those that aren't.
 bool isValidAlias(TextView alias);
-// Puts "_" in the place of invalid characters.
+// Replaces invalid characters by "_".
 CString makeValidAlias(TextView alias);
-// Not when formulas would end the name early, or take it for a field of another kind.
+// Whether formulas can use the name. They would end some names early, and take others for a different kind of
+// field.
 bool canFormulasName(TextView alias);
-// Letter case and outer blanks don't count.
+// Whether both are the same alias. Ignores letter case and outer spaces.
 bool isSameAlias(TextView a, TextView b) noexcept;
 
 }  // namespace varnock

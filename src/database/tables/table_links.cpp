@@ -18,7 +18,7 @@ bool comparesAlike(ValueType one, ValueType other) noexcept {
     return plainType(one) == plainType(other) || (isNumericType(one) && isNumericType(other));
 }
 
-// Hardly any rows of such columns match.
+// Whether one type is a date and the other a date-time. Hardly any rows of such columns match.
 bool isDayWithMoment(ValueType one, ValueType other) noexcept {
     return (one == ValueType::date && other == ValueType::dateTime) ||
            (one == ValueType::dateTime && other == ValueType::date);

@@ -13,7 +13,7 @@ struct QELinkList {
 
     const QETablePtr& getFromTable() const noexcept { return links.front().from.table; }
     const QETablePtr& getToTable() const noexcept { return links.front().to.table; }
-    // As hosts number them (engine/code_maps.h).
+    // Returns the number that hosts have for the kind of link (engine/code_maps.h).
     LONG getLinkJoinType() const noexcept;
     bool joinsSameTables(const QELink& link) const noexcept;
 };
@@ -24,29 +24,30 @@ public:
     explicit TableLinks(std::vector<QELink> links) : links_(std::move(links)) {}
 
     const std::vector<QELink>& all() const noexcept { return links_; }
-    // Those between the same two tables together.
+    // Groups the links by the two tables that they join.
     std::vector<QELinkList> groups() const;
-    // The table's columns, as often as links use them.
+    // Returns the table's columns that have links, each as often as a link uses it.
     std::vector<QEColumn> columnsOf(const QETablePtr& table) const;
-    // The tables that it is linked to, each once.
+    // Returns the tables to which the table is linked, each once.
     std::vector<QETablePtr> neighboursOf(const QETablePtr& table) const;
     // Whether any link is a look-up.
     bool hasSpecialJoins() const noexcept;
 
-    // A table can't be linked to itself.
+    // Fails if the link joins a table to itself.
     ErrorNumber add(QELink link);
     void removeTable(const QETablePtr& table) { removeBetween(table, table); }
     void removeBetween(const QETablePtr& a, const QETablePtr& b);
-    // A link between days keeps the type of a column that has times now until the other one has them, too, so
-    // that `checkColumns` fails meanwhile. The same goes for times that a column loses.
+    // Replaces a column in all links. If only one of two linked columns now has times with its dates, the
+    // link keeps the old type, so that `checkColumns` fails until both columns match again.
     void replaceColumn(const QEColumn& old, const QEColumn& present);
-    // Columns that the new table lacks stay in their links, too.
+    // Replaces a table in all links. Columns that the new table lacks stay in their links.
     void replaceTable(const QETablePtr& old, const QETablePtr& present);
 
-    // Fails for a link whose column has gone from its table, or has another type there. Without the link,
-    // each record of one table would come with all of the other.
+    // Fails if a linked column is missing from its table, or has another type there. Without the link, each
+    // record of one table would be combined with all of the other.
     ErrorNumber checkColumns() const;
-    // Once the tables have changed in the database: the first column whose type `replaceColumn` would keep.
+    // Returns the first column whose type `replaceColumn` would keep, or null. Called once the tables have
+    // changed in the database.
     const QEColumn* findLostMatch() const;
 
 private:

@@ -1,4 +1,4 @@
-// Compares the tables of a report with the database, and brings the report in line.
+// Compares the tables of a report with the database, and updates the report.
 #include "database/definition/connection_lease.h"
 #include "database/definition/database_definition.h"
 #include "database/tables/procedure_values.h"
@@ -27,8 +27,8 @@ DWORD differencesOf(const QETableChanges& changes) {
            (all & ~inNumber ? table_difference::fieldsChanged : 0);
 }
 
-// A report's own definitions may differ from a table that hasn't changed, since its setting for date-times
-// may have.
+// Returns how the report's fields differ from the table. They can differ even if the table hasn't changed,
+// because the report's setting for date-times may have.
 DWORD checkTableFields(const std::vector<ColumnRefPtr>& reportFields, const QETableRef& table,
                        const RDFieldManager& manager, const DBDatabaseDefinition& database) {
     for (const ColumnRefPtr& field : reportFields) {
@@ -44,7 +44,7 @@ DWORD checkTableFields(const std::vector<ColumnRefPtr>& reportFields, const QETa
     return 0;
 }
 
-// What a user learns at the end.
+// Returns the message for the user at the end.
 CString describeFindings(DWORD differences, const std::vector<CString>& lostColumns) {
     if (lostColumns.empty()) {
         return differences ? CString(u"The database had changed. The report knows its tables now.")
@@ -62,7 +62,7 @@ CString describeFindings(DWORD differences, const std::vector<CString>& lostColu
 
 struct DBDatabaseDefinition::VerifyFindings {
     DWORD differences = 0;
-    // Of the tables whose fields have changed.
+    // for the tables whose fields have changed
     std::vector<FieldMapping> mappings;
     bool parametersChanged = false;
 };
@@ -82,7 +82,7 @@ ErrorNumber DBDatabaseDefinition::verify(bool silent, const ReportParameterValue
 
 ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, DWORD& differences) {
     const DiagnosticsEvent event(u"Verifying database connections");
-    // A link that has lost its column needs another one, not another verification.
+    // Fails first if a link has lost its column, because a verification can't replace the link.
     if (ErrorNumber error = options.isForRun ? links.checkColumns() : errors::none) return error;
     if (ErrorNumber error = openConnections()) {
         differences = error == errors::logonFailed ? table_difference::serverNotOpened
@@ -91,14 +91,15 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
     }
     const ConnectionUseLease lease(*this);
     const ReportDatabaseSettings& settings = report().databaseSettings;
-    // A host that is asked about fields may change the list meanwhile.
+    // Copies the list, because a host that is asked about fields may change it.
     const std::vector<QETablePtr> tables = session().tables;
     VerifyFindings found;
     ErrorNumber error;
     for (LONG index = 0; index < std::ssize(tables) && !error; ++index) {
         const QETableRef table(tables[static_cast<std::size_t>(index)], this);
         const bool isStatement = table.isStoredProcedure() || table.getKind() == QETableKind::command;
-        // The rows of a host may have other types whenever they are read anew, and asking costs nothing.
+        // Always verifies the rows of a host, because their types may differ each time they are read, and
+        // this costs nothing.
         const bool isWanted =
             !table.needsConnection() ||
             (isStatement ? settings.verifyStoredProceduresOnFirstRefresh : settings.verifyOnEveryPrint);
@@ -113,8 +114,8 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
         error = setError(errors::fieldsNotInResult, errors::none,
                          unmatched->fullName() + u" has another type now");
     }
-    // The run also fails for lost columns of subreports: these must be found before any document gives its
-    // columns up.
+    // Also checks subreports, because the run fails if they have lost columns. This must be known before any
+    // document deletes its columns.
     if (!error && options.isForRun && !options.checkOnly &&
         std::ranges::any_of(found.mappings,
                             [](const FieldMapping& each) { return !each.unmapped.empty(); })) {
@@ -125,14 +126,14 @@ ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, D
     for (const FieldMapping& mapping : found.mappings) {
         for (const ColumnRefPtr& column : mapping.unmapped) lost.push_back(column->qualifiedName());
         const QETablePtr table = mapping.newTable.table();
-        // A run that fails for a lost column leaves all tables as the report knows them.
+        // Restores the tables if a run fails for a lost column.
         if (error == errors::fieldsNotInResult) {
             *table = *mapping.oldTable.table();
         } else {
             applyMapping(table, mapping, true);
         }
     }
-    // Procedures whose parameters have changed keep them, also when a later table fails.
+    // Updates procedures whose parameters have changed, even if a later table fails.
     const ErrorNumber refreshed = found.parametersChanged ? refreshProcedureParameters() : errors::none;
     if (error) return setCurrentError(reason);
     if (refreshed) return refreshed;
@@ -169,10 +170,10 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
 
     std::optional<FieldMapping> mapping;
     ErrorNumber error;
-    // A check for a run maps the columns, too, as it must know those that are lost.
+    // Also maps the columns in a check for a run, to find those that are lost.
     if (!options.checkOnly || options.isForRun) {
         if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
-        // Fields that aren't in use follow the table as well, though they make no difference to the report.
+        // Also maps unused fields, though they don't count as a difference of the report.
         if (live.fields != snapshot->fields || changes.fields != 0 ||
             checkTableFields(reportFieldsOf(table.table(), false), table, *fieldManager(), *this) != 0) {
             mapping.emplace(QETableRef(snapshot, this), table);
@@ -180,7 +181,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
             if (!error) error = options.isForRun ? checkColumnsOfRun(*mapping) : checkCountedOrder(*mapping);
         }
     }
-    // While the report's fields aren't mapped, its tables must stay as it knows them.
+    // Restores the table, because it must match the report's fields until these are mapped.
     if (error || options.checkOnly) {
         live = *snapshot;
         return error;
@@ -190,8 +191,8 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     return errors::none;
 }
 
-// Subreports that print along with their main report. Where a host or user maps their columns, it is asked
-// when they are verified themselves.
+// Checks the subreports that are printed with the main report. Leaves out those whose columns a host or user
+// maps, because these are asked when the subreports are verified themselves.
 ErrorNumber DBDatabaseDefinition::checkOtherDocuments(const VerifyOptions& options) const {
     const RDReportDefinition& main = *document_.rootReport().reportDefinition();
     for (const RDSubreportObject* subreport : main.subreports().all()) {
@@ -209,7 +210,8 @@ ErrorNumber DBDatabaseDefinition::checkOtherDocuments(const VerifyOptions& optio
     return errors::none;
 }
 
-// Without a column that it relies on, a run would succeed, and show other records or totals, or fail later.
+// Fails if the report relies on a lost column. Otherwise, the run would show other records or totals, or fail
+// later.
 ErrorNumber DBDatabaseDefinition::checkColumnsOfRun(const FieldMapping& mapping) const {
     if (mapping.isOfUser) return errors::none;
     const std::vector<QEColumn> linked = links.columnsOf(mapping.newTable.table());
