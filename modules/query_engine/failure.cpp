@@ -11,7 +11,8 @@ namespace varnock::engine {
 
 namespace {
 
-// The reason comes as a record of its own, since the messages of the particular results have no place for it.
+// The error records of a failure. The reason has a separate record, because the messages for the more
+// specific results have no place for it.
 class ErrorRecords final : public InterfaceObject<QEErrorRecords> {
 public:
     explicit ErrorRecords(const Failure& failure) {

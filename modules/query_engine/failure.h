@@ -1,5 +1,5 @@
-// Inside the engine a failure is an exception; at its border it becomes a result and the thread's error
-// object.
+// Failures of the query engine. Inside the module they are exceptions; callers outside get a result and the
+// thread's error object.
 #pragma once
 
 #include <type_traits>
@@ -10,7 +10,7 @@ namespace varnock::engine {
 
 struct Failure {
     HRESULT result;
-    // For the user: what is wrong, and what to do about it. Never holds a password.
+    // What is wrong, and what the user can do about it. Never contains a password.
     CString reason;
 };
 
@@ -21,10 +21,10 @@ inline CString inQuotes(TextView text) {
     return CString(u"\"") + text + u"\"";
 }
 
-// Of the exception now being handled.
+// Returns the result for the exception being handled, and stores its reason in the thread's error object.
 HRESULT resultOfCurrentException() noexcept;
 
-// The operation answers a result or nothing.
+// Runs an operation that returns a result or nothing, and converts its exceptions to results.
 template <class Operation>
 HRESULT answering(Operation&& operation) noexcept {
     try {

@@ -1,5 +1,5 @@
-// Little-endian: a mark and the version; then connections, tables and links, each list behind its count.
-// Tables name their connection, and links their tables, by its place in its list.
+// The stored form is little-endian: a mark and the version, then the connections, tables and links, each list
+// after its count. A table refers to its connection, and a link to its tables, by index.
 #include "query_engine/session.h"
 
 #include <bit>
@@ -18,7 +18,8 @@ constexpr DWORD sessionVersion = 1;
     fail(u"The description of the report's database is damaged.", engine_result::sessionUnreadable);
 }
 
-// `SessionInput` has the same operations, so that one function describes each part for both.
+// The output stream of a session. `SessionInput` has the same operations, so that one function can both write
+// and read each part.
 class SessionOutput {
 public:
     static constexpr bool loading = false;
@@ -61,7 +62,8 @@ public:
             std::generate_n(value.writable(static_cast<LONG>(length)), length,
                             [&] { return in.value<WORD>(); });
     }
-    // The count is believed only for as long as the elements are there.
+    // Reads one element at a time and allocates nothing in advance, because a damaged file may have a wrong
+    // count.
     template <class T, class Element>
     void list(std::vector<T>& elements, Element&& element) {
         DWORD count = 0;
@@ -155,7 +157,7 @@ void moveTable(Stream& stream, QETable& table) {
                      !table.alias.empty());
 }
 
-// An element of `all`, as its place there.
+// Writes or reads a reference to an element of `all`, which is stored as its index.
 template <class Stream, class Pointer>
 void moveReference(Stream& stream, const std::vector<Pointer>& all, Pointer& one) {
     std::size_t place =
@@ -186,10 +188,11 @@ StoredConnection storedFormOf(QEConnection& connection) {
     StoredConnection stored{connection.driverName(), {}};
     for (const QEPropertyPtr& property : connection.properties().items) {
         const VARTYPE type = property->value().vt;
-        // Properties without a value say nothing, such as the pages of a logon dialog.
+        // Skips secrets and properties without a value, such as the pages of a logon dialog.
         if (property->isSecret() || type == VT_EMPTY || type == VT_DISPATCH || type == VT_UNKNOWN) continue;
         CString text = property->text();
-        // The file may hold the records of somebody who has read by a logon for all reports.
+        // Names the user who has read the saved records. With a logon for all reports, this may be another
+        // user than the connection's.
         if (const std::optional<CString> reader = connection.readerName();
             reader && isAmong(property_name::userNames, property->name))
             text = *reader;
@@ -244,7 +247,8 @@ QESession readSession(std::span<const BYTE> bytes, QEEngine& engine) {
     }
     std::vector<StoredConnection> stored;
     stream.list(stored, [&](StoredConnection& connection) { moveConnection(stream, connection); });
-    // Tables that were logged on one by one, all to the same place, share a connection again.
+    // Tables whose stored connections are equal share one connection again, even if the host logged on for
+    // each table separately.
     std::vector<QEConnectionPtr> connections;
     for (const StoredConnection& connection : stored) {
         const auto same = static_cast<std::size_t>(std::ranges::find(stored, connection) - stored.begin());

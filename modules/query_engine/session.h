@@ -1,4 +1,4 @@
-// The form in which reports store their tables, links and connections. No secret is ever a part of it.
+// The form in which reports store their tables, links and connections. It never contains secrets.
 #pragma once
 
 #include "database/engine/query_engine.h"

@@ -43,7 +43,8 @@ std::optional<QEMoment> momentSince1970(std::int64_t milliseconds) {
                     static_cast<int>(static_cast<unsigned>(date.day())), inDay / 1000, inDay % 1000};
 }
 
-// What a clock shows in the zone of the process, as Java has it: it knows no changes of clocks before 1900.
+// Converts milliseconds since 1970 to the local time of the process. Before 1900 it uses today's standard
+// time, as Java does.
 std::int64_t inLocalTime(std::int64_t milliseconds) {
     constexpr std::time_t startOf1900 = -2208988800, halfYear = std::time_t{183} * secondsInDay;
     std::time_t moment = milliseconds / 1000;
@@ -55,9 +56,9 @@ std::int64_t inLocalTime(std::int64_t milliseconds) {
     return ::localtime_r(&moment, &local) ? milliseconds + local.tm_gmtoff * 1000 : milliseconds;
 }
 
-// As SQLite guesses it: a Julian day where it can be one, else seconds since 1970. Those beyond the year 2286
-// are the milliseconds or microseconds of other programs, but for the calendar's first and last day, which
-// mean "ever" and "never".
+// Guesses as SQLite does: a Julian day if the number can be one, otherwise seconds since 1970. Numbers that
+// would mean a time after the year 2286 are taken for the milliseconds or microseconds of other programs,
+// unless they lie on the calendar's first or last day, which mean "no beginning" and "no end".
 std::optional<QEMoment> momentOfNumber(double number, ValueKind wanted) {
     constexpr double lastJulianDay = 5373484.5;
     constexpr double julianDayOf1970 = 2440587.5;
@@ -79,8 +80,9 @@ std::optional<QEMoment> momentOfNumber(double number, ValueKind wanted) {
     return momentSince1970(std::llround(number));
 }
 
-// SQLite keeps '20240102' as a number in a column of dates. No Julian day is that great. Beside times,
-// numbers may be seconds, and only three weeks of 1970 have those that look like days of these two centuries.
+// Reads a number such as 20240102, as which SQLite stores the text '20240102' in a column of dates. No Julian
+// day is that large. With `mayBeSeconds`, accepts only days from 1900 to 2099, because only three weeks of
+// 1970 have seconds that look like these days.
 std::optional<QEMoment> dayOfDigits(std::int64_t number, bool mayBeSeconds) {
     const auto [first, last] = mayBeSeconds ? std::pair(19000101, 20991231) : std::pair(10000101, 99991231);
     if (number < first || number > last) return {};
@@ -89,7 +91,7 @@ std::optional<QEMoment> dayOfDigits(std::int64_t number, bool mayBeSeconds) {
     return calendarDayOf(day).ok() ? std::optional(day) : std::nullopt;
 }
 
-// '20240102030405', which would be milliseconds of the years 2572 to 2635.
+// Reads a number such as 20240102030405. As milliseconds, such numbers would mean the years 2572 to 2635.
 std::optional<QEMoment> momentOfDigits(std::int64_t number) {
     std::optional<QEMoment> moment = dayOfDigits(number / 1'000'000, true);
     const auto hour = static_cast<int>(number / 10'000 % 100), minute = static_cast<int>(number / 100 % 100),
@@ -99,8 +101,9 @@ std::optional<QEMoment> momentOfDigits(std::int64_t number) {
     return moment;
 }
 
-// Java writes a day as the moment at which it begins in its zone, and a time as one of 1 January 1970. Those
-// of early 1970 would be taken for seconds, but no day begins at such a second.
+// Reads numbers such as 20240102, and the milliseconds since 1970 of Java programs. Java stores a day as its
+// beginning in the local time zone, and a time as that time on 1 January 1970. For days near the beginning of
+// 1970, a number could also mean seconds, so it counts as milliseconds only if no day begins at that second.
 std::optional<QEMoment> momentOfInteger(std::int64_t number, ValueKind wanted) {
     const auto isWithin = [number](std::int64_t days) {
         return number > -days * millisecondsInDay && number < days * millisecondsInDay;
@@ -117,7 +120,8 @@ class IsoReader {
 public:
     explicit IsoReader(TextView text) : text_(text) {}
 
-    // A date, a time or both. A time zone behind them is passed over: reports show the time as it is written.
+    // Reads a date, a time or both. Ignores a time zone after them, because reports show the time as it is
+    // written.
     std::optional<QEMoment> read(bool needsDate) {
         QEMoment moment;
         if (text_.size() > 4 && text_[4] == u'-') {
@@ -237,13 +241,15 @@ void convertToText(QEValue& value, DWORD length) {
     }
     value.kind = ValueKind::text;
 
-    // A zero would end the text for the report, and so make one key of several. At its end it only fills up.
+    // Removes null characters from the end, where they are padding, and replaces all others: the report would
+    // end the text there, and several keys could become one.
     if (value.text.find(u'\0') != TextView::npos) {
         value.text.erase(value.text.find_last_not_of(u'\0') + 1);
         std::ranges::replace(value.text, u'\0', u'\uFFFD');
     }
     const std::size_t room = std::max<DWORD>(length / 2, 1) - 1;
-    // Pictures in a text would leave formulas nothing of its words.
+    // Removes pictures and other invisible markup from long texts, so that formulas still see the words after
+    // them.
     if (value.text.size() > std::min<std::size_t>(room, longestStringLength / 2 - 1))
         removeUnseenMarkup(value.text);
     const TextView text = value.text;
@@ -289,7 +295,7 @@ void convertValue(QEValue& value, ValueType type, DWORD length) {
 void assignUtf8(std::u16string& text, std::string_view bytes) {
     text.resize(bytes.size());
     std::uint64_t seen = 0;
-    // The processor widens several bytes at once.
+    // Works in steps of several bytes, which the processor can widen at once.
     constexpr std::size_t step = sizeof seen;
     const auto widen = [&](std::size_t at) {
         BYTE narrow[step];
@@ -319,7 +325,7 @@ void parseNumber(std::string_view text, QEValue& value) {
     if (isWhole(std::from_chars(text.data(), end, value.integer))) {
         value.kind = ValueKind::integer;
     } else {
-        // "inf" and "nan" are words.
+        // Rejects "inf" and "nan", which are words here.
         const bool isNumber =
             isWhole(std::from_chars(text.data(), end, value.real)) && std::isfinite(value.real);
         value.kind = isNumber ? ValueKind::real : ValueKind::null;

@@ -1,4 +1,5 @@
-// The one conversion of what a database holds into what a report reads. Sorts and conditions use it too.
+// The conversion of database values to the form in which a report reads them. Sorts and conditions use it
+// too.
 #pragma once
 
 #include <optional>
@@ -9,36 +10,39 @@
 
 namespace varnock::engine {
 
-// Of a text in rows, in bytes: some 45 pages. Lists of longer ones would take long, and much memory for each
-// page. Conditions see no more of a text than formulas do, which is `longestStringLength`.
+// The maximum length of a text in a row, in bytes: about 45 pages. Lists of longer texts would be slow and
+// need much memory for each page. Conditions see only as much of a text as formulas do, which is
+// `longestStringLength`.
 inline constexpr DWORD longestColumnText = 1 << 19;
 
-// At which length rows have the texts of a column cut.
+// Returns the length in bytes at which a column's texts are cut when rows are read.
 constexpr DWORD lengthInRows(ValueType type, DWORD length) {
     const bool isUnlimited = isMemoType(type) || (type == ValueType::string && length == longestStringLength);
     return isUnlimited ? longestColumnText : length;
 }
 
-// As infinite moments and programs' words for "ever" come.
+// The first moment of the calendar. It also stands for minus infinity, and some programs store it for "no
+// beginning".
 inline constexpr QEMoment firstMoment{1, 1, 1};
 
-// In place; null when the value can't be converted. `length` is that of a string field.
+// Converts the value in place, or makes it null if that isn't possible. `length` is the length of a string
+// field.
 void convertValue(QEValue& value, ValueType type, DWORD length);
 
-// Bytes that are no UTF-8 become U+FFFD.
+// Decodes UTF-8 into `text`. Invalid bytes become U+FFFD.
 void assignUtf8(std::u16string& text, std::string_view bytes);
-// An integer where it fits, else a real number; null for what is no number.
+// Stores an integer if the number fits, otherwise a real number, or null if the text is not a number.
 void parseNumber(std::string_view text, QEValue& value);
-// Whether a number would lose a part of the text, as of "007" or "+49".
+// Whether the text is a code such as "007" or "+49", which would lose a part as a number.
 bool isCode(TextView text);
 
 CString integerText(std::int64_t value);
-// The shortest text that gives the number again.
+// Returns the shortest text that converts back to the same number.
 CString realText(double value);
-// "2002-03-01", "14:05:09" or both, by the value's kind.
+// Returns "2002-03-01", "14:05:09" or both, depending on the value's kind.
 CString isoText(const QEValue& value, bool withFraction = false);
 
-// The moment that many seconds later; none behind the year 9999.
+// Returns the moment that is `seconds` later, or none if it is outside the years 1 to 9999.
 std::optional<QEMoment> momentAfter(const QEMoment& moment, int seconds);
 
 }  // namespace varnock::engine

@@ -39,7 +39,7 @@ constexpr std::pair<TextView, Answer> information[] = {
     {u"Sort Links By Level", Answer::no},
 };
 
-// Answers bits of QETableChanges.
+// Returns the differences as bits of `QETableChanges`.
 template <class Named>
 DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Named>& now) {
     DWORD changes = 0;
@@ -57,7 +57,8 @@ DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Nam
     return kept < now.size() ? changes | QETableChanges::added : changes;
 }
 
-// Drivers tell how a database marks names also while it can't be reached.
+// Returns a dialect that can quote names while the database can't be reached, or none if the driver doesn't
+// know the quotation mark.
 std::optional<Dialect> closedDialect(const Settings& settings) {
     if (settings.kind == DriverKind::sqlite) return Dialect(u'"');
     const char16_t quote =
@@ -65,7 +66,8 @@ std::optional<Dialect> closedDialect(const Settings& settings) {
     return quote ? std::optional<Dialect>(quote) : std::nullopt;
 }
 
-// A report that needs a column that its user may not read fails, and the server tells why.
+// Adds known columns that `fields` lacks, because the user may only lack the right to read them. A report
+// that needs such a column still fails, with the server's reason.
 void keepHidden(const std::vector<QEField>& known, std::vector<QEField>& fields) {
     for (const QEField& field : known) {
         const auto isSame = [&](const QEField& other) { return isSameEngineName(other.name, field.name); };
@@ -73,7 +75,8 @@ void keepHidden(const std::vector<QEField>& known, std::vector<QEField>& fields)
     }
 }
 
-// Who may read only some columns of a table can't ask for all of them.
+// Returns the table's columns. If selecting all columns fails, asks the catalogue for those that the user may
+// read.
 std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArguments& arguments,
                                const QETable& known) {
     const std::shared_ptr<const Dialect> dialect = link.dialect();
@@ -94,14 +97,14 @@ std::vector<QEField> columnsOf(Link& link, const QETable& table, const QEArgumen
                 return fields;
             }
         } catch (const Failure&) {
-            // The first failure tells why the table can't be read.
+            // Ignored: the first failure, thrown again below, says why the table can't be read.
         }
         throw;
     }
 }
 
-// Hosts take rows by the order of the columns, also once the table was made anew with another one. New
-// columns come behind the others.
+// Puts known columns into their previous order and new ones after them, because hosts rely on the order of
+// columns even if the table was recreated with a different one.
 void keepOrder(const std::vector<QEField>& known, std::vector<QEField>& fields) {
     auto place = fields.begin();
     for (const QEField& field : known) {
@@ -137,7 +140,7 @@ bool Connection::isResolved() const {
         return known.name == property->name && known.isFromFile == property->isFromFile() &&
                known.value == (value.vt == VT_BSTR ? value.textView() : property->text().view());
     };
-    // A file that wasn't there may have come since.
+    // Also checks whether a file that was missing exists by now.
     return resolved_.kind != DriverKind::missing && !resolvedFrom_.empty() &&
            resolvedFrom_.front() == Setting{driverName_, reportFolder_} && !isFileThere(missingFile_) &&
            std::ranges::equal(std::span(resolvedFrom_).subspan(1), properties_->items, isSame);
@@ -145,7 +148,8 @@ bool Connection::isResolved() const {
 
 const Settings& Connection::settings() const {
     if (isResolved()) return resolved_;
-    // Callers who only ask about the connection are told of no failure, and answer none to the library.
+    // Stores a failure instead of throwing it, because callers that only ask about the connection can't
+    // report it to the library.
     unresolved_.reset();
     try {
         resolved_ = resolveSettings(driverName_, *properties_, reportFolder_, missingFile_);
@@ -154,7 +158,7 @@ const Settings& Connection::settings() const {
         resolved_ = {};
     }
     resolvedFrom_.clear();
-    // What a cancelled job has found out is asked again.
+    // After a cancel, the result may be incomplete, so the next call resolves the settings again.
     if (isJobCancelled()) return resolved_;
     resolvedFrom_.push_back({driverName_, reportFolder_});
     for (const QEPropertyPtr& property : properties_->items)
@@ -200,8 +204,8 @@ CString Connection::descriptiveName() const {
 bool Connection::isFileConnection() const {
     if (isSameEngineName(driverName_, queryFileDriver)) return false;
     const Settings& own = settings();
-    // Without its file, it would pass for the connection to a server, and keep to that when a host names
-    // another file.
+    // An ODBC connection to a missing file still counts as a file connection. Otherwise it would be taken for
+    // a connection to a server, and stay one when the host names another file.
     const bool lacksFile = own.kind == DriverKind::odbc && !missingFile_.empty() && !own.driver() &&
                            (own.source.empty() || own.source[0] == u'/');
     return lacksFile || own.kind == DriverKind::sqlite ||
@@ -224,13 +228,15 @@ HRESULT Connection::setConnectionString(TextView text) {
         const std::vector<Setting> given = parseConnectionText(text);
         const bool hasPassword = std::ranges::any_of(given, isNameOfSecret, &Setting::name);
         const std::vector<QEPropertyPtr> before = properties_->items;
-        // A password under one name mustn't stand in the way of a new one under another.
+        // Removes all properties except secrets. Removes these too if the text has a password, because an old
+        // one with another name could take precedence.
         std::erase_if(properties_->items,
                       [&](const QEPropertyPtr& one) { return hasPassword || !one->isSecret(); });
         for (const Setting& setting : given) {
             QEProperty& property = properties_->findOrAdd(setting.name);
             if (isNameOfSecret(setting.name)) property.flags |= QEProperty::secret;
-            // What a host reads and hands back unchanged still counts as coming from the report's file.
+            // A value that the host has only read and set again unchanged still counts as coming from the
+            // report's file.
             const bool isFromFile = std::ranges::any_of(before, [&](const QEPropertyPtr& old) {
                 return old->isFromFile() && isSameEngineName(old->name, setting.name) &&
                        old->text() == setting.value;
@@ -282,7 +288,8 @@ HRESULT Connection::open() {
 }
 
 bool Connection::shareMatchingLink(QEMatchMode mode) {
-    // Somebody else may have logged on for all reports since.
+    // Keeps an open link only if no other logon could replace it: somebody may have logged on for all reports
+    // since.
     if (!settings().mayBeLent() && isOpen()) return true;
     try {
         if (LinkPool::SharePtr other = pool_->share(settings(), report_, mode)) share_ = std::move(other);
@@ -296,7 +303,7 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
 }
 
 void Connection::noteReader() {
-    // Files know no users.
+    // Files have no users.
     if (settings().kind != DriverKind::odbc) return;
     const LinkPool::Reader& reader = LinkPool::readerOf(*share_);
     if (std::ranges::find(kept_.readers, reader) == kept_.readers.end()) kept_.readers.push_back(reader);
@@ -305,7 +312,8 @@ void Connection::noteReader() {
 bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) const {
     if (isFileConnection()) return true;
     const Settings &own = settings(), &before = of(former).settings();
-    // A report's file names whoever has read its records, of which some may still be there.
+    // Compares the users, because a report's file names the user who read its records, and some of these may
+    // still be in use.
     const bool isNamed = before.hasPassword() ? own.hasSameLogon(before) : own.user == before.user;
     return isNamed && std::ranges::none_of(of(former).kept_.readers, [&](const LinkPool::Reader& one) {
                return pool_->hasOtherReader(one, own, mode);
@@ -334,7 +342,7 @@ bool Connection::hasSamePlace(const QEConnection& other) const {
     if (this == &other) return true;
     const Settings& own = settings();
     const Settings& others = of(other).settings();
-    // Nobody knows yet where a connection leads whose file couldn't be looked into.
+    // If a file couldn't be read, nobody knows yet where its connection leads.
     return !unresolved_ && !of(other).unresolved_ && own.hasSamePlace(others);
 }
 
@@ -363,7 +371,8 @@ HRESULT Connection::findTable(TextView name, QETableKind wanted, QETablePtr& tab
     return answering([&] {
         const LinkPtr open = link();
         std::optional<CatalogueEntry> entry = open->findTable({}, name, wanted);
-        // A table's own name may have points, too. No server has names of more than 256 letters.
+        // Tries each dot as the end of the schema, because a table's name may contain dots too. No server has
+        // names of more than 256 characters.
         for (TextView qualifier = name; !entry && qualifier.rfind(u'.') != TextView::npos;) {
             qualifier = qualifier.substr(0, qualifier.rfind(u'.'));
             const TextView own = name.substr(qualifier.size() + 1);
@@ -382,7 +391,7 @@ HRESULT Connection::createCommand(TextView name, TextView text, QETablePtr& tabl
         if (name.empty() || text.empty()) fail(u"A command needs a name and a text.", E_INVALIDARG);
         QETablePtr command = makeTable({QETableKind::command, {}, name, {}});
         command->commandText = text;
-        // None for the text of an old query file, which comes before the logon.
+        // There is no link for the text of an old query file, which is set before the logon.
         const LinkPtr open = openLink();
         const std::shared_ptr<const Dialect> dialect = open ? open->dialect() : std::make_shared<Dialect>();
         for (const CString& declared : declaredParameters(text, *dialect)) {

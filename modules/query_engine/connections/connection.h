@@ -1,4 +1,4 @@
-// The engine's connections; the library has no others.
+// The only implementation of `QEConnection`, so that `of` can cast to it without a check.
 #pragma once
 
 #include <atomic>
@@ -17,7 +17,7 @@ public:
     }
 
     const Settings& settings() const;
-    // Fails unless it is open.
+    // Returns the open link. Fails if the connection isn't open.
     LinkPtr link() const;
     bool shareMatchingLink(QEMatchMode mode);
 
@@ -54,7 +54,7 @@ public:
         return settings().kind == DriverKind::odbc ? share_ && pool_->holdsLink(*share_) : isOpen();
     }
     bool namesReader() const override { return settings().namesReader(); }
-    // It has read records.
+    // Remembers whose logon this connection has used to read records.
     void noteReader();
     std::optional<CString> readerName() const override;
     DWORD readersNumber() const override { return kept_.number; }
@@ -80,7 +80,7 @@ private:
     }
     LinkPtr openLink() const { return share_ ? pool_->linkOf(*share_, settings()) : nullptr; }
     QETablePtr makeTable(const CatalogueEntry& entry);
-    // Whether `resolved_` still holds.
+    // Whether `resolved_` is still up to date.
     bool isResolved() const;
 
     std::shared_ptr<LinkPool> pool_;
@@ -89,26 +89,29 @@ private:
     DWORD report_ = 0;
     const QEPropertySetPtr properties_{new QEPropertySet};
     LinkPool::SharePtr share_;
-    // Whose records may be kept, whoever has looked at the tables since.
+    // The users whose records the report may still have. Looking at the tables with another logon doesn't
+    // change them.
     struct Kept {
         DWORD number = nextNumber();
-        // Mostly one.
+        // Usually just one.
         std::vector<LinkPool::Reader> readers;
-        // Perhaps still: a search or a failed run leaves them there.
+        // Whether some records may still come from the report's file: a search or a failed run doesn't
+        // replace them.
         bool areOfFile = false;
     } kept_;
 
-    // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
+    // The driver, folder and properties from which `resolved_` was made. Resolving may have to open a file,
+    // so it is repeated only when they change.
     mutable std::vector<Setting> resolvedFrom_;
     mutable Settings resolved_;
-    // Once it is there, the settings are others.
+    // A missing file that would change the settings if it existed; empty if there is none.
     mutable CString missingFile_;
-    // Why a file couldn't be looked into.
+    // Why the settings couldn't be resolved, such as a file that couldn't be read.
     mutable std::optional<Failure> unresolved_;
 };
 
 LinkPtr connectTo(const Settings& settings);
-// The link on which the table's rows are.
+// Returns the link that provides the table's rows.
 LinkPtr linkOfTable(const QETable& table);
 
 }  // namespace varnock::engine

@@ -9,7 +9,7 @@ namespace varnock::engine {
 
 namespace {
 
-// Takes the value, which the text begins with, and its ";".
+// Removes the value at the start of the text, with its ";", and returns it.
 CString takeSettingValue(TextView& text) {
     text.remove_prefix(countLeadingSpaces(text));
     CString value;
@@ -18,7 +18,7 @@ CString takeSettingValue(TextView& text) {
         const char16_t closing = text.front() == u'{' ? u'}' : u'"';
         do {
             const std::size_t end = text.find(closing, 1);
-            // The text may hold a password, so it isn't shown.
+            // Doesn't show the text, because it may contain a password.
             if (end == TextView::npos)
                 fail(u"A quote or brace in the connection string isn't closed.", E_INVALIDARG);
             value += text.substr(1, end - 1);

@@ -1,5 +1,5 @@
-// Texts of the form name=value;name=value. A value may stand in quotes or braces, whose closing mark is then
-// written twice inside it.
+// Connection strings of the form name=value;name=value. A value may be enclosed in quotes or braces; the
+// closing mark is then doubled inside it.
 #pragma once
 
 #include <vector>
@@ -13,14 +13,14 @@ struct Setting {
     CString value;
     bool isFromFile = false;
 
-    // Settings are equal wherever they came from.
+    // Compares names and values, but not where they came from.
     friend bool operator==(const Setting& a, const Setting& b) noexcept {
         return a.name == b.name && a.value == b.value;
     }
 };
 
 std::vector<Setting> parseConnectionText(TextView text);
-// In braces where it would otherwise end early or lose blanks.
+// Returns name=value, with braces around a value that would otherwise end early or lose blanks.
 CString settingText(TextView name, TextView value);
 
 }  // namespace varnock::engine

@@ -10,22 +10,23 @@ struct LinkPool::Share : Reader {
     LinkPtr link;
     bool isResting = false;
 
-    // A connection that only uses another's logon doesn't pass it on.
+    // Whether the connection logged on itself. A connection that uses another one's logon doesn't pass it on.
     bool ownsLogon() const { return settings.isEquivalent(logon); }
-    // Whether the same user reads by those settings alone. A logon with further settings may tell customers
-    // apart by them.
+    // Whether the connection would read as the same user with its own settings alone. Never true for a logon
+    // with further settings, which may tell customers apart.
     bool isOfReader(const Settings& wanted) const {
         return wanted.user == logon.user && logon.others.empty();
     }
     bool mayServe(const Settings& wanted, DWORD wantedBy, QEMatchMode mode) const {
-        // Reports that read by a logon for all of them do so with all of its settings.
+        // A report that uses the logon for all reports takes over all its settings, so it may name just some
+        // of them.
         const bool takesSettings = report == 0 && mode == QEMatchMode::anyUser && !wanted.hasPassword();
         const bool leadsThere = takesSettings ? wanted.isWithin(logon) : wanted.hasSamePlace(logon);
         if (!ownsLogon() || !leadsThere) return false;
         if (wanted.hasSameLogon(logon)) return true;
         if (mode == QEMatchMode::sameLogon || wanted.hasPassword()) return false;
         if (!wanted.namesReader()) return wanted.user == logon.user || report == 0;
-        // Whoever gives only a name gets into a report by the logon for all reports, and by nobody else's.
+        // With only a user name, a report may use the logon for all reports, but no other report's.
         return wanted.user == logon.user && report == 0 && wantedBy != 0;
     }
 };
@@ -78,7 +79,7 @@ std::vector<LinkPool::Offer> LinkPool::offersFor(const Settings& settings, DWORD
     return offers;
 }
 
-// No lock is held while servers are asked: one that has gone may take its time.
+// Doesn't hold the lock while asking servers, because a lost server may take long to answer.
 LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMatchMode mode) {
     std::unique_lock hold(lock_);
     const std::vector<Offer> offers = offersFor(settings, report, mode);
@@ -158,7 +159,7 @@ void LinkPool::rest(Share& share) const {
         const std::lock_guard hold(lock_);
         if (share.link && share.link->keepsOthersOut()) return link.swap(share.link);
         share.isResting = true;
-        // Without asking for memory: reports close by it.
+        // Doesn't call `liveShares`, which allocates memory: closing a report must always succeed.
         const bool isUsed = std::ranges::any_of(shares_, [&](const std::weak_ptr<Share>& known) {
             const SharePtr open = known.lock();
             return open && open->link == share.link && !open->isResting;
@@ -169,7 +170,7 @@ void LinkPool::rest(Share& share) const {
 }
 
 bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
-    // Logged off without the lock: a server that has gone may take its time.
+    // Destroyed after the lock is released, because logging off from a lost server may take long.
     std::vector<LinkPtr> closed;
     const std::lock_guard hold(lock_);
     for (const SharePtr& open : liveShares()) {

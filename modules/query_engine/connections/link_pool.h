@@ -1,12 +1,15 @@
-// The live links of one engine, and who has a share of them. A link ends with its last share and cursor.
+// The live links of one engine, and the connections that share them. A link ends with its last share and
+// cursor.
 //
-// By whose logon a connection reads. The first of these that there is decides, and where it is refused,
-// nobody else's takes its place:
-// - That which a host has given to it, or to its report for the same database (see DBDatabaseDefinition). A
-//   user without a password may use what the same user has open for all reports.
-// - The last one for all reports. It doesn't serve where the file has settings that it lacks, or where hosts
-//   want logons kept apart. Then only the same user may read by an account of the data source or the machine.
-// - One that another report has, as the user whom the file names; else such an account.
+// Which logon a connection reads with: the first of these that exists decides. If the server refuses it, no
+// other logon takes its place.
+// - The logon that a host has given to the connection, or to its report for the same database (see
+//   DBDatabaseDefinition). A user without a password may use the same user's open logon for all reports.
+// - The last logon for all reports. It can't be used if the file has settings that it lacks, or if hosts want
+//   to keep logons apart. Then an account of the data source or the machine may be used, but only for the
+//   same user.
+// - Another report's logon for the user whom the file names; otherwise an account of the data source or the
+//   machine.
 #pragma once
 
 #include "query_engine/connections/settings.h"
@@ -16,16 +19,17 @@ namespace varnock::engine {
 
 class LinkPool {
 public:
-    // A connection's part in a link, for as long as the connection holds it.
+    // One connection's share of a link, until the connection releases it.
     struct Share;
     using SharePtr = std::shared_ptr<Share>;
-    // By which logon somebody reads, and for whom it was found.
+    // The logon that a connection reads with, and the settings and report for which it was chosen.
     struct Reader {
         Settings settings;
         DWORD report;
         Settings logon;
 
-        // A user who was named by a file, and is now by the host, is another one.
+        // Whether the logon was chosen for these settings. A user named by a file isn't the same as one of
+        // that name given by the host.
         bool isFor(const Settings& wanted) const {
             return settings == wanted && settings.namesReader() == wanted.namesReader();
         }
@@ -35,24 +39,27 @@ public:
 
     explicit LinkPool(Connect connect) : connect_(connect) {}
 
-    // In this and the next function, `report` is the number of the report that is served; 0 for a logon for
-    // all reports.
+    // Adds a new link and returns a share of it. Here and in `share`, `report` is the number of the
+    // connection's report, or 0 for a logon for all reports.
     SharePtr add(const Settings& settings, DWORD report, const LinkPtr& link);
-    // None when no open link serves. A lost link is opened anew if the settings lack its logon. Fails where
-    // the logon for all reports should serve and can't.
+    // Returns a share of an open link that the settings may use, or null. Logs on again if that link is lost,
+    // unless the settings themselves contain its logon. Fails if the logon for all reports should be used but
+    // can't be.
     SharePtr share(const Settings& settings, DWORD report, QEMatchMode mode);
-    // Whether somebody else would read by the settings now, or from elsewhere: they have changed since, or
-    // another logon would serve them.
+    // Whether the settings would now lead to another logon or database than `former`, because they have
+    // changed or another logon has become available.
     bool hasOtherReader(const Reader& former, const Settings& settings, QEMatchMode mode) const;
-    // None once the link is lost or was closed for all, and for settings other than those of the share.
+    // Returns the share's link, or null if the link is lost or was closed for all, or if the settings aren't
+    // those of the share.
     LinkPtr linkOf(const Share& share, const Settings& settings) const;
     static const Reader& readerOf(const Share& share);
-    // Until the link is closed for all; it may be lost.
+    // Whether the share has a link that wasn't closed. The link may be lost.
     bool holdsLink(const Share& share) const;
     void close(Share& share) const;
-    // Nobody uses the share any more, but its logon may serve others later.
+    // Marks the share as unused. If no other share uses the link, ends its sessions, but later connections
+    // may still use its logon.
     void rest(Share& share) const;
-    // Ends all shares of the links that match; false when there are none.
+    // Closes the links that match, for all their shares. Returns false if there are none.
     bool closeMatching(const Settings& settings, QEMatchMode mode);
 
 private:
@@ -63,12 +70,12 @@ private:
 
     SharePtr enter(const Settings& settings, DWORD report, const Offer& by);
     std::vector<SharePtr> liveShares() const;
-    // The last logon for all reports that settings without a password could have been made for; none where
-    // there was none.
+    // Returns the last logon for all reports that was meant for settings like these, or null. Settings with a
+    // password never use one.
     SharePtr lastForAll(const Settings& settings, DWORD report) const;
-    // All by one logon.
+    // Returns the links that the settings may use, all with the same logon.
     std::vector<Offer> offersFor(const Settings& settings, DWORD report, QEMatchMode mode) const;
-    // Logs on again.
+    // Logs on again and replaces the lost link in all its shares.
     LinkPtr replaceLost(const Offer& lost);
 
     const Connect connect_;

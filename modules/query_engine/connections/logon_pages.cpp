@@ -15,7 +15,7 @@ enum class LogonControl : DWORD { edit = 1, fileBrowse = 7 };
 struct LogonField {
     TextView name;
     TextView label;
-    // The property whose value is shown where `name` has none.
+    // The property whose value is shown if `name` has none.
     TextView otherName;
     LogonControl control = LogonControl::edit;
 };
@@ -45,7 +45,7 @@ void setNumberAttribute(QEProperty& owner, TextView name, DWORD number) {
     setAttribute(owner, name, value, ValueType::int32u);
 }
 
-// Answers the set of its controls.
+// Adds a page and returns the set for its controls.
 QEPropertySet& addLogonPage(QEPropertySet& dialog, TextView name, TextView title, TextView subtitle,
                             TextView kindAttribute) {
     QEProperty& page = dialog.findOrAdd(name);

@@ -9,7 +9,8 @@ namespace varnock::engine {
 
 namespace {
 
-// Of several names, the first that has a value counts. Here are fewer than hosts can read a database by.
+// Property names of the database and of its file. The first one that has a value is used. Hosts can read the
+// database's name by some more names.
 constexpr TextView databaseNames[] = {property_name::databaseName, u"Database", u"Initial Catalog",
                                       u"Database Name"};
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName,   u"Data Source",
@@ -23,7 +24,7 @@ constexpr TextView ownNames[] = {
 
 constexpr TextView odbcDrivers[] = {u"qvdb_odbc.dll", u"qvdb_ado.dll", u"qvdb_oracle.dll"};
 constexpr TextView sqliteDriver = u"qvdb_sqlite.dll";
-// Their source may be a file. A table that was added by its file alone names no driver.
+// Drivers whose source may be a file. The empty name is for tables that were added by their file alone.
 constexpr TextView fileDrivers[] = {u"", u"qvdb_ado.dll", u"qvdb_dao.dll"};
 
 CString valueOf(const QEPropertySet& properties, std::span<const TextView> names, bool& isFromFile) {
@@ -65,7 +66,7 @@ Settings plainSettings(DriverKind kind, CString source) {
     return settings;
 }
 
-// Without its driver, a database is still told apart from others.
+// Returns settings for a missing driver, which still distinguish its databases from each other.
 Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, const CString& file) {
     Settings settings = odbcSettings(properties);
     settings.kind = DriverKind::missing;
@@ -74,7 +75,8 @@ Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, c
     return settings;
 }
 
-// Reports of these drivers move to SQLite files, too. Any other driver is only missing.
+// Whether a report with this driver may read a SQLite file that has replaced its database. All other drivers
+// are treated as missing.
 bool mayReadSqlite(TextView driverName) {
     constexpr TextView startOfOlderDrivers = u"qvdb_p7";
     return isAmong(odbcDrivers, driverName) || isAmong(fileDrivers, driverName) ||
@@ -86,20 +88,21 @@ CString besideReport(CString path, const CString& reportFolder) {
     return isComplete ? path : reportFolder + path;
 }
 
-// None where the connection names no file.
+// Returns the file that the connection names, or an empty text.
 CString namedFile(TextView driverName, const QEPropertySet& properties) {
     if (isSameEngineName(driverName, sqliteDriver) || isAmong(fileDrivers, driverName))
         return properties.firstText(fileNames);
     const CString file = properties.text(property_name::dataFile);
     if (!isAmong(odbcDrivers, driverName)) return file;
-    // Beside the name of a server stands the file that the report read before it moved there.
+    // Ignores the file if a server is named too, because the report read that file before it moved to the
+    // server.
     const CString source = odbcSettings(properties).source;
     return source.empty() || source == file ? file : CString();
 }
 
-// SQLite's ODBC driver writes into any file, and its commands reach all others. So where a report's file
-// leads it to one, that is read with the library's own driver. None for other drivers, and for what hosts
-// set.
+// Returns the file that the library's own driver reads if a report's file leads to SQLite's ODBC driver. That
+// driver can write to any file, and its commands can reach all others. Returns none for other drivers and for
+// settings made by the host.
 std::optional<CString> sqliteFileNamedByReport(const Settings& settings, const CString& reportFolder) {
     const Setting* driver = settings.driver();
     const bool isNamedByReport =
@@ -109,8 +112,9 @@ std::optional<CString> sqliteFileNamedByReport(const Settings& settings, const C
     return besideReport(settings.database.empty() ? settings.source : settings.database, reportFolder);
 }
 
-// Hosts put folders and names together, as in "/srv//sales.db" and "/srv/./sales.db". But "srv/sales.db"
-// begins elsewhere, and two slashes at the start stand before the name of a computer.
+// Whether both paths are the same. Ignores double slashes and dots as in "/srv//sales.db" and
+// "/srv/./sales.db", which result when hosts join folders and names. The starts must match: "srv/sales.db" is
+// in another folder, and two slashes at the start precede a computer's name.
 bool isSamePath(TextView one, TextView other) {
     const auto startOf = [](TextView path) {
         return path.starts_with(u"//") ? 2 : path.starts_with(u'/') ? 1 : 0;
@@ -165,7 +169,7 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
     const CString named = namedFile(driverName, properties);
     const CString file = besideReport(named, reportFolder);
     const bool isThere = isFileThere(file);
-    // A path leads to no server, also where its file is missing.
+    // A path never means a server, even if its file is missing.
     const bool isDataFile =
         driverName.empty() && (named.find(u'/') >= 0 || !properties.text(property_name::dataFile).empty());
     if (isSqlite || isDataFile || (mayReadSqlite(driverName) && isThere && isSqliteFile(file)))

@@ -1,4 +1,4 @@
-// What the properties of a connection come to, whichever of their many names they have.
+// The settings of a connection, read from its properties, which may have many names for the same thing.
 #pragma once
 
 #include "database/engine/engine_connection.h"
@@ -14,31 +14,32 @@ struct Settings {
     bool hasSamePlace(const Settings& other) const;
     bool hasSameLogon(const Settings& other) const;
     bool isEquivalent(const Settings& other) const { return hasSamePlace(other) && hasSameLogon(other); }
-    // Whatever else says how it is reached.
+    // Whether both lead to the same database, even if other settings differ.
     bool hasSameDatabase(const Settings& other) const;
-    // The same database, reached by all that this names, and perhaps by further settings.
+    // Whether `other` has the same database and all of these settings, and perhaps more.
     bool isWithin(const Settings& other) const;
     bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }
-    // Whether a host has said who reads. Whom a report's file names is only its designer.
+    // Whether the host has named the user or given a password. The user in a report's file is only its
+    // designer.
     bool namesReader() const noexcept { return hasPassword() || (!user.empty() && !fromFile.user); }
-    // Whoever is logged on for all reports may read by them.
+    // Whether the connection may use another logon, such as the last one for all reports.
     bool mayBeLent() const noexcept { return kind == DriverKind::odbc && !namesReader(); }
-    // Among `others`; null when it isn't there.
+    // Returns the setting of this name in `others`, or null.
     const Setting* find(TextView name) const noexcept;
-    // Without one, the source is a data source.
+    // Returns the setting that names an ODBC driver, or null if `source` is an ODBC data source.
     const Setting* driver() const noexcept { return find(u"driver"); }
     friend bool operator==(const Settings&, const Settings&) = default;
 
     DriverKind kind = DriverKind::missing;
-    // The file, the data source, or with a setting "Driver" the server's machine. For a missing driver, its
-    // name.
+    // The file, the ODBC data source or, if there is a setting "Driver", the server's machine. For a missing
+    // driver, the driver's name.
     CString source;
     CString database;
-    // Where none is named, that of the data source.
+    // Like `database`, but if no database is named, the data source's own one.
     CString presentDatabase;
     CString user;
     CString password;
-    // Which of these come from a report's file. Settings are equal all the same.
+    // Which of the settings above come from a report's file. This doesn't matter when settings are compared.
     struct FromFile {
         friend bool operator==(const FromFile&, const FromFile&) noexcept { return true; }
 
@@ -47,12 +48,13 @@ struct Settings {
         bool user = false;
         bool password = false;
     } fromFile;
-    // For the ODBC driver, in the order of their names, which are in small letters.
+    // Further settings for the ODBC driver, sorted by their names, which are in lower case.
     std::vector<Setting> others;
     std::vector<Setting> secrets;
 };
 
-// `missingFile` gets the file that would give another answer if it were there; empty for none.
+// Reads the settings from the properties. Sets `missingFile` to a file that would change the result if it
+// existed, or clears it.
 Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder,
                          CString& missingFile);
 
