@@ -59,7 +59,8 @@ void failAsCancelled() {
 
 bool lockWithin(std::timed_mutex& mutex, std::chrono::milliseconds wait) {
 #ifdef __SANITIZE_THREAD__
-    // The thread sanitizer doesn't see a lock that was waited for by the steady clock.
+    // Waits by the system clock, because the thread sanitizer doesn't see locks that were waited for by the
+    // steady clock.
     return mutex.try_lock_until(std::chrono::system_clock::now() + wait);
 #else
     return mutex.try_lock_for(wait);

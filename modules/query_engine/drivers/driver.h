@@ -1,5 +1,5 @@
-// What each kind of database does for the engine. All of it throws a Failure when it can't be done, and when
-// the thread's job is cancelled.
+// The interface to each kind of database. All functions throw a Failure if they fail or if the thread's job
+// is cancelled.
 #pragma once
 
 #include <memory>
@@ -21,14 +21,15 @@ struct CatalogueEntry {
 
 struct Request {
     Sql statement;
-    // The columns wanted: the first ones of the result or, `byName`, those with these names.
+    // The wanted columns: the first ones of the result or, with `byName`, those with these names.
     std::vector<QEField> columns;
     bool byName = false;
     const QETextRules* textRules = nullptr;
-    // What the statement's conditions imply, and where in its text they end. No value is bound behind them.
+    // Column values that the statement's conditions imply, and where the conditions end in its text. No
+    // values are bound after that place.
     std::vector<Lookup> lookups{};
     std::size_t conditionsEnd = 0;
-    // Whether the rows are just those that the query selects.
+    // Whether the statement returns exactly the rows that the report's own selection would keep.
     bool selectsAsReport = false;
 };
 
@@ -36,7 +37,8 @@ struct Request {
 class Cursor {
 public:
     virtual ~Cursor() = default;
-    // The values as the database has them, one for each wanted column; false behind the last row.
+    // Reads the next row as the database has it, with one value for each wanted column. Returns false after
+    // the last row.
     virtual bool fetch(std::span<QEValue> row) = 0;
 };
 
@@ -46,32 +48,36 @@ public:
     virtual ~Link() = default;
 
     virtual std::shared_ptr<const Dialect> dialect() = 0;
-    // False once the server is lost, or the file has gone or was replaced; and always in a forked child,
-    // since the session is its parent's.
+    // Whether the link can still be used: false if the server is lost, or if the file is gone or was
+    // replaced. Always false in a forked child, because the session belongs to its parent.
     bool isAlive() const { return !process_.isInherited() && isThere(); }
-    // False when the next run needs another link to see what the database has now.
+    // Whether the link shows the database's current data. If not, the next run needs another link.
     virtual bool isCurrent() const { return true; }
-    // The same logon for that report. What its author's SQL leaves behind in a session meets no other report.
+    // Returns a link with the same logon for this report, so that whatever its author's SQL leaves behind in
+    // a session affects no other report.
     virtual std::shared_ptr<Link> forReport(DWORD /*number*/) { return shared_from_this(); }
-    // No report uses it any more. The logon stays, and logs on again for the next one.
+    // Ends the sessions because no report uses the link any more. Its logon stays available: the next report
+    // logs on again.
     virtual void rest() {}
-    // Whether other programs may have to wait until the link ends, also while it rests.
+    // Whether the link may make other programs wait until it ends, even if no report uses it.
     virtual bool keepsOthersOut() const { return false; }
 
     virtual std::vector<CatalogueEntry> listTables() = 0;
-    // An empty schema is the one that the user works in. A table and a procedure may have the same name;
-    // where there is none of the wanted kind, the other is found.
+    // Finds a table or procedure, if possible of the wanted kind, because both may have the same name. An
+    // empty schema means the one that the user works in.
     virtual std::optional<CatalogueEntry> findTable(TextView schema, TextView name, QETableKind wanted) = 0;
     virtual std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) = 0;
-    // A column of which the database can't tell the type keeps the one that it has in `known`.
+    // Returns the columns of the statement's result. If the database can't tell a column's type, takes it
+    // from `known`.
     virtual std::vector<QEField> describe(const Sql& statement, const QETable* known) = 0;
 
-    // Whether the database takes the column's texts for equal that differ in case only.
+    // Whether the database treats texts of the column as equal if they differ only in case.
     virtual bool ignoresCase(const Sql& /*statement*/, TextView /*column*/) { return false; }
-    // What a COLLATE clause must name for the database to compare the two columns; mostly empty.
+    // Returns the collation that a COLLATE clause must name so that the database can compare the two columns;
+    // usually empty.
     virtual CString collationFor(const QELink&) { return {}; }
-    // Whether the days or times of both columns are written in one form, so that those that are equal for
-    // reports are so as they stand, and an ordinary index finds them.
+    // Whether both columns store dates or times in the same form. Then values that are equal for reports are
+    // also equal as stored, and an ordinary index finds them.
     virtual bool writesAlike(const QELink&) { return false; }
 
     virtual std::unique_ptr<Cursor> open(const Request& request) = 0;
@@ -81,23 +87,24 @@ private:
 
     const ProcessMark process_;
 };
-// Made by `makeForThisProcess`, so that no forked child ends the session.
+// Links are created by `makeForThisProcess`, so that no forked child ends a session of its parent.
 using LinkPtr = std::shared_ptr<Link>;
 
-// With the length that all drivers give to the type.
+// Returns a field of this type, with the length that all drivers use for it.
 QEField fieldOfType(ValueType type);
-// A string of that many characters; of the greatest length for 0.
+// Returns a string field for this many characters, or of the maximum length for 0.
 QEField stringField(std::uint64_t characters);
 
 enum class LetterCase { counts, ignored };
-// Columns that share a name, as those of joined tables do, become "id", "id_1", "id_2".
+// Makes column names unique: several columns "id", as joined tables may have, become "id", "id_1" and "id_2".
 void nameApart(std::span<CString* const> names, LetterCase letterCase = LetterCase::counts);
-// The names that may come from `nameApart`, in their order.
+// Returns the names that `nameApart` may have made, in the order of the fields.
 std::vector<CString> namesGivenApart(const std::vector<QEField>& fields);
 
 [[noreturn]] void failAsCancelled();
 bool lockWithin(std::timed_mutex& mutex, std::chrono::milliseconds wait);
-// Others may hold the lock for as long as a statement runs, so a cancel of the job ends the wait.
+// Waits for the lock, which others may hold for as long as a statement runs. A cancel of the job ends the
+// wait.
 std::unique_lock<std::timed_mutex> lockForJob(std::timed_mutex& mutex);
 [[noreturn]] void failForColumn(const CString& reason);
 

@@ -12,12 +12,12 @@ namespace varnock::engine {
 
 namespace {
 
-// Learning an index costs about as much as these scans.
+// Building an index takes about as long as this many scans.
 constexpr int scansBeforeLearning = 3;
-// Of all indexes of a link together: 128 MiB.
+// For all indexes of a link together, which then take 128 MiB.
 constexpr std::size_t mostLearnedRows = 8 << 20;
 constexpr std::size_t mostLearnedIndexes = 64;
-// A key that has more than this part of the rows is found as fast by going through them.
+// An index helps only if it finds fewer than one in this many rows; otherwise a scan is as fast.
 constexpr std::size_t leastSelectivity = 4;
 
 std::u16string learnedIndexName(const Lookup& lookup, const QETextRules& rules) {
@@ -31,7 +31,7 @@ std::u16string learnedIndexName(const Lookup& lookup, const QETextRules& rules) 
     return std::move(name.text);
 }
 
-// The same number for values that the report takes for equal, and for few others.
+// A hash function. Values that are equal for the report have the same hash, and few others do.
 class LookupHasher {
 public:
     explicit LookupHasher(const QETextRules& rules) : appendSortKey_(rules.createSortKeyMaker()) {}
@@ -62,7 +62,8 @@ std::int64_t firstNumberOf(Cursor& rows) {
     return rows.fetch({&value, 1}) ? value.integer : 0;
 }
 
-// Views, virtual tables and tables "without rowid" have none, and a column can hide them.
+// Whether the table's rowids can be read. Views, virtual tables and tables "without rowid" have none, and a
+// column of that name hides them.
 bool hasRowids(const CString& table, const LearnedIndexes::Opener& open) {
     Sql question =
         u"SELECT count(*) FROM pragma_table_list(?) AS t WHERE type = 'table' AND NOT wr AND NOT EXISTS "
@@ -71,7 +72,8 @@ bool hasRowids(const CString& table, const LearnedIndexes::Opener& open) {
     return firstNumberOf(*open(question)) == 1;
 }
 
-// All rowids are bound as one value, so that the statement's text stays the same from key to key.
+// Adds a condition on the rowids to the request's statement. Binds them as one value, so that the statement's
+// text is the same for every key.
 Sql withRowids(const Request& request, const Lookup& lookup, std::ranges::range auto rowids) {
     CString list;
     for (const std::int64_t rowid : rowids) list += (list.empty() ? u"" : u",") + integerText(rowid);
@@ -129,7 +131,7 @@ bool LearnedIndexes::isDue(const std::u16string& name) const {
     return found != indexes_.end() && found->second.scans == scansBeforeLearning;
 }
 
-// Forgets all once somebody has written to the database.
+// Opens a cursor that keeps the database's state. Drops all indexes if somebody has written to the database.
 std::unique_ptr<Cursor> LearnedIndexes::takeSnapshot(const Opener& open) {
     std::unique_ptr<Cursor> snapshot = open(u"PRAGMA data_version");
     const std::int64_t version = firstNumberOf(*snapshot);

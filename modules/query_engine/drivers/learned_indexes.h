@@ -1,7 +1,7 @@
-// No index of a SQLite file serves the report's comparison of texts and dates, many files have none for their
-// numbers, and we only read them. So a link that has gone through a table several times for the same kind of
-// lookup learns once which rows have which key. That only narrows a statement: its conditions still decide.
-// The order of its rows may change.
+// Indexes that a link to a SQLite file builds in memory. The file's own indexes can't be used for the
+// report's comparison of texts and dates, many files have none for their numbers, and files are only read. So
+// after several scans of a table for the same kind of lookup, the link learns which rows have which key. This
+// only narrows down the rows of a statement: its conditions still decide. The order of the rows may change.
 #pragma once
 
 #include <map>
@@ -16,15 +16,16 @@ public:
 
     struct Narrowed {
         Sql statement;
-        // While this is open, the database stays as it was when the rows were chosen.
+        // While this cursor is open, the database stays as it was when the rows were chosen.
         std::unique_ptr<Cursor> snapshot;
     };
 
-    // Of the indexes that would serve the request's lookups.
+    // Returns the names of the indexes that would help with the request's lookups.
     static std::vector<std::u16string> namesFor(const Request& request);
-    // A request that lacked these indexes has gone through a whole table.
+    // Notes that a request has scanned a whole table because these indexes were missing.
     void noteScan(const std::vector<std::u16string>& names);
-    // The request's own statement, where nothing that is learned serves it.
+    // Returns a statement that reads only the rows found by the best index, or the request's own statement if
+    // no index helps.
     Narrowed narrow(const Request& request, const Opener& open);
 
 private:
@@ -36,7 +37,7 @@ private:
     struct Index {
         int scans = 0;
         bool wasTried = false;
-        // In order. None for a table that can't be learned.
+        // Sorted by key. Empty for a table that can't be indexed.
         std::vector<Entry> entries;
     };
 
@@ -45,7 +46,7 @@ private:
     std::vector<Entry> learn(const Lookup& lookup, const QETextRules& rules, const Opener& open) const;
 
     std::timed_mutex lock_;
-    // By table, columns and text rules.
+    // The key is made of the table, the columns and the text rules.
     std::map<std::u16string, Index> indexes_;
     std::optional<std::int64_t> dataVersion_;
 };

@@ -5,7 +5,8 @@
 namespace varnock::engine {
 
 UsualLetters::UsualLetters() {
-    // Its other parts are those that the host has when it first asks a server.
+    // Changes only LC_CTYPE. The other categories are copied from the locale that the host has at the first
+    // call.
     static const locale_t usual = newlocale(LC_CTYPE_MASK, "C.UTF-8", duplocale(uselocale(nullptr)));
     before_ = uselocale(usual);
 }
@@ -14,17 +15,18 @@ UsualLetters::~UsualLetters() {
     uselocale(before_);
 }
 
-// The state of errors that don't tell what has happened.
+// The SQLSTATE of errors that don't say what has happened.
 constexpr TextView generalState = u"HY000";
 
 bool OdbcSession::isAlive() {
-    // Its next statement ends a cancelled job. The server may be what it was waiting for.
+    // Doesn't ask the server after a cancel, because the job may have been waiting for it. The next statement
+    // ends the job.
     if (isJobCancelled()) return true;
-    // For so long after a call the server counts as alive: asking costs nothing where queries follow each
-    // other.
+    // For this time after a call, the server counts as alive, so that queries in quick succession don't ask
+    // it each time.
     constexpr std::chrono::milliseconds longestTrust{50};
     const bool isCurrent = Clock::now() - lastCall_ < longestTrust;
-    // A driver without a `probe` may have to ask its server for the attribute below.
+    // Skips the attribute below for a driver without a `probe`, which may have to ask its server for it.
     if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
@@ -43,7 +45,7 @@ bool OdbcSession::answers() {
     const bool succeeded =
         SQL_SUCCEEDED(SQLExecDirectW(statement, odbcText(driver->probe().data()), SQL_NTS));
     noteCall();
-    // A server that refuses the statement answers, too.
+    // A server that refuses the statement is alive, so the kind of error decides.
     char16_t state[6] = {};
     SQLINTEGER nativeError = 0;
     if (!succeeded)
@@ -62,7 +64,7 @@ OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle& parent)
 
 OdbcHandle::~OdbcHandle() {
     if (!handle_) return;
-    // A driver that reads through a cursor may have left a transaction open.
+    // If the driver refuses to disconnect, ends the transaction that a cursor may have left open.
     if (type_ == SQL_HANDLE_DBC && !SQL_SUCCEEDED(SQLDisconnect(handle_))) {
         SQLEndTran(type_, handle_, SQL_ROLLBACK);
         SQLDisconnect(handle_);
@@ -71,7 +73,7 @@ OdbcHandle::~OdbcHandle() {
 }
 
 std::jthread OdbcHandle::startCancelling(std::timed_mutex& atWork) const noexcept {
-    // Repeatedly, since a cancel that reaches the server just before its statement is lost there.
+    // Cancels repeatedly, because a cancel that reaches the server just before the statement has no effect.
     const auto cancelUntilFree = [this, &atWork] {
         using std::chrono::milliseconds;
         for (milliseconds pause{0}; !lockWithin(atWork, pause);
@@ -82,7 +84,7 @@ std::jthread OdbcHandle::startCancelling(std::timed_mutex& atWork) const noexcep
     try {
         return std::jthread(cancelUntilFree);
     } catch (const std::system_error&) {
-        return {};  // The system has no thread left, and the job ends once its server answers.
+        return {};  // The system can't start another thread, so the job ends only when its server answers.
     }
 }
 

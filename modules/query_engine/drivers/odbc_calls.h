@@ -1,4 +1,4 @@
-// The handles of ODBC, and its failures as the engine's.
+// ODBC's handles, and the conversion of its errors to the engine's failures.
 #pragma once
 
 #include <chrono>
@@ -6,7 +6,7 @@
 #include <mutex>
 #include <thread>
 
-// Ours first: ODBC's headers have their own idea of some basic names.
+// Must come first, because ODBC's headers define some basic names differently.
 #include "query_engine/drivers/odbc_driver.h"
 // clang-format off
 #include <sql.h>
@@ -17,9 +17,9 @@ namespace varnock::engine {
 
 static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
 
-// The driver manager and drivers compare words such as "UID" and "Infinity" without case by the C locale of
-// the host, and in Turkish "I" isn't the capital of "i". So logons and queries have other letters, whatever
-// another thread sets meanwhile.
+// A scope in which the thread has neutral rules for letters (LC_CTYPE), even if another thread changes the
+// host's locale. The driver manager and drivers use these rules to compare words such as "UID" and "Infinity"
+// without case, and in Turkish "I" isn't the capital of "i".
 class UsualLetters {
 public:
     UsualLetters();
@@ -31,19 +31,21 @@ private:
     locale_t before_;
 };
 
-// What the handles of one connection share. It has one user at a time (see spare_links.h).
+// The state that the handles of one connection share. Only one statement uses it at a time (see
+// spare_links.h).
 class OdbcSession {
 public:
-    // Asks a server that hasn't been asked for a while.
+    // Whether the server is there. Asks it only if the last call was some time ago.
     bool isAlive();
     // Whether the failure means that the server is gone.
     bool isLostAfter(const CString& state);
-    // The server has just been asked something.
+    // Notes that the server has just been called.
     void noteCall() noexcept { lastCall_ = Clock::now(); }
 
     SQLHANDLE connection = nullptr;
     const OdbcDriver* driver = &odbcDriverNamed({});
-    // In place of SQLCancel, for drivers that can't have it meet a thread in their statement.
+    // Ends the running query in place of SQLCancel, for drivers in which that call isn't safe while a thread
+    // uses the statement.
     std::function<void()> endQuery;
 
 private:
@@ -57,7 +59,7 @@ private:
 class OdbcHandle {
 public:
     OdbcHandle() = default;
-    // An environment has no parent.
+    // `parent` is an empty handle for an environment.
     OdbcHandle(SQLSMALLINT type, const OdbcHandle& parent);
     OdbcHandle(OdbcHandle&& other) noexcept { *this = std::move(other); }
     OdbcHandle& operator=(OdbcHandle&& other) noexcept {
@@ -76,9 +78,9 @@ public:
         CString text;  // on one line
     };
     Diagnosis diagnosis() const;
-    // Answers false for "no data".
+    // Throws if the call has failed. Returns false for "no data".
     bool check(SQLRETURN result) const;
-    // Like `check`, for a statement's call that may wait for the server. A cancel of the job ends it.
+    // Makes a call that may wait for the server, and checks its result. A cancel of the job ends the call.
     template <class Call>
     bool ask(Call&& call) const {
         SQLRETURN result = SQL_ERROR;
@@ -93,15 +95,15 @@ public:
                 session_->noteCall();
             }
         }
-        // A cancelled statement may look as if it had no more rows.
+        // Checks the job first, because a cancelled statement may look as if it had no more rows.
         if (isJobCancelled()) failAsCancelled();
         return check(result);
     }
     OdbcSession& session() const noexcept { return *session_; }
 
 private:
-    // On a thread of its own, since a cancel may wait for the server, too, and whoever asks for it must not.
-    // `atWork` is held while a call runs.
+    // Starts a thread that cancels the statement, because a cancel may wait for the server, and its caller
+    // must not wait. `atWork` is locked while a call runs.
     std::jthread startCancelling(std::timed_mutex& atWork) const noexcept;
 
     SQLSMALLINT type_ = 0;
@@ -109,7 +111,7 @@ private:
     std::shared_ptr<OdbcSession> session_;
 };
 
-// ODBC changes none of the texts that it is given.
+// Casts away const, because ODBC doesn't change its input texts.
 inline SQLWCHAR* odbcText(const char16_t* text) noexcept {
     return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text));
 }
@@ -117,7 +119,7 @@ inline SQLPOINTER odbcNumber(SQLULEN number) noexcept {
     return reinterpret_cast<SQLPOINTER>(number);
 }
 
-// Answers the text that `call` writes into a buffer, whose size it gets in bytes.
+// Returns the text that `call` writes into a buffer. `call` gets the buffer and its size in bytes.
 template <class Call>
 CString answeredText(const OdbcHandle& handle, Call&& call) {
     char16_t text[1024] = {};

@@ -13,7 +13,7 @@ namespace varnock::engine {
 
 namespace {
 
-// What a driver reads of one value while the statement runs.
+// One bound value in the form that the driver reads while the statement runs.
 class OdbcArgument {
 public:
     void bind(const OdbcHandle& statement, SQLUSMALLINT number, const QEValue& value) {
@@ -36,7 +36,8 @@ public:
             case QEValue::Kind::integer:
                 return as(SQL_C_SBIGINT, SQL_BIGINT, 19, &value.integer, sizeof value.integer);
             case QEValue::Kind::real: {
-                // As a decimal it compares exactly with decimals, and lets their indexes serve.
+                // Binds the number as a decimal, which compares exactly with decimals and can use their
+                // indexes.
                 utf8_ = toUtf8(realText(value.real));
                 if (utf8_.find_first_not_of("-.0123456789") != std::string::npos)
                     return as(SQL_C_DOUBLE, SQL_DOUBLE, 15, &value.real, sizeof value.real);
@@ -73,7 +74,7 @@ private:
     std::string utf8_;
 };
 
-// The closing zero that a driver puts behind a value of that form.
+// Returns the size of the terminating zero that a driver appends to a value of this type.
 std::size_t closingBytesOf(SQLSMALLINT cType) {
     return cType == SQL_C_WCHAR ? sizeof(char16_t) : cType == SQL_C_CHAR ? 1 : 0;
 }
@@ -92,17 +93,18 @@ T valueAt(std::span<const BYTE> bytes) {
 void takeOdbcDecimal(std::string_view digits, QEValue& value) {
     parseNumber(digits, value);
     if (!value.isNull()) return;
-    // Some drivers write the locale's comma, and a decimal may be infinite or no number.
+    // Reads the number again, because some drivers write the locale's comma and a decimal may be infinite or
+    // NaN.
     std::string plain(digits);
     std::ranges::replace(plain, ',', '.');
     if (std::from_chars(plain.data(), plain.data() + plain.size(), value.real).ec == std::errc())
         value.kind = QEValue::Kind::real;
 }
 
-// The decimal that 32 bits stand for: 19.99, not 19.9899997711182.
+// Returns the decimal that a 32-bit number stands for: 19.99, not 19.9899997711182.
 double decimalOfSingle(double value) {
     const auto single = static_cast<float>(value);
-    // Some drivers give the decimal already.
+    // Keeps the decimal that some drivers return themselves.
     if (single != value) return value;
     char text[32];
     std::from_chars(text, std::to_chars(text, std::end(text), single).ptr, value);
@@ -112,7 +114,7 @@ double decimalOfSingle(double value) {
 void takeOdbcNumber(double number, SQLSMALLINT sqlType, QEValue& value) {
     constexpr double greatestExact = 1e15;
     const bool isWhole = sqlType == SQL_TINYINT || sqlType == SQL_SMALLINT || sqlType == SQL_INTEGER;
-    // SQLite keeps decimals in such columns, too.
+    // Checks the value too, because SQLite may also store decimals in columns of whole numbers.
     if (isWhole && std::abs(number) < greatestExact && number == std::trunc(number)) {
         value.kind = QEValue::Kind::integer;
         value.integer = static_cast<std::int64_t>(number);
@@ -122,7 +124,7 @@ void takeOdbcNumber(double number, SQLSMALLINT sqlType, QEValue& value) {
     }
 }
 
-// The beginning of the current day, in whatever time zone.
+// Whether the moment is the beginning of the current day in any time zone.
 bool isMidnightAbout(std::chrono::sys_days today, const QEMoment& at) {
     if (at.seconds != 0) return false;
     const std::chrono::year_month_day day{std::chrono::year(at.year),
@@ -131,8 +133,8 @@ bool isMidnightAbout(std::chrono::sys_days today, const QEMoment& at) {
     return std::chrono::abs(std::chrono::sys_days(day) - today) <= std::chrono::days(1);
 }
 
-// Null for what no calendar of a report has. An infinite moment comes as the end of the year 9999 or, where
-// it lies before all others, as the year -9999.
+// Makes the value null if a report's calendar doesn't have the moment. Drivers return plus infinity as the
+// end of the year 9999 and minus infinity as the year -9999.
 void takeOdbcMoment(const SQL_TIMESTAMP_STRUCT& at, QEValue& value) {
     if (at.year == -9999) {
         value.kind = QEValue::Kind::dateTime;
@@ -200,7 +202,7 @@ OdbcRowReader::OdbcRowReader(const OdbcHandle& statement, const Request& request
         columns_.push_back({static_cast<SQLUSMALLINT>(place + 1), target, found.sqlType});
         chooseForm(found, columns_.back());
     }
-    // Some drivers give values only from left to right.
+    // Sorts the columns, because some drivers return values only from left to right.
     std::ranges::sort(columns_, {}, &Column::number);
     usesBlocks_ = canReadAgain || std::ranges::all_of(columns_, &Column::isBounded);
 }
@@ -227,14 +229,14 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) cons
         case SQL_TINYINT:
         case SQL_SMALLINT:
         case SQL_INTEGER:
-            // Not as integers of 32 bits: without a word, some drivers cut off what is greater.
+            // Doesn't read 32-bit integers, because some drivers cut larger values without an error.
             return choose(statement_.session().driver->hasWideIntegers() ? SQL_C_SBIGINT : SQL_C_DOUBLE,
                           sizeof(std::int64_t));
         case SQL_REAL:
         case SQL_FLOAT:
         case SQL_DOUBLE:
             return choose(SQL_C_DOUBLE, sizeof(double));
-        // As texts, which hold any size and sign.
+        // Reads these as texts, which can have any size and sign.
         case SQL_BIGINT:
         case SQL_NUMERIC:
         case SQL_DECIMAL:
@@ -258,7 +260,7 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) cons
             column.isUtf8 = statement_.session().driver->usesUtf8();
             if (column.isUtf8)
                 return choose(SQL_C_BINARY, column.isBounded ? 4 * described.size : usualWidth);
-            // A character may take two units.
+            // A character may take two UTF-16 units.
             return choose(SQL_C_WCHAR,
                           column.isBounded ? (2 * described.size + 1) * sizeof(char16_t) : usualWidth);
     }
@@ -292,7 +294,8 @@ bool OdbcRowReader::bindBlock() {
 }
 
 bool OdbcRowReader::advance() {
-    // Some drivers write no length for a value of a fixed size, and would leave the null of an earlier row.
+    // Clears the lengths, because some drivers write none for a value of fixed size, and a null of an earlier
+    // row would remain.
     if (usesBlocks_) {
         for (const Column& column : columns_) std::fill_n(column.lengths, statuses_.size(), 0);
     }
@@ -372,8 +375,8 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         const std::size_t announced =
             hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
         size += std::min(announced, partBytes);
-        // No report reads more of a text, which takes up to half as much again in UTF-8. But most of it may
-        // be pictures and the like, which are left out.
+        // Stops when the text is longer than any report reads; in UTF-8, it may take half as many bytes
+        // again. Reads on if it may have pictures or other invisible markup, which is removed later.
         constexpr std::size_t mostRead = longestColumnText * 3 / 2;
         const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
         hasMore = announced > partBytes &&
@@ -413,7 +416,7 @@ void OdbcRowReader::takeValue(const Column& column, std::span<const BYTE> bytes,
         case SQL_C_TYPE_TIME: {
             const auto time = valueAt<SQL_TIME_STRUCT>(bytes);
             value.kind = QEValue::Kind::time;
-            // A day may end at 24:00.
+            // Reads 24:00, at which a day may end, as its last second.
             value.moment = {.seconds = std::min((time.hour * 60 + time.minute) * 60 + time.second, 86399)};
             return;
         }

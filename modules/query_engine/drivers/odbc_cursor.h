@@ -1,12 +1,13 @@
-// Running a statement through ODBC, and reading its rows in blocks of bounded size.
+// Functions that run a statement through ODBC and read its rows in blocks of limited size.
 #pragma once
 
 #include "query_engine/drivers/odbc_server_cursor.h"
 
 namespace varnock::engine {
 
-// Without preparing the statement first, which would ask the server twice for each run of a subreport. Nor is
-// it kept for the next run: some drivers read it by the columns that the tables had then.
+// Runs the statement without preparing it, which would ask the server twice for each run of a subreport. A
+// prepared statement couldn't be reused either, because some drivers would read its rows with the columns
+// that the tables had before.
 void executeOdbc(const OdbcHandle& statement, const std::u16string& text, const std::vector<QEValue>& values);
 
 struct OdbcColumn {
@@ -15,14 +16,14 @@ struct OdbcColumn {
     SQLULEN size = 0;  // characters or bytes; 0 where the driver can't tell
 };
 [[noreturn]] void failWithoutRows();
-// Of a statement that has run. Results without columns, such as a procedure's counts of rows, are passed
-// over.
+// Returns the columns of the first result that has any. Skips results without columns, such as a procedure's
+// row counts.
 std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement);
 
 class OdbcRowReader {
 public:
-    // `canReadAgain`: the driver gives the rest of a long value out of a block of rows. `cursor`: where the
-    // statement has opened one.
+    // `canReadAgain` says whether the driver can return the rest of a long value from a block of rows.
+    // `cursor` is the server cursor that the statement has opened, or null.
     OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain,
                   OdbcServerCursor* cursor = nullptr);
     ~OdbcRowReader();
@@ -34,7 +35,7 @@ public:
 private:
     struct Column {
         SQLUSMALLINT number;
-        std::size_t target;  // in the row
+        std::size_t target;  // index in the row of `fetch`
         SQLSMALLINT sqlType;
         SQLSMALLINT cType = SQL_C_WCHAR;
         std::size_t width = 0;  // bytes for the value of one row
@@ -47,9 +48,9 @@ private:
     void chooseForm(const OdbcColumn& described, Column& column) const;
     static void takeBeginning(const Column& column, std::span<const BYTE> bytes, QEValue& value);
     static void takeValue(const Column& column, std::span<const BYTE> bytes, QEValue& value);
-    // False for a driver that knows no blocks.
+    // Prepares reading by blocks. Returns false if the driver doesn't support that.
     bool bindBlock();
-    // To the next block of rows, or the next row.
+    // Moves to the next block or, without blocks, to the next row. Returns false at the end.
     bool advance();
     void readAgain(Column column, SQLULEN index, SQLSMALLINT cType, QEValue& value);
     void readWhole(const Column& column, QEValue& value);
@@ -66,7 +67,7 @@ private:
     std::vector<SQLUSMALLINT> statuses_;
     SQLULEN rowsInBlock_ = 0;
     SQLULEN nextRow_ = 0;
-    std::chrono::sys_days today_;  // when the block came
+    std::chrono::sys_days today_;  // when the block was read
     std::vector<BYTE> longValue_;
 };
 

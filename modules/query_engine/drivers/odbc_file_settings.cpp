@@ -7,13 +7,13 @@
 
 namespace varnock::engine {
 
-// Of the settings that a driver's documentation names, those that have to do with neither files, libraries
-// and logs nor other machines.
+// The documented settings of a driver that a report's file may have: they involve no files, libraries, logs
+// or other machines.
 struct DriverWords {
-    // Words of which one stands in the name of the driver's file.
+    // Words that identify the driver, one of which is in its file name.
     TextView marks;
     TextView settings;
-    // The driver takes all that stands in braces for one value.
+    // Whether the driver reads everything in braces as one value.
     bool readsBraces = true;
 };
 
@@ -58,10 +58,11 @@ constexpr DriverWords otherDriver{{}, {}, false};
 constexpr TextView commonWords = u"dsn uid pwd description";
 constexpr TextView machineWords =
     u"server servername host hostname address addr socket failover_partner port dbq dbname";
-// Left out: what makes PostgreSQL's driver write logs, and names of OLE DB that look like those of ODBC.
+// Settings that are left out: those that make PostgreSQL's driver write logs, and names of OLE DB that look
+// like those of ODBC.
 constexpr TextView idleWords =
     u"debug b2 commlog b3 cx network net mode prompt location datatypecompatibility";
-// Left out, too: settings for files of a desktop program, whose tables have moved to a server since.
+// Settings for files of a desktop program. They are left out because its tables have since moved to a server.
 constexpr TextView desktopWords =
     u"dbq defaultdir driverid fil maxbuffersize maxscanrows pagetimeout safetransactions threads "
     u"usercommitsync implicitcommitsync extendedansisql exclusive systemdb";
@@ -85,7 +86,8 @@ const DriverWords& wordsOf(const OdbcDriverEntry& driver) {
     return known == std::end(knownDrivers) ? otherDriver : *known;
 }
 
-// MySQL's "option" is a sum. Three of its parts write logs, or read settings from the user's files.
+// Whether the setting makes MySQL's driver write logs or read settings from the user's files. Its "option" is
+// a sum of flags, three of which do this.
 bool asksForFiles(const Setting& setting) {
     constexpr unsigned long forFiles = 4 | 65536 | 524288;
     if (setting.name != u"option" && setting.name != u"options") return false;
@@ -100,7 +102,8 @@ bool asksForFiles(const Setting& setting) {
 FileSettingRules::FileSettingRules(const Settings& settings, const OdbcDriverEntry& driver)
     : settings_(settings), driver_(driver), words_(wordsOf(driver)) {}
 
-// Beside a driver: the one machine that is named, and any port. Else only what the data source says itself.
+// Whether the setting leads to no new machine. If the connection names a driver, its own server and any port
+// are allowed, otherwise only values that the data source has itself.
 bool FileSettingRules::isKnownMachine(const Setting& setting) const {
     if (settings_.driver()) {
         return settings_.source.empty() || setting.name == u"port" ||
@@ -115,16 +118,17 @@ bool FileSettingRules::isSafe(const Setting& setting) const {
     const CString& name = setting.name;
     if (isAmongWords(words_.settings, name)) return !asksForFiles(setting);
     if (isAmongWords(machineWords, name)) return isKnownMachine(setting);
-    // A database may be a file, also one of another machine.
+    // A database may be a file, even one on another machine.
     if (name == u"database") return setting.value.findOneOf(u"/\\.:") < 0 || isKnownMachine(setting);
-    // DuckDB's commands can write any file.
+    // DuckDB's driver isn't safe, because its commands can write any file.
     if (name == u"driver") return !driver_.hasInFileName(u"duckdb");
     return isAmongWords(commonWords, name);
 }
 
 bool FileSettingRules::passes(const Setting& setting) const {
     const CString& name = setting.name;
-    // SQLite's driver gets nothing but its source, as it knows no braces and can load libraries.
+    // Passes only the data source if the driver is unknown or SQLite's, which doesn't understand braces and
+    // can load libraries.
     if (name != u"dsn" && (driver_.name.empty() || driver_.isSqlite())) return false;
     if (setting.value.find(u"};") >= 0 || (!words_.readsBraces && setting.value.find(u';') >= 0))
         fail(u"A property of the connection has characters that its ODBC driver can't take.", E_INVALIDARG);
@@ -134,8 +138,8 @@ bool FileSettingRules::passes(const Setting& setting) const {
              engine_result::cannotOpen);
     }
     if (isSafe(setting)) return true;
-    // Left out are names of OLE DB, which have blanks, and what a report keeps of a former server's driver.
-    // But without its database, a report would read another.
+    // Leaves out OLE DB names, which have blanks, and settings for the driver of a former server. But a
+    // report without its database would read another one, so that setting is never left out.
     const bool namesOracle = name == u"dbq" && driver_.hasInFileName(u"sqora");
     const bool isIdle = name.find(u' ') >= 0 || isAmongWords(idleWords, name) ||
                         (isAmongWords(desktopWords, name) && !namesOracle) ||

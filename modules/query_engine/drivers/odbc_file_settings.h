@@ -1,5 +1,5 @@
-// What a report's file may say to ODBC's drivers. They can be told to write files, to load libraries, and to
-// send a password to another machine.
+// Rules for the driver settings in a report's file. ODBC drivers can be told to write files, load libraries
+// or send a password to another machine, so only harmless settings are allowed.
 #pragma once
 
 #include "query_engine/connections/settings.h"
@@ -13,8 +13,8 @@ class FileSettingRules {
 public:
     FileSettingRules(const Settings& settings, const OdbcDriverEntry& driver);
 
-    // False for a setting that the driver does without. Fails for one that only hosts and data sources may
-    // have.
+    // Whether the driver gets the setting, or does without it. Fails for a setting that only hosts and data
+    // sources may have.
     bool passes(const Setting& setting) const;
 
 private:

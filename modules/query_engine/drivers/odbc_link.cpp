@@ -60,14 +60,14 @@ QEField fieldOfOdbcType(SQLLEN sqlType, std::uint64_t size, bool isUnsigned) {
     }
 }
 
-// Empty where the driver doesn't know the attribute.
+// Returns a text attribute of the column, or an empty text if the driver doesn't know it.
 CString columnText(const OdbcHandle& statement, SQLUSMALLINT column, SQLUSMALLINT attribute) {
     char16_t text[256] = {};
     SQLColAttributeW(statement, column, attribute, text, sizeof text - sizeof *text, nullptr, nullptr);
     return text;
 }
 
-// Places in the results of ODBC's catalogue functions.
+// Column indexes in the results of ODBC's catalogue functions.
 namespace catalogue_column {
 constexpr std::size_t catalogue = 0, schema = 1, name = 2, tableType = 3, tableRemarks = 4,
                       procedureRemarks = 6;
@@ -88,7 +88,8 @@ SQLWCHAR* textOrNone(const CString& text) {
     return text.empty() ? nullptr : odbcText(text.c_str());
 }
 
-// Servers keep names that weren't quoted in small letters, or in capitals.
+// Returns all spellings of the names to try: as given, in lower case and in upper case, because servers
+// convert names that weren't quoted.
 std::vector<std::pair<CString, CString>> spellingsOf(TextView schema, TextView name) {
     const auto variants = [](TextView text) {
         std::vector<CString> all(3, text);
@@ -106,7 +107,7 @@ std::vector<std::pair<CString, CString>> spellingsOf(TextView schema, TextView n
     return spellings;
 }
 
-// What stands before a table's name in a statement.
+// What precedes a table's name in a statement.
 enum class Owner { none, schema, catalogue };
 
 QETableKind kindOfOdbcTable(const CString& type) {
@@ -135,27 +136,28 @@ private:
     class Rows;
 
     CString information(SQLUSMALLINT item) const;
-    // Ends the queries of this connection through another one.
+    // Returns a function that ends this connection's queries through another connection.
     std::function<void()> queryEnder(const Settings& settings) const;
     Owner chooseOwner() const;
-    // Null for no rows.
+    // Returns the first value of the result, or null if there are no rows.
     QEValue firstValue(const Sql& statement);
     std::vector<CString> allValues(const Sql& statement);
-    // What `ask` answers of columns, or has answered just now: a subreport asks for each group. Somebody may
-    // alter a column meanwhile.
+    // Returns the result of `ask`, or a recent one for the same question, because a subreport asks again for
+    // each group. Results are kept for seconds only, as somebody may alter a column.
     template <class Ask>
     CString remembered(const std::u16string& question, Ask&& ask);
     bool findsCaselessColumn(const Sql& statement, TextView column);
     template <class Call>
     std::vector<CatalogueRow> catalogue(std::size_t columns, Call&& call) const;
-    // An empty owner leaves it to the driver. Those that are found have the owner that the driver gives.
+    // Find tables and procedures by a name pattern. With an empty owner, the driver decides where to look.
+    // The results have the owner that the driver returns.
     std::vector<CatalogueEntry> tablesLike(const CString& owner, const CString& pattern) const;
     std::vector<CatalogueEntry> proceduresLike(const CString& owner, const CString& pattern) const;
     using Search = decltype(&OdbcLink::tablesLike);
     std::vector<CString> ownersToSearch(TextView schema);
     std::optional<CatalogueEntry> findNamed(Search search, const CString& owner, TextView name);
     CString patternFor(TextView name) const;
-    // An owner as the catalogue's functions take it: by its name, or as a pattern.
+    // An owner as the catalogue functions expect it: a catalogue by its name, or a schema as a pattern.
     struct OwnerArguments {
         CString catalogue;
         CString schema;
@@ -165,7 +167,7 @@ private:
         return owner_ == Owner::catalogue ? catalogue_column::catalogue : catalogue_column::schema;
     }
     CatalogueEntry chooseByOwner(const std::vector<CatalogueEntry>& candidates);
-    // As statements name it.
+    // Returns the entry with the owner that statements must name, if any.
     CatalogueEntry named(CatalogueEntry entry) const;
     QEField fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size, bool isUnsigned) const;
     const OdbcDriver& driver() const noexcept { return *connection_.session().driver; }
@@ -173,7 +175,7 @@ private:
     const OdbcHandle environment_ = createOdbcEnvironment();
     const OdbcHandle connection_;
     const Owner owner_ = chooseOwner();
-    // Empty where owners are no catalogues.
+    // Empty if owners aren't catalogues.
     const CString ownCatalogue_ = owner_ == Owner::catalogue ? information(SQL_DATABASE_NAME) : CString();
 
     std::unordered_map<std::u16string, CString> answers_;
@@ -226,7 +228,7 @@ std::function<void()> OdbcLink::queryEnder(const Settings& settings) const {
             const OdbcHandle ending(SQL_HANDLE_STMT, connection);
             SQLExecDirectW(ending, odbcText(statement.c_str()), SQL_NTS);
         } catch (const Failure&) {
-            // The server takes no more connections, or has gone.
+            // Ignored: the server accepts no more connections or is lost.
         }
     };
 }
@@ -315,7 +317,7 @@ std::vector<CatalogueEntry> OdbcLink::proceduresLike(const CString& owner, const
     };
     std::vector<CatalogueEntry> entries;
     for (const CatalogueRow& row : catalogue(column::procedureRemarks + 1, call)) {
-        // Some servers put ";1" behind the name.
+        // Removes ";1", which some servers append to the name.
         const CString name = textInCatalogue(row, column::name);
         entries.push_back({QETableKind::procedure, textInCatalogue(row, ownerColumn()),
                            name.view().substr(0, name.view().rfind(u';')),
@@ -340,7 +342,7 @@ OdbcLink::OwnerArguments OdbcLink::argumentsFor(const CString& owner) const {
 
 std::vector<CatalogueEntry> OdbcLink::listTables() {
     std::vector<CatalogueEntry> entries = tablesLike(ownCatalogue_, u"%");
-    // In a pattern "_" stands for any letter.
+    // Removes tables of other catalogues, because "_" in the own catalogue's name may match any letter.
     std::erase_if(entries, [&](const CatalogueEntry& entry) {
         return !ownCatalogue_.empty() && entry.schema != ownCatalogue_;
     });
@@ -356,8 +358,8 @@ std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name
         for (const CString& owner : owners) {
             std::optional<CatalogueEntry> entry = findNamed(search, owner, name);
             if (!entry) continue;
-            // What the server finds by itself isn't named with its schema, so that a report can move to
-            // another one with its logon.
+            // Leaves out the schema if the server finds the table without it, so that the report can move to
+            // another schema with another logon.
             const bool isFoundByServer = schema.empty() && !owner.empty() && owner_ == Owner::schema;
             if (isFoundByServer && entry->kind != QETableKind::procedure) entry->schema.clear();
             return entry;
@@ -370,7 +372,8 @@ std::vector<CString> OdbcLink::ownersToSearch(TextView schema) {
     if (!schema.empty()) return {schema};
     const TextView question = driver().schemasQuestion();
     std::vector<CString> owners = question.empty() ? std::vector<CString>() : allValues(question);
-    // Where the server would look nowhere, the driver finds tables that have to be named with their schema.
+    // If the server searches no schema, lets the driver search. Tables that it finds must be named with their
+    // schema.
     if (owners.empty()) owners.push_back(ownCatalogue_);
     return owners;
 }
@@ -383,14 +386,16 @@ std::optional<CatalogueEntry> OdbcLink::findNamed(Search search, const CString& 
                    (!owner.empty() && !isSameEngineName(entry.schema, owner));
         });
         if (found.empty()) continue;
-        // Some servers find names in any letter case, though only that may tell two tables apart.
+        // Prefers the exact spelling: some servers find names in any case, but two tables may differ only in
+        // that.
         for (const auto& [part, wanted] :
              {std::pair(&CatalogueEntry::schema, owner), std::pair(&CatalogueEntry::name, CString(name))}) {
             if (std::ranges::count(found, wanted, part) > 0)
                 std::erase_if(found, [&](const CatalogueEntry& entry) { return entry.*part != wanted; });
         }
         const CatalogueEntry chosen = chooseByOwner(found);
-        // The catalogue would list the parameters of all these functions as those of one.
+        // Refuses overloaded functions, because the catalogue would list all their parameters as those of one
+        // function.
         if (driver().hasOverloads() &&
             std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
             fail(u"Several functions have the name " + inQuotes(chosen.name) +
@@ -414,7 +419,7 @@ CatalogueEntry OdbcLink::chooseByOwner(const std::vector<CatalogueEntry>& candid
          inQuotes(first.schema + u"." + first.name) + u".");
 }
 
-// The logon's own catalogue isn't named, so that a report can move to another.
+// Leaves out the logon's own catalogue, so that a report can move to another one.
 CatalogueEntry OdbcLink::named(CatalogueEntry entry) const {
     if (owner_ == Owner::none || (owner_ == Owner::catalogue && entry.schema == ownCatalogue_))
         entry.schema.clear();
@@ -510,10 +515,10 @@ CString OdbcLink::collationFor(const QELink& link) {
 
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
     const bool runsWhole = !dialect()->nestsQueries();
-    // A text that is computed with untyped values has the length that a null gives it.
+    // The server gives a text that is computed from untyped values the length that it would have for nulls.
     const bool hasUntypedValues = !statement.values.empty() && runsWhole;
     const OdbcHandle described(SQL_HANDLE_STMT, connection_);
-    // Most commands needn't run to have their columns known.
+    // Prepares the statement first, because most commands needn't run to find out their columns.
     SQLSMALLINT columns = 0;
     if (!runsWhole || !SQL_SUCCEEDED(SQLPrepareW(described, odbcText(statement.text.c_str()), SQL_NTS)) ||
         !SQL_SUCCEEDED(SQLNumResultCols(described, &columns)) || columns == 0) {

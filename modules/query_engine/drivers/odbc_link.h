@@ -1,4 +1,4 @@
-// Servers, through the system's ODBC driver manager.
+// Links to database servers through the system's ODBC driver manager.
 #pragma once
 
 #include "query_engine/connections/settings.h"

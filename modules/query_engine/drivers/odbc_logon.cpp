@@ -23,7 +23,8 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
         text += settingText(setting.name, setting.value) + u";";
     };
     const bool namesDriver = settings.driver();
-    // The last one counts where a driver knows a setting by several names.
+    // Adds the driver's own settings before all others, unless they must always apply: if a driver knows a
+    // setting by several names, the last one counts.
     const std::span<const OdbcDriver::Setting> own = odbcDriverNamed(driver.name + driver.file).settings();
     for (const auto& [name, value, always] : own) {
         const bool isSet =
@@ -59,7 +60,8 @@ TextView adviceFor(TextView state, const OdbcDriverEntry& driver, const Settings
                : u"Check that the server runs, and the database, user ID and password.";
 }
 
-// Drivers may repeat a secret. One of a few letters also stands in other words, which the gaps would betray.
+// Replaces a secret that a driver repeats in its message. Leaves a very short one inside other words, because
+// the gaps would reveal it.
 void hideSecret(CString& text, TextView secret) {
     constexpr std::size_t fewLetters = 3;
     const CString given = std::exchange(text, {});
@@ -77,8 +79,8 @@ void hideSecret(CString& text, TextView secret) {
     text += rest;
 }
 
-// PostgreSQL's driver takes the letters of the environment for the whole process, but they are the host's
-// matter.
+// A scope that restores the host's LC_CTYPE after a logon, because PostgreSQL's driver changes it for the
+// whole process.
 class HostLetters {
 public:
     HostLetters() {
@@ -110,14 +112,14 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
                  u" can't read tables for this library. Use \"PostgreSQL Unicode\" in its place.",
              engine_result::cannotOpen);
     }
-    // The driver manager would refuse it, and leak its copy of the text.
+    // Refuses the name here, because the driver manager would also refuse it, but leak its copy of the text.
     if (!settings.driver() && settings.source.view().size() > SQL_MAX_DSN_LENGTH) {
         fail(u"The logon to " + inQuotes(settings.source) +
                  u" failed: no data source has such a long name. " + adviceFor(u"IM002", driver, settings),
              engine_result::logonFailed);
     }
     const CString connectText = odbcConnectText(settings, driver);
-    // Nothing ends a logon, so a cancelled job begins none.
+    // A logon can't be interrupted, so a cancelled job doesn't begin one.
     if (isJobCancelled()) failAsCancelled();
     OdbcHandle connection(SQL_HANDLE_DBC, environment);
     if (SQL_SUCCEEDED(SQLDriverConnectW(connection, nullptr, odbcText(connectText.c_str()), SQL_NTS, nullptr,

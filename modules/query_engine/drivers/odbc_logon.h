@@ -6,7 +6,7 @@
 
 namespace varnock::engine {
 
-// Answers the connection. A report's file can name registered drivers and data sources only.
+// Logs on and returns the connection. A report's file can only name registered drivers and data sources.
 OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& settings);
 
 }  // namespace varnock::engine

@@ -1,4 +1,4 @@
-// MySQL and MariaDB, through the drivers of either.
+// MySQL and MariaDB, each through its own or the other's driver.
 #include "query_engine/drivers/odbc_driver.h"
 
 namespace varnock::engine {
@@ -28,10 +28,10 @@ public:
         return text;
     }
 
-    // The server tells nothing of the other columns.
+    // The server doesn't list columns that the user may not read.
     bool hidesColumns() const override { return true; }
     Sql columnsByCatalogue(const QETable& table, TextView source) const override {
-        // The server cuts long lists.
+        // Returns no row if the list of columns is too long, because the server would cut it.
         Sql question =
             u"SELECT CONCAT('SELECT ', GROUP_CONCAT('`', REPLACE(column_name, '`', '``'), '`' "
             u"ORDER BY ordinal_position), ' FROM ', ?, ' WHERE 0 = 1') AS answer FROM "
@@ -47,13 +47,15 @@ public:
         return u"CAST(RTRIM(" + term.sql + u") AS BINARY)";
     }
 
-    // Beside a column of years, the server takes 1 to 99 for 2001 to 1999.
+    // Adds 0 to a column of years. Otherwise the server would take the numbers 1 to 99 for the years 2001 to
+    // 1999.
     std::optional<Sql> indexable(const Term& term) const override {
         if (term.operand.field().nativeType == u"year") return u"(" + term.sql + u" + 0)";
         return Dialect::indexable(term);
     }
 
-    // A date that lacks its day or is all zeros becomes null by adding; a time may be a duration.
+    // Adds 0 days to a date, which makes it null if it lacks its day or is all zeros. A time may be a
+    // duration, which is null unless it fits into a day.
     Sql nullable(const Term& term) const override {
         const Sql& value = term.sql;
         switch (term.operand.field().type) {
@@ -74,7 +76,7 @@ private:
 
 class MySqlOdbcDriver : public OdbcDriver {
 public:
-    // Between two questions to the server, these drivers take a cancel for the wish to close the statement,
+    // SQLCancel isn't safe: between two requests to the server, these drivers close the statement instead,
     // and free the rows that another thread is reading.
     TextView cancelQuestion() const override { return u"SELECT CONCAT('KILL QUERY ', CONNECTION_ID())"; }
     char16_t usualQuote() const override { return u'`'; }
@@ -87,8 +89,8 @@ public:
         for (const CString& part : originOf()) question.values.push_back(QEValue::ofText(part));
         return question;
     }
-    // Two columns of one character set, each with a collation that isn't binary, are an illegal mix. The
-    // second one's collation leaves it its index.
+    // The server refuses to compare two columns of one character set if their collations differ and neither
+    // is binary. Takes the second column's collation, so that its index can still be used.
     TextView collationQuestion() const override {
         return u"SELECT t.collation_name FROM information_schema.columns f JOIN information_schema.columns t "
                u"ON f.character_set_name = t.character_set_name AND f.collation_name <> t.collation_name "
@@ -97,7 +99,7 @@ public:
                u"t.table_name = ? AND t.column_name = ? AND RIGHT(f.collation_name, 4) <> '_bin' AND "
                u"RIGHT(t.collation_name, 4) <> '_bin'";
     }
-    // Asked where preparing the statement has shown no columns, as for a procedure.
+    // Called only if preparing the statement has shown no columns, as for a procedure.
     bool mayGiveRows(TextView statement) const override {
         constexpr TextView changes[] = {u"ALTER", u"CREATE", u"DELETE",  u"DROP",   u"GRANT",    u"INSERT",
                                         u"LOAD",  u"RENAME", u"REPLACE", u"REVOKE", u"TRUNCATE", u"UPDATE"};
@@ -121,19 +123,19 @@ public:
 class MariaDbOdbcDriver final : public MySqlOdbcDriver {
 public:
     std::span<const Setting> settings() const override {
-        // Without the server's preparation, later drivers quote all parameters, and read FLOAT with six
-        // digits.
-        // The driver has no limit for a network that has gone silent, except READ_TIMEOUT, which would end
-        // slow queries, too.
+        // The server must prepare statements, because later drivers would otherwise quote all parameters and
+        // read FLOAT with six digits.
+        // There is no limit for reading from a network that has gone silent: the driver has only
+        // READ_TIMEOUT, which would end slow queries too.
         static constexpr Setting own[] = {{u"charset", u"utf8mb4", true},
                                           {u"EDSERVER", u"1", true},
                                           {u"CONN_TIMEOUT", u"20"},
                                           {u"WRITE_TIMEOUT", u"20"}};
         return own;
     }
-    // The driver takes U+00D8 and all others whose lower byte is D8 to DB for the first half of a pair. A
-    // text with one comes with too short a length, and goes to the server with what stands behind it in
-    // memory.
+    // In UTF-16, the driver takes U+00D8 and all other characters whose lower byte is D8 to DB for the first
+    // half of a surrogate pair. It then returns a text with too short a length, and sends the server whatever
+    // follows the text in memory.
     bool usesUtf8() const override { return true; }
 };
 

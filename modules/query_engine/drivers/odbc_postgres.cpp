@@ -11,10 +11,11 @@ namespace {
 class PostgresOdbcDriver final : public OdbcDriver {
 public:
     std::span<const Setting> settings() const override {
-        // A statement runs once, so that preparing it on the server would only cost a question more. A data
-        // source that is only for reading would refuse to declare a cursor. For a server whose machine or
-        // network has gone without a word, the system would wait a quarter of an hour, or two hours where
-        // nothing is under way to it; and for ever for one that takes a logon and doesn't answer.
+        // Statements aren't prepared on the server, because each runs only once and preparing would cost an
+        // extra request. `readonly` is 0, because a data source that is only for reading would refuse to
+        // declare a cursor. The time limits are for servers that go silent: the system would wait a quarter
+        // of an hour, or two hours if nothing is being sent, and forever if a server accepts a logon and
+        // doesn't answer.
         static constexpr Setting own[] = {{u"useserversideprepare", u"0"},
                                           {u"boolsaschar", u"0"},
                                           {u"keepalivetime", u"10"},
@@ -29,20 +30,20 @@ public:
         if (state == u"42P01") return Fault::table;
         return state.starts_with(u"57P") ? Fault::link : OdbcDriver::faultOf(state);
     }
-    // When a server has gone without closing the connection, the driver tells only a general state, and takes
-    // the connection for alive.
+    // If a server disappears without closing the connection, the driver reports only a general error, and
+    // treats the connection as alive.
     TextView probe() const override { return u"SHOW server_version"; }
     char16_t usualQuote() const override { return u'"'; }
     bool holdsAllRows() const override { return true; }
     bool readsAgain() const override { return true; }
     bool hasWideIntegers() const override { return true; }
-    // For moments after the year 9999.
+    // The driver does this for moments after the year 9999.
     bool guessesMoments() const override { return true; }
 
     std::shared_ptr<const Dialect> dialect(char16_t, const CString& language, const Ask& ask) const override {
         const auto firstCollation = [&](std::initializer_list<CString> names) {
             for (const CString& name : names) {
-                // Only servers from version 13 on, with UTF-8, can normalize texts.
+                // Only servers with UTF-8, from version 13 on, can normalize texts.
                 Sql question =
                     u"SELECT 1 FROM pg_collation WHERE collname = ? AND getdatabaseencoding() = 'UTF8' AND "
                     u"CAST(current_setting('server_version_num') AS integer) >= 130000";
@@ -51,16 +52,17 @@ public:
             }
             return CString();
         };
-        // Languages of several scripts are only there with the script.
+        // Also tries the tag with the script, because languages with several scripts are listed only in that
+        // form.
         const CString order = firstCollation({language + u"-x-icu", tagWithScript(language) + u"-x-icu"});
         return std::make_shared<PostgresDialect>(
             order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
     }
-    // The driver looks into the first only, which may be the user's own.
+    // The driver looks only into the first schema, which may be the user's own.
     TextView schemasQuestion() const override { return u"SELECT unnest(current_schemas(false))"; }
     bool hasOverloads() const override { return true; }
-    // The driver calls `citext` "unknown", as all types of extensions. A null of a domain is one of the type
-    // below it, once another type may stand beside it.
+    // Looks for the type `citext`, which the driver calls "unknown", like all types of extensions. COALESCE
+    // with a null gives a domain's base type instead of the domain.
     Sql caseQuestion(const Sql& statement, std::size_t place, const OriginOf&) const override {
         Sql names;
         for (std::size_t i = 0; i <= place; ++i)
@@ -69,8 +71,9 @@ public:
                integerText(static_cast<std::int64_t>(place)) + u"}\" FROM (" + statement + u") columns (" +
                names + u")), NULL))";
     }
-    // Only the database's own collation, number 100, gives way to another. One of a command's column isn't
-    // known here, and gives way to one that a table names.
+    // The server can compare two collations only if one of them is the database's default, number 100. The
+    // collation of a command's column isn't known here, so the other column's is named, unless that is the
+    // default.
     TextView collationQuestion() const override {
         return u"SELECT (array_agg(quote_ident(nspname) || '.' || quote_ident(collname) ORDER BY place "
                u"DESC))[1] "
@@ -82,11 +85,11 @@ public:
     }
 
     void correct(QEField& field, std::uint64_t size) const override {
-        // What the driver says of a text that has no limit.
+        // The size that the driver returns for a text without a limit.
         constexpr std::uint64_t sizeOfUnlimitedText = 255;
         OdbcDriver::correct(field, size);
         const CString native = field.nativeType;
-        // The driver takes five bits for a truth value, too.
+        // Checks the native type, because the driver also treats a column of five bits as a boolean.
         if (native == u"bool")
             field = fieldOfType(ValueType::boolean);
         else if (field.type == ValueType::boolean)

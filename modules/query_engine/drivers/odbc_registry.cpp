@@ -26,7 +26,7 @@ CString odbcSourceEntry(TextView source, TextView entry) {
 OdbcDriverEntry findOdbcDriver(const Settings& settings) {
     const Setting* driver = settings.driver();
     const CString name = driver ? driver->value : odbcSourceEntry(settings.source, u"Driver");
-    // The driver manager prefers the first.
+    // Tries "Driver64" first, like the driver manager.
     for (const TextView entry : {u"Driver64", u"Driver"}) {
         if (const CString file = odbcProfileText(name, entry, "odbcinst.ini"); !file.empty())
             return {name, file, true};

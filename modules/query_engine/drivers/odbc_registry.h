@@ -5,7 +5,7 @@
 
 namespace varnock::engine {
 
-// Of a data source; empty where it says nothing.
+// Returns an entry of a data source, or an empty text if there is none.
 CString odbcSourceEntry(TextView source, TextView entry);
 
 struct OdbcDriverEntry {
@@ -13,11 +13,11 @@ struct OdbcDriverEntry {
     bool isSqlite() const { return hasInFileName(u"sqlite"); }
 
     CString name;
-    // For a name that isn't registered, that name, since it may be a file's.
+    // If the name isn't registered, the name itself, because it may be a file's.
     CString file;
     bool isRegistered = false;
 };
-// That which the connection names, or its data source.
+// Finds the driver that the connection or its data source names.
 OdbcDriverEntry findOdbcDriver(const Settings& settings);
 
 }  // namespace varnock::engine

@@ -4,12 +4,13 @@
 
 namespace varnock::engine {
 
-// Nobody knows how long the next rows are: behind a thousand without a picture, each may have megabytes.
+// Begins with small parts, because nobody knows how long the next rows are: after a thousand rows without a
+// picture, each may have megabytes.
 OdbcServerCursor::OdbcServerCursor(const OdbcHandle& statement, const Request& request)
     : statement_(statement),
       mostRows_(std::ranges::count(request.columns, ValueType::blob, &QEField::type) > 0 ? 100 : 10'000),
       rowsInPart_(std::min<std::size_t>(mostRows_ / 10, 100)) {
-    // The server's cursors live within a transaction, which the next statement then begins.
+    // Turns autocommit off, because a cursor needs a transaction, which the next statement then begins.
     setAutocommit(SQL_AUTOCOMMIT_OFF);
 }
 
@@ -26,7 +27,8 @@ void OdbcServerCursor::setAutocommit(SQLULEN value) const {
 }
 
 std::u16string OdbcServerCursor::opening(TextView query) const {
-    // A server takes for granted that a tenth of a cursor's rows will do, and would choose its plan for that.
+    // Tells the server that all rows will be read. Otherwise it would choose a plan for reading only a tenth
+    // of them.
     return std::u16string((u"SET LOCAL cursor_tuple_fraction = 1; DECLARE report_rows NO SCROLL CURSOR FOR " +
                            CString(query) + u"; " + fetching())
                               .view());

@@ -1,29 +1,31 @@
-// A query whose rows a server hands out in parts, so that only one part is held in memory.
+// A query whose rows a server returns in parts, so that only one part is in memory.
 #pragma once
 
 #include "query_engine/drivers/odbc_calls.h"
 
 namespace varnock::engine {
 
-// A driver that makes such a cursor by itself asks for the next part while its rows are being read, and
-// PostgreSQL's then crashes when the session is cut off. Here each part is the answer to a statement of its
-// own, which has arrived before its first row is read. A connection has one at a time.
+// A cursor on the server. If the driver itself creates such a cursor, it asks for the next part while rows
+// are being read, and PostgreSQL's driver then crashes if the session is cut off. Here each part is the
+// result of a separate statement, and arrives before its first row is read. A connection can have only one
+// such cursor at a time.
 class OdbcServerCursor {
 public:
-    // Runs nothing yet. The statement must outlive it.
+    // Doesn't run anything yet. The statement must outlive the cursor.
     OdbcServerCursor(const OdbcHandle& statement, const Request& request);
     ~OdbcServerCursor();
     OdbcServerCursor(const OdbcServerCursor&) = delete;
     OdbcServerCursor& operator=(const OdbcServerCursor&) = delete;
 
-    // Opens it for the query and gives the first part.
+    // Returns the SQL that opens the cursor for the query and fetches the first part.
     std::u16string opening(TextView query) const;
-    // Fewer come only in the last part.
+    // Returns the number of rows in each part. Only the last part may have fewer.
     std::size_t rowsInPart() const noexcept { return rowsInPart_; }
-    // `longBytes` is what the long values of a row of the last part have taken, on average.
+    // Returns the SQL that fetches the next part. `longBytes` is the average size of a row's long values in
+    // the last part.
     std::u16string nextPart(std::size_t longBytes);
-    // Keeps what functions in the query have written; of a report that failed or was cancelled, no half
-    // stays.
+    // Keeps what functions in the query have written. Without this call it is undone, so that a failed or
+    // cancelled report leaves nothing half done.
     void markReadToEnd() noexcept { wasReadToEnd_ = true; }
 
 private:

@@ -1,4 +1,4 @@
-// SQLite through its ODBC driver, where a host asks for that.
+// SQLite through its ODBC driver, which is used only if a host asks for it.
 #include "query_engine/drivers/odbc_driver.h"
 
 namespace varnock::engine {

@@ -10,11 +10,11 @@ namespace varnock::engine {
 
 namespace {
 
-// Those that nobody uses just now, and where more come from.
+// The idle sessions of a logon, and the function that creates more.
 class Sessions {
 public:
     explicit Sessions(LinkMaker make) : make_(std::move(make)) {
-        // Destructors give links back, and must not fail for want of room.
+        // Reserves the memory now, because destructors return links and must not fail.
         idle_.reserve(mostIdle);
     }
 
@@ -32,13 +32,14 @@ public:
         keep(std::move(link));
         --lent_;
     }
-    // For good.
+    // Removes a link for good: it isn't given back.
     LinkPtr takeAway() {
         LinkPtr link = take();
         --lent_;
         return link;
     }
-    // While one is in use, its statement finds out whether the server is there.
+    // Whether there is a live session. Doesn't test one if any is in use, because its statement will notice a
+    // lost server.
     bool hasLive() {
         if (lent_ > 0) return true;
         LinkPtr link = takeIdle();
@@ -64,8 +65,8 @@ public:
     }
 
 private:
-    // The link that was given back last is the most likely to be alive, and knows its dialect. None where no
-    // link that is alive is left.
+    // Takes the link that was given back last, which is the most likely to be alive, and knows its dialect.
+    // Returns null if no idle link is alive.
     LinkPtr takeIdle() {
         LinkPtr link = takeLast();
         while (link && !link->isAlive()) link = takeLast();
@@ -79,7 +80,8 @@ private:
         return link;
     }
 
-    // Servers take a limited number of connections: what a busy moment needed beyond these is logged off.
+    // Sessions beyond this number are logged off after use, because servers accept a limited number of
+    // connections.
     static constexpr std::size_t mostIdle = 8;
 
     const LinkMaker make_;
@@ -88,14 +90,14 @@ private:
     std::atomic<int> lent_ = 0;
 };
 
-// What all reports of a logon share.
+// The sessions and links that all reports with the same logon share.
 struct Logon {
     explicit Logon(LinkMaker make) : sessions(std::move(make)) {}
 
     Sessions sessions;
     std::mutex lock;
-    std::unordered_map<DWORD, std::weak_ptr<Link>> links;  // by their reports
-    std::atomic<int> awake = 0;                            // of these links
+    std::unordered_map<DWORD, std::weak_ptr<Link>> links;  // by the numbers of their reports
+    std::atomic<int> awake = 0;                            // how many of the links are in use
 };
 
 class LinkWithSpares final : public Link {
@@ -103,7 +105,7 @@ public:
     explicit LinkWithSpares(std::shared_ptr<Logon> logon) : logon_(std::move(logon)) { wake(); }
     ~LinkWithSpares() override { LinkWithSpares::rest(); }
 
-    // Others may still use the logon's sessions.
+    // Ends this report's idle sessions, and those of the logon only if no other report uses it.
     void rest() override {
         if (isAwake_.exchange(false)) --logon_->awake;
         ofAuthor_.logOffIdle();
@@ -143,13 +145,13 @@ private:
         if (!isAwake_.exchange(true)) ++logon_->awake;
     }
 
-    // A link that nobody else uses meanwhile.
+    // A session that nobody else uses meanwhile.
     class Loan {
     public:
         explicit Loan(LinkWithSpares& owner, bool isForAuthor = false)
             : sessions_(isForAuthor ? owner.ofAuthor_ : owner.logon_->sessions), link_(sessions_.take()) {}
-        // Nobody gets the link of a statement that has failed: the connection may be lost, and some drivers
-        // leave an answer for the next statement to read.
+        // Drops the link of a failed statement: the connection may be lost, and some drivers leave an answer
+        // there that the next statement would read.
         ~Loan() {
             const bool hasFailed = std::uncaught_exceptions() > exceptionsBefore_;
             sessions_.giveBack(hasFailed ? nullptr : std::move(link_));

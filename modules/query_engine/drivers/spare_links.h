@@ -1,4 +1,4 @@
-// A logon that opens a session for each statement that runs while others do.
+// A link that opens more sessions with the same logon if several statements run at once.
 #pragma once
 
 #include <functional>
@@ -10,11 +10,12 @@ namespace varnock::engine {
 // Makes another link with the same logon.
 using LinkMaker = std::function<LinkPtr()>;
 
-// Many drivers take just one statement at a time on a connection, or one thread, and a statement that fails
-// may end all others of its connection. `first` is open.
+// Returns a link that runs each statement in a separate session. Many drivers allow only one statement or one
+// thread at a time on a connection, and a failed statement may end all others of its connection. `first` must
+// be open.
 //
-// The SQL of a report's author may leave settings, variables and temporary tables behind in its session. It
-// runs in sessions that no other report gets, nor any other statement of its own.
+// The SQL of a report's author may leave settings, variables and temporary tables behind in its session. So
+// it runs in sessions that neither other reports nor the report's other statements use.
 LinkPtr linkWithSpares(LinkPtr first, LinkMaker make);
 
 }  // namespace varnock::engine

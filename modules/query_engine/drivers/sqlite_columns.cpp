@@ -15,7 +15,7 @@ bool hasUnion(SqliteDatabase& database, const Sql& statement) {
     const SqliteStatement plan = database.prepare(u"EXPLAIN QUERY PLAN " + statement);
     while (database.step(plan.get())) {
         const auto* detail = reinterpret_cast<const char*>(sqlite3_column_text(plan.get(), 3));
-        // Ordered ones are merged.
+        // SQLite's plan for a sorted UNION has "MERGE" instead.
         if (detail &&
             (std::string_view(detail) == "COMPOUND QUERY" || std::string_view(detail).starts_with("MERGE (")))
             return true;
@@ -23,7 +23,7 @@ bool hasUnion(SqliteDatabase& database, const Sql& statement) {
     return false;
 }
 
-// None where the column doesn't tell.
+// Returns the field for the column's declared type, or else the one in `known`, or none.
 std::optional<QEField> declaredField(sqlite3_stmt* prepared, int column, const QETable* known) {
     const char* declaration = sqlite3_column_decltype(prepared, column);
     CString declared = fromUtf8(declaration ? declaration : "");
@@ -42,7 +42,8 @@ void setType(QEField& field, ValueType type) {
     field.length = fieldOfType(type).length;
 }
 
-// Music and genealogy programs declare columns with orders that only they know.
+// Whether SQLite knows the column's collation. Programs for music and genealogy, for instance, declare
+// columns with collations of their own.
 bool knowsOrder(const SqliteDatabase& database, const Sql& source, TextView column) {
     const CString name = sqliteDialect()->quoted(column);
     return database.compiles(u"SELECT " + name + u" = " + name + u" FROM " + source);
@@ -54,8 +55,8 @@ QEValue valueIn(sqlite3_stmt* row, int column) {
     return value;
 }
 
-// Whether a column of that type would make a null of the text or number, or another code. 0 and a day such as
-// '0000-00-00' mean none themselves.
+// Whether a column of this type would turn the text or number into null, or into another code. Ignores 0 and
+// days such as '0000-00-00', which mean that there is no value.
 bool isLostAs(ValueType type, QEValue value) {
     const TextView word = trimmed(value.text);
     if (value.kind != QEValue::Kind::text) {
@@ -72,19 +73,19 @@ bool isLostAs(ValueType type, QEValue value) {
     return value.isNull();
 }
 
-// A day or time that can't be read is no word.
+// Whether the value is a word. An unreadable date or time doesn't count as one.
 bool isWord(const QEValue& value, ValueType type = ValueType::number) {
     return value.kind == QEValue::Kind::text && isLostAs(type, value) &&
            !(isMomentType(type) && isAsciiDigit(trimmed(value.text).front()));
 }
 
-// Whether the column is declared as one of numbers, days or the like.
+// Whether the column is declared for numbers, dates or the like.
 bool isDeclaredFigure(const QEField& field) {
     const ValueType type = plainType(field.type);
     return type != ValueType::string && type != ValueType::blob && !field.nativeType.empty();
 }
 
-// What a command, an expression or a view calculates stands there.
+// Returns the SQL that calculates the columns: a command's or expression's own text, or a view's definition.
 CString authorsText(SqliteDatabase& database, const Sql& statement, const QETable* known) {
     if (!known || known->kind == QETableKind::command) return TextView(statement.text);
     Sql question = u"SELECT sql FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE";
@@ -93,9 +94,10 @@ CString authorsText(SqliteDatabase& database, const Sql& statement, const QETabl
     return database.step(view.get()) ? CString(TextView(valueIn(view.get(), 0).text)) : CString();
 }
 
-// SQLite takes any value in any column. Programs keep words in one of whole numbers, or days as people write
-// them in one of dates: where most of the first values are such, a report would have little but nulls. In a
-// UNION, one word tells of a part that has others, such as "Total".
+// Makes declared numbers and dates texts if most of the first values are words, because a report would show
+// little but nulls. SQLite accepts any value in any column, and some programs store words in columns of whole
+// numbers, or dates in a local form. In a UNION, a single word such as "Total" is enough, because it shows
+// that one part has such texts.
 void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* known, bool isUnion,
                std::vector<QEField>& fields) {
     struct Column {
@@ -112,8 +114,9 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
     for (QEField& field : fields) {
         if (!isDeclaredFigure(field)) continue;
         const QEField* const before = known ? known->findField(field.name) : nullptr;
-        // Once a report has texts there, they stay, also where the next customer's table is empty. With nulls
-        // for its parameters, a command may have no row to tell by.
+        // Keeps texts that the report already has, even if the next customer's table is empty. For new
+        // columns, looks for a word in the query, because a command whose parameters are null may return no
+        // rows.
         if (before ? before->type == ValueType::string && before->nativeType.empty()
                    : isWord(QEValue::ofText(text.textNamed(field.name)), field.type)) {
             makeText(field);
@@ -138,15 +141,18 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
     }
 }
 
-// Numbers that SQLite can't compare as they stand have no native type afterwards.
+// Checks declared numbers and dates against the values. Clears the native type of numbers that SQLite can't
+// compare as they are stored.
 void checkDeclaredFigures(SqliteDatabase& database, const Sql& statement, const QETable* known,
                           std::vector<QEField>& fields) {
     if (std::ranges::none_of(fields, isDeclaredFigure)) return;
-    // In a statement around it, the order of each column would stop all others.
+    // Uses the table itself if possible: in a nested query, one column with an unknown collation would make
+    // the tests of all others fail.
     constexpr std::u16string_view start = u"SELECT * FROM ";
     const Sql source = statement.text.starts_with(start) ? Sql(TextView(statement.text).substr(start.size()))
                                                          : u"(" + statement + u")";
-    // SQLite tells what one part of a UNION declares. Another may have texts of digits in place of numbers.
+    // In a UNION, SQLite returns the declared types of one part only. Another part may have texts of digits
+    // instead of numbers.
     const bool isUnion = hasUnion(database, statement),
                knowsAll = database.compiles(u"SELECT DISTINCT * FROM " + source);
     keepWords(database, statement, known, isUnion, fields);
@@ -161,7 +167,7 @@ void checkDeclaredFigures(SqliteDatabase& database, const Sql& statement, const 
 
 std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& statement,
                                            const QETable* known) {
-    // Preparing alone wouldn't notice that another program has changed the tables.
+    // Reads the schema, because preparing alone wouldn't notice that another program has changed the tables.
     database.run(u"SELECT count(*) FROM sqlite_master");
     const SqliteStatement prepared = database.prepare(statement);
     std::vector<QEField> fields;
@@ -183,8 +189,9 @@ std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& 
         return isNumber;
     });
 
-    // The first value tells. But a word may stand behind numbers, such as "A-17" behind 1001, and a column of
-    // numbers would lose it. Views and commands may compute long for each row.
+    // Takes the type from the first value. Then looks for words after numbers, such as "A-17" after 1001,
+    // because a column of numbers would lose them. Views and commands may take long to compute each row, so
+    // fewer rows are read.
     const int mostRows = known && known->kind == QETableKind::table ? 100'000 : 10'000;
     std::vector<int> undecided = untyped;
     for (int row = 0;
@@ -204,10 +211,10 @@ std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& 
 }
 
 bool sqliteIgnoresCase(SqliteDatabase& database, const Sql& statement, TextView column) {
-    // A text that joins the column takes its order on.
+    // Adds a text to the column with UNION, so that the comparison uses the column's collation.
     const Sql question = u"SELECT 1 FROM (SELECT " + Sql(sqliteDialect()->quoted(column)) + u" AS v FROM (" +
                          statement + u") WHERE 0 UNION ALL SELECT 'A') WHERE v = 'a'";
-    // Orders that only other programs know mostly ignore case.
+    // Assumes that unknown collations ignore case, because most of them do.
     return !database.compiles(question) || database.step(database.prepare(question).get());
 }
 

@@ -1,4 +1,5 @@
-// What the columns of a SQLite database hold, which needn't be what they declare.
+// Functions that find out what the columns of a SQLite database contain, which may differ from their
+// declarations.
 #pragma once
 
 #include "database/engine/engine_query.h"
@@ -22,7 +23,7 @@ public:
     bool areWrittenAlike(SqliteDatabase& database, const QELink& link);
 
 private:
-    // As found in this state of the file: a subreport asks for each group.
+    // Cached results for this state of the file, because a subreport asks again for each group.
     std::unordered_map<std::u16string, bool> known_;
     int state_ = 0;
 };

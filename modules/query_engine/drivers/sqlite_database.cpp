@@ -24,7 +24,7 @@ bool SqliteDatabase::hasLog() const {
     sqlite3_file* file = nullptr;
     if (sqlite3_file_control(*this, "main", SQLITE_FCNTL_FILE_POINTER, &file) || !file->pMethods)
         return false;
-    // Whoever takes the log away has the file for himself meanwhile.
+    // Waits, because a program that is removing the log locks the file.
     for (int waits = 0; file->pMethods->xLock(file, SQLITE_LOCK_SHARED) == SQLITE_BUSY && waits < mostWaits;
          ++waits)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

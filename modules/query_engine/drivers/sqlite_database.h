@@ -19,18 +19,18 @@ using SqliteStatement = std::unique_ptr<sqlite3_stmt, SqliteCloser>;
 
 class SqliteDatabase {
 public:
-    // Where that fails, SQLite can still be asked why.
+    // Opens the database. If this fails, SQLite can still be asked for the reason.
     void open(const std::string& name, int access);
     operator sqlite3*() const noexcept { return handle_.get(); }
-    // Whether its writers write a log first. Looks into the file without a statement, which would open the
-    // log, and locks the file until the next statement, so that no program that ends takes its log away.
+    // Whether the database uses a write-ahead log. Reads the file without a statement, which would open the
+    // log, and locks it until the next statement, so that no other program deletes the log when it ends.
     bool hasLog() const;
 
     // Fails unless SQLite's result is a success.
     void check(int result) const;
     SqliteStatement prepare(const Sql& statement);
-    // For the next run of that text: a subreport asks the same for each group. For destructors: without room
-    // for it, the statement ends.
+    // Stores the statement for the next query with this text, because a subreport asks the same for each
+    // group. Deletes it instead if there is no memory, so that destructors can call this function.
     void keep(std::u16string text, SqliteStatement statement) noexcept;
     void bind(sqlite3_stmt* statement, std::span<const QEValue> values) const;
     // Whether there is another row.
@@ -38,8 +38,8 @@ public:
     void run(const Sql& statement) { step(prepare(statement).get()); }
     bool compiles(const Sql& statement) const;
 
-    // While it lives, what takes more steps ends; a million take some 30 ms. Counted in time, what is found
-    // would depend on how busy the machine is.
+    // A scope in which statements end after `mostSteps` steps; a million steps take about 30 ms. With a time
+    // limit, results would depend on how busy the machine is.
     class ShortLook {
     public:
         ShortLook(SqliteDatabase& database, int mostSteps);
@@ -52,7 +52,8 @@ public:
     };
 
 private:
-    // Statements do. An interrupt would end all of them, a main report's with those of its subreports.
+    // Makes each statement end if its job is cancelled. An interrupt would end all statements, such as a main
+    // report's together with those of its subreports.
     void endWithJob() noexcept;
 
     std::unique_ptr<sqlite3, SqliteCloser> handle_;

@@ -11,12 +11,12 @@ namespace varnock::engine {
 
 namespace {
 
-// Views and triggers of a database file can't call them.
+// SQLITE_DIRECTONLY keeps views and triggers in a database file from calling the functions.
 constexpr int sqliteFunctionFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
 
 using SqliteFunction = void(sqlite3_context*, sqlite3_value**);
 
-// No exception may pass through SQLite.
+// Calls the function and catches its exceptions, because none may pass through SQLite.
 template <SqliteFunction* function>
 void calledBySqlite(sqlite3_context* context, int, sqlite3_value** arguments) noexcept {
     try {
@@ -26,7 +26,7 @@ void calledBySqlite(sqlite3_context* context, int, sqlite3_value** arguments) no
     }
 }
 
-// Good until the thread's next call.
+// Returns the argument as a report reads it. The value is valid until the thread's next call.
 QEValue& argumentAsRead(sqlite3_value* argument, ValueType type, DWORD length = 0) {
     thread_local QEValue value;
     readSqliteValue(argument, value);
@@ -34,7 +34,8 @@ QEValue& argumentAsRead(sqlite3_value* argument, ValueType type, DWORD length = 
     return value;
 }
 
-// Of a value and the length at which the report cuts it.
+// Returns the text as a report reads it. The arguments are the value and the length at which the report cuts
+// it.
 const QEValue& textArgumentAsRead(sqlite3_value** arguments) {
     return argumentAsRead(arguments[0], ValueType::string,
                           static_cast<DWORD>(sqlite3_value_int(arguments[1])));
@@ -51,8 +52,8 @@ void answerSqlite(sqlite3_context* context, const QEValue& value) {
     }
 }
 
-// Whether the text is a moment in just the form that `isoText` gives it. Not for the last days of months,
-// which take a calendar.
+// Whether the text is a date or date-time in exactly the form that `isoText` returns. False for the last days
+// of months, which would need a calendar.
 bool isPlainMoment(std::string_view text, std::string_view greatest) {
     if (text.size() != greatest.size()) return false;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -87,7 +88,7 @@ void reportValue(sqlite3_context* context, sqlite3_value** arguments) {
     answerSqlite(context, argumentAsRead(arguments[0], type));
 }
 
-// Of a value and the moment that it is held against.
+// Compares a value with a moment, which are the two arguments.
 template <ValueType type>
 void reportMomentOrder(sqlite3_context* context, sqlite3_value** arguments) {
     const std::string_view other = bytesOf(arguments[1]);
@@ -106,25 +107,26 @@ void reportMomentText(sqlite3_context* context, sqlite3_value** arguments) {
     answerSqlite(context, value);
 }
 
-// A number as the report compares it.
+// Returns a number as the report compares it.
 void reportRounded(sqlite3_context* context, sqlite3_value** arguments) {
     QEValue& number = argumentAsRead(arguments[0], ValueType::number);
     if (number.kind == QEValue::Kind::real) number.real = comparedNumber(number.real);
     answerSqlite(context, number);
 }
 
-// Numbers that order as the values do.
+// Returns a number that sorts in the same order as the value.
 double placeOf(const QEValue& value) {
     if (!value.isMoment()) return value.number();
     const QEMoment& at = value.moment;
     return ((at.year * 12.0 + at.month) * 31 + at.day) * 86400 + at.seconds;
 }
 
-// Of a value and the edges of cells, between commas and in order.
+// Whether the value, the first argument, is in one of several cells. The second argument has the cells'
+// edges, sorted and separated by commas.
 template <ValueType type>
 void reportWithin(sqlite3_context* context, sqlite3_value** arguments) {
     using Places = std::vector<double>;
-    // SQLite keeps them beside the constant text for as long as the statement runs.
+    // SQLite stores the parsed edges with the constant text for as long as the statement runs.
     std::unique_ptr<Places> made;
     auto* edges = static_cast<Places*>(sqlite3_get_auxdata(context, 1));
     if (!edges) {
@@ -144,7 +146,7 @@ void reportWithin(sqlite3_context* context, sqlite3_value** arguments) {
         sqlite3_set_auxdata(context, 1, made.release(), [](void* old) { delete static_cast<Places*>(old); });
 }
 
-// SQLite hands it out filled with zeros.
+// The state of a summary while its rows are read. SQLite allocates it filled with zeros.
 struct RunningSummary {
     double count;
     DecimalSum total;  // of the values times 100, as the report has them
@@ -192,7 +194,8 @@ int compareByRules(void* rules, int firstSize, const void* first, int secondSize
     return static_cast<const QETextRules*>(rules)->compare(a, b);
 }
 
-// Of a value, the length at which the report cuts it, and the text that it is held against.
+// Compares two texts as the report does. The arguments are the value, the length at which the report cuts it,
+// and the other text.
 void reportTextOrder(sqlite3_context* context, sqlite3_value** arguments) {
     thread_local std::u16string other;
     const QEValue& text = textArgumentAsRead(arguments);
@@ -210,8 +213,8 @@ void reportMatch(sqlite3_context* context, sqlite3_value** arguments) {
     sqlite3_result_int(context, (textRulesOf(context).*test)(text.text, pattern.text));
 }
 
-// `asText`: SQLite sorts texts faster than blobs, but keeps their bytes as they are only in databases in
-// UTF-8.
+// Returns the sort key of a text. With `asText`, the key is a text, because SQLite sorts texts faster than
+// blobs. Only databases in UTF-8 keep its bytes unchanged.
 template <bool asText>
 void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
     struct Keys {
@@ -220,7 +223,7 @@ void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
     };
     const QEValue& text = textArgumentAsRead(arguments);
     if (text.isNull()) return;
-    // SQLite keeps the `Keys` beside the constant length for as long as the statement runs.
+    // SQLite stores the `Keys` with the constant length for as long as the statement runs.
     std::unique_ptr<Keys> made;
     auto* keys = static_cast<Keys*>(sqlite3_get_auxdata(context, 1));
     if (!keys) keys = (made = std::make_unique<Keys>(textRulesOf(context).createSortKeyMaker())).get();

@@ -1,4 +1,4 @@
-// What a statement needs to see SQLite's values as a report does (see sql/sqlite_dialect.cpp).
+// SQL functions that let SQLite see values as a report does (see sql/sqlite_dialect.cpp).
 #pragma once
 
 #include <sqlite3.h>
@@ -7,14 +7,16 @@
 
 namespace varnock::engine {
 
-// report_text, report_number, report_date, ..., and the summaries. They answer SQLite's result.
+// Registers report_text, report_number, report_date and the like, and the summaries. Returns SQLite's result
+// code.
 int registerValueFunctions(sqlite3* database);
-// The collation report_order, and report_key, report_like and report_starts; each with "_nocase" for rules
-// that ignore case. `isUtf8` is how the database holds its texts.
+// Registers the collation report_order, and functions such as report_key, report_like and report_starts. For
+// rules that ignore case, the names end in "_nocase". `isUtf8` says whether the database stores texts in
+// UTF-8.
 int registerTextRules(sqlite3* database, const QETextRules& rules, bool isUtf8);
 
 void readSqliteValue(sqlite3_value* source, QEValue& value);
-// Dates and times as ISO texts.
+// Binds the value, with dates and times as ISO texts.
 int bindSqliteValue(sqlite3_stmt* statement, int position, const QEValue& value);
 
 }  // namespace varnock::engine

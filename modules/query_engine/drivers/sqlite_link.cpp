@@ -22,34 +22,34 @@ namespace varnock::engine {
 
 namespace {
 
-// All 0 when there is no file.
+// Returns the file's status, which is all 0 if there is no file.
 struct stat statusOf(const std::string& path) {
     struct stat status {};
     ::stat(path.c_str(), &status);
     return status;
 }
 
-// What tells a file from another that takes its name; none when there is no file.
+// Returns what distinguishes the file from another one that takes its name, or none if there is no file.
 std::optional<std::pair<dev_t, ino_t>> fileIdentity(const std::string& path) {
     const struct stat status = statusOf(path);
     return S_ISREG(status.st_mode) ? std::optional(std::pair(status.st_dev, status.st_ino)) : std::nullopt;
 }
 
-// The files of a log stand beside the database itself, and not beside a link to it.
+// Resolves symbolic links, because the log's files are next to the database itself and not next to a link.
 std::string withoutLinks(const std::string& path) {
     std::error_code error;
     return std::filesystem::canonical(path, error);
 }
 
-// SQLite keeps the pages that it has read until a writer counts its change in the file. Where another
-// database is copied over the file, that count may be the same, but the time of the file's last change isn't.
+// Returns the time of the file's last change. SQLite caches pages until a writer increases a counter in the
+// file, but if another database is copied over the file, its counter may be the same.
 std::pair<std::time_t, long> lastChangeOf(const std::string& path) {
     const timespec change = statusOf(path).st_ctim;
     return {change.tv_sec, change.tv_nsec};
 }
 
-// Whether this program may make the files of a log beside the database, and the owner of that could write
-// into them: they get its rights, and those of root are given to the owner.
+// Whether this program may create the log's files next to the database, and the database's owner could then
+// write to them. The files get the database's permissions, and if root creates them, also its owner.
 bool mayMakeLog(const std::string& path) {
     const std::string folderPath = std::filesystem::path(path).parent_path();
     if (::faccessat(AT_FDCWD, folderPath.c_str(), W_OK, AT_EACCESS) != 0) return false;
@@ -59,22 +59,24 @@ bool mayMakeLog(const std::string& path) {
     return ::geteuid() == 0 || ::geteuid() == file.st_uid || (file.st_mode & rightsOfOwner) != 0;
 }
 
-// Whether nobody has the database open with a log or has left one, nor may this program make one.
+// Whether no program has the database open with a log or has left a log behind, and this program may not
+// create one.
 bool isUnwritten(const std::string& path) {
     const auto isThere = [&](const char* ending) { return ::access((path + ending).c_str(), F_OK) == 0; };
     return !isThere("-wal") && !isThere("-journal") && !mayMakeLog(path);
 }
 
-// The name by which SQLite opens a file that nobody writes to.
+// Returns the name with which SQLite opens a file that nobody writes to.
 std::string nameOfUnwritten(const std::string& path) {
-    // Two slashes at the start of a path would stand before the name of a host.
+    // Adds an empty host name, because SQLite would otherwise find one in a path that starts with two
+    // slashes.
     std::string name = path.starts_with('/') ? "file://" : "file:";
     for (const char c : path)
         name += c == '%' ? "%25" : c == '?' ? "%3f" : c == '#' ? "%23" : std::string(1, c);
     return name + "?immutable=1";
 }
 
-// The machine failed to read a file, which says nothing of what the file is.
+// A failure to read the file that doesn't show whether it is a SQLite file.
 struct UnreadFile : Failure {};
 
 class SqliteLink final : public TemporaryStore {
@@ -88,8 +90,8 @@ public:
         return path_.empty() ||
                (lastChangeOf(path_) == lastChange_ && (!isOpenAsUnwritten_ || isUnwritten(file_)));
     }
-    // While the database has a log, SQLite locks the file until it is closed. Its program can't have it for
-    // itself then, nor put the log back into it at its end.
+    // True while the database has a log: SQLite then locks the file until it is closed. Meanwhile the program
+    // that writes to it can't get exclusive access, nor copy the log back into the file when it ends.
     bool keepsOthersOut() const override { return ::access(logPath_.c_str(), F_OK) == 0; }
     std::vector<CatalogueEntry> listTables() override {
         return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'");
@@ -132,9 +134,9 @@ private:
     const std::string logPath_ = file_ + "-wal";
     const std::optional<std::pair<dev_t, ino_t>> identity_;
     const std::pair<std::time_t, long> lastChange_;
-    // Opened by `nameOfUnwritten`.
+    // Whether the file was opened with `nameOfUnwritten`.
     bool isOpenAsUnwritten_ = false;
-    // Taken once a row, where SQLite's own would be taken for each value.
+    // Locked once per row, whereas SQLite's own lock would be taken for each value.
     std::timed_mutex lock_;
     SqliteDatabase database_;
     SqliteMoments moments_;
@@ -163,7 +165,7 @@ public:
         return true;
     }
 
-    // How many rows the statement has gone through without an index since the last call.
+    // Returns how many rows the statement has scanned without an index since the last call.
     int takeRowsScanned() {
         const std::lock_guard hold(link_->lock_);
         return sqlite3_stmt_status(statement_.get(), SQLITE_STMTSTATUS_FULLSCAN_STEP, true);
@@ -175,7 +177,8 @@ private:
     SqliteStatement statement_;
 };
 
-// The rows of a request with lookups, which tell the link what it should learn.
+// The rows of a request with lookups. Learned indexes help to find them, and scans tell the link which
+// indexes to learn.
 class SqliteLink::LookedUpRows final : public Cursor {
 public:
     LookedUpRows(SqliteLink& link, const Request& request)
@@ -210,7 +213,8 @@ SqliteLink::SqliteLink(std::string path)
     try {
         database_.open(path_,
                        path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
-        // A database with a log needs the log's files, even for reading, unless it is opened so.
+        // Opens a database with a log as unwritten if possible, because it would otherwise need the log's
+        // files even for reading.
         isOpenAsUnwritten_ = database_.hasLog() && isUnwritten(file_);
         if (isOpenAsUnwritten_)
             database_.open(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
@@ -220,7 +224,7 @@ SqliteLink::SqliteLink(std::string path)
         if (const char* cause = failureOfMachine())
             throw UnreadFile{{engine_result::cannotOpen,
                               named() + u" can't be read now (" + fromUtf8(cause) + u"). Try again."}};
-        // Neither a writer's lock nor what a writer has left behind makes another kind of file of it.
+        // A writer's lock or leftovers don't mean that the file isn't a SQLite file.
         const int code = sqlite3_errcode(database_);
         if (code == SQLITE_BUSY)
             throw UnreadFile{{engine_result::cannotOpen, named() + u": " + failure.reason}};
@@ -239,7 +243,7 @@ const char* SqliteLink::failureOfMachine() const {
 }
 
 void SqliteLink::configure() {
-    // Another program is writing.
+    // Waits while another program is writing.
     sqlite3_busy_handler(
         database_,
         [](void*, int waits) -> int {
@@ -251,7 +255,8 @@ void SqliteLink::configure() {
         nullptr);
     sqlite3_db_config(database_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
     sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
-    // It calls the address that it is given, and SQLite's switch for it lets parameters pass.
+    // Removes `fts3_tokenizer`, because it calls any address that it is given. SQLite's own switch for it
+    // still lets bound parameters through.
     for (const int arguments : {1, 2}) {
         database_.check(sqlite3_create_function(database_, "fts3_tokenizer", arguments, SQLITE_UTF8, nullptr,
                                                 nullptr, nullptr, nullptr));
@@ -259,13 +264,14 @@ void SqliteLink::configure() {
     sqlite3_limit(database_, SQLITE_LIMIT_ATTACHED, 0);
     database_.check(registerValueFunctions(database_));
     if (path_.empty()) database_.run(u"PRAGMA journal_mode = OFF");
-    // The first look into the file.
+    // This is the first statement that reads the file, so it fails if the file isn't a database.
     const SqliteStatement encoding = database_.prepare(
         u"SELECT encoding = 'UTF-8' FROM pragma_encoding, (SELECT count(*) FROM sqlite_master)");
     isUtf8_ = database_.step(encoding.get()) && sqlite3_column_int(encoding.get(), 0) != 0;
 }
 
-// Where SQLite takes the file for unwritten, it can't tell that its rows are of two states.
+// Fails if the file has changed since it was opened as unwritten, because SQLite doesn't notice that and its
+// rows may come from two states of the file.
 void SqliteLink::checkUnwritten() const {
     if (isOpenAsUnwritten_ && lastChangeOf(path_) != lastChange_)
         fail(u"The database file " + inQuotes(textFromNative(path_)) +
@@ -315,8 +321,8 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     const auto held = lockForJob(lock_);
     Sql declarations, marks;
     for (const QEField& column : columns) {
-        // The types let a number be linked with a text of digits, as it can in a file. A division rounds 5 in
-        // a column of whole numbers, and 5.0 in no other.
+        // Declares types, so that a number can be linked with a text of digits, as in a file. Only columns of
+        // whole numbers may store 5 as an integer, because SQLite rounds the division of integers.
         const TextView type = isNumericType(column.type)
                                   ? (column.holdsWholeNumbers() ? u" NUMERIC" : u" REAL")
                               : column.type == ValueType::string ? u" TEXT"
@@ -334,8 +340,9 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     for (std::vector<QEValue> row(columns.size()); rows.fetch(row);) {
         if (isJobCancelled()) failAsCancelled();
         for (std::size_t i = 0; i < row.size(); ++i) {
-            // A day that becomes a moment loses its time first. Of servers, only the endless day has one, and
-            // is the endless moment, too.
+            // Converts to the type that the report reads first, so that a date that is stored as a date-time
+            // loses its time. Moments of servers are excepted: only an infinite date has a time, and it must
+            // equal an infinite date-time.
             if (read[i].type != columns[i].type && !row[i].isMoment())
                 convertValue(row[i], read[i].type, read[i].length);
             convertValue(row[i], columns[i].type, lengthInRows(columns[i].type, columns[i].length));
@@ -352,7 +359,8 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
 LinkPtr openSqliteFile(const CString& path) {
     if (path.empty() || path.find(u'\0') >= 0)
         fail(u"No database file is named. Set the table's location to the file.", engine_result::cannotOpen);
-    // SQLite takes names such as ":memory:" and "file:..." for something else.
+    // Begins the path with "/" or "./", because names such as ":memory:" and "file:..." have a special
+    // meaning for SQLite.
     const std::string native = nativePath(path);
     return makeForThisProcess<SqliteLink>(native.starts_with('/') ? native : "./" + native);
 }
@@ -361,8 +369,8 @@ bool isFileThere(const CString& path) {
     return !path.empty() && fileIdentity(nativePath(path));
 }
 
-// SQLite must look for itself: closing the file any other way would end the locks that this process has on
-// it.
+// Lets SQLite itself open the file, because closing it in any other way would release the locks that this
+// process has on it.
 bool isSqliteFile(const CString& path) {
     if (!isFileThere(path)) return false;
     try {

@@ -1,25 +1,26 @@
-// SQLite, linked in: database files, which are only ever read, and the engine's own temporary stores.
+// Links to SQLite, which is linked in: to database files, which are only read, and to the engine's own
+// temporary stores.
 #pragma once
 
 #include "query_engine/drivers/driver.h"
 
 namespace varnock::engine {
 
-// Never makes the file.
+// Opens the file, or fails if it doesn't exist.
 LinkPtr openSqliteFile(const CString& path);
 bool isFileThere(const CString& path);
 bool isSqliteFile(const CString& path);
 const std::shared_ptr<const Dialect>& sqliteDialect();
 
-// A private database that goes with its last use.
+// A private database, which is deleted after its last use.
 class TemporaryStore : public Link {
 public:
-    // The last column of each table numbers its rows, and is null only where a join finds none. SQLite passes
-    // no rowid out of a join in parentheses.
+    // The last column of each table, which numbers its rows. It is null only if a join finds no row. The
+    // rowid can't be used, because SQLite doesn't pass it out of a join in parentheses.
     static constexpr TextView rowNumberColumn = u"{row}";
 
-    // Takes all rows of the cursor, in the form of the columns' types. `read` are the types that reports have
-    // of them.
+    // Adds a table with all rows of the cursor, converted to the types of `columns`. `read` has the types
+    // with which reports read the same columns.
     virtual void addTable(const CString& name, const std::vector<QEField>& columns,
                           std::span<const QEField> read, Cursor& rows) = 0;
 };

@@ -30,7 +30,7 @@ SqliteQueryText::SqliteQueryText(TextView statement) {
             open.pop_back();
         }
     }
-    // One that is never closed has nothing inside.
+    // Gives up if a parenthesis or CASE is never closed.
     if (!open.empty()) tokens_.clear();
     for (std::size_t i = 1; i < tokens_.size(); ++i) {
         std::size_t query = i + 1;
@@ -41,7 +41,7 @@ SqliteQueryText::SqliteQueryText(TextView statement) {
 
 bool SqliteQueryText::calculatesNumber(TextView column) {
     const Range all{0, tokens_.size()};
-    // "CREATE VIEW name(columns) AS" calls them otherwise than the query does.
+    // Gives up on "CREATE VIEW name(columns) AS", which gives the columns other names than the query does.
     const std::size_t query = find(all, {u"AS"});
     if (isAny(0, {u"CREATE"}) && isAny(query - 1, {u")"})) return false;
     steps_ = 0;
@@ -86,7 +86,8 @@ bool SqliteQueryText::isOperator(std::size_t token) const {
                          u"NOT", u"IS", u"IN", u"LIKE", u"GLOB", u"BETWEEN"});
 }
 
-// Where a value is missing, "end" is the name of a column.
+// Whether the token closes a parenthesis or CASE. `END` closes a `CASE`, unless an operand is expected there:
+// then it is a column.
 bool SqliteQueryText::closes(std::size_t token, std::size_t opening) const {
     if (isAny(opening, {u"("})) return isAny(token, {u")"});
     return isAny(token, {u"END"}) && !isOperator(token - 1) &&
@@ -105,7 +106,7 @@ SqliteQueryText::Column SqliteQueryText::columnIn(Range text) const {
     if (isAny(last - 1, {u"AS"})) return {nameIn(tokens_[last]), {text.begin, last - 1}};
     if (isAny(last - 1, {u")", u"END"}) && !isAny(last, {u")"}))
         return {nameIn(tokens_[last]), {text.begin, last}};
-    // SQLite calls it by its text.
+    // SQLite names the column after its text.
     const char16_t* const start = tokens_[text.begin].text.data();
     return {{start, tokens_[last].text.data() + tokens_[last].text.size()}, text};
 }
@@ -135,7 +136,7 @@ bool SqliteQueryText::isNumber(Range query, std::optional<TextView> column) {
     for (std::size_t i = 0; i < (column ? first.size() : 1); ++i) {
         if (column && !isSameEngineName(first[i].name, *column)) continue;
         isFound = true;
-        // The other parts have theirs in the same place.
+        // The other parts of a UNION have the column in the same place.
         for (const Part& part : parts) {
             if (i >= part.columns.size() || (parts.size() > 1 && std::ranges::any_of(part.columns, isAll)) ||
                 !isNumber(part.columns[i].expression, part.sources))
@@ -158,7 +159,7 @@ bool SqliteQueryText::isNumber(Range expression, Range sources) {
             if (!isBehindOperator && !operand) operand = at;
         } else if ((isAny(at, {u"|"}) && isAny(at + 1, {u"|"})) ||
                    (isAny(at, {u"-"}) && isAny(at + 1, {u">"}))) {
-            // What joins texts, or takes them out of JSON, binds more closely than all others.
+            // The operators || and ->, which join texts and read JSON, bind more closely than all others.
             isJoined = isBehindOperator = true;
             while (isAny(at + 1, {u"|", u">"})) ++at;
         } else if (isOperator(at)) {
@@ -199,7 +200,7 @@ bool SqliteQueryText::isOperandNumber(std::size_t operand, Range sources) {
                       nameIn(tokens_[isQualified ? operand + 2 : operand]));
 }
 
-// Whether a query among the sources calculates that column.
+// Whether a query among the sources calculates the column and gives only numbers.
 bool SqliteQueryText::isNumberOf(Range sources, TextView table, TextView column) {
     return std::ranges::any_of(split(sources, {u",", u"JOIN"}), [&](Range source) {
         std::size_t query = source.begin;

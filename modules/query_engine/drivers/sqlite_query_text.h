@@ -1,5 +1,5 @@
-// What the text of a query tells of its columns: SQLite knows no types of what it calculates, and a command
-// may have no rows at first.
+// The analysis of a query's text for the types of its columns. SQLite has no types for calculated columns,
+// and a command may have no rows at first.
 #pragma once
 
 #include <initializer_list>
@@ -13,17 +13,18 @@ namespace varnock::engine {
 
 class SqliteQueryText {
 public:
-    // That of a query or of what creates a view, which has to outlive this.
+    // `statement` is a query or the definition of a view. Its text must outlive this object.
     explicit SqliteQueryText(TextView statement);
 
     // Whether the column is calculated in a way that gives numbers only.
     bool calculatesNumber(TextView column);
-    // The text to which a query gives that name: "Total" for "'Total' AS name". Empty for anything else.
+    // Returns the literal text that the query gives this name, such as "Total" for "'Total' AS name", or an
+    // empty text.
     TextView textNamed(TextView column) const;
 
 private:
     struct Token : SqlToken {
-        // Behind the end of what begins with this one, be it a parenthesis or CASE.
+        // The index after this token or, for an opening parenthesis or CASE, after its end.
         std::size_t next;
     };
     struct Range {
@@ -33,7 +34,7 @@ private:
         TextView name;
         Range expression;
     };
-    // What stands between one UNION and the next.
+    // One of the queries that a UNION combines.
     struct Part {
         std::vector<Column> columns;
         Range sources;
@@ -51,17 +52,17 @@ private:
     Column columnIn(Range text) const;
     const std::vector<Part>& partsOf(Range query);
 
-    // Without a name, it is the first column.
+    // Whether the query's column gives only numbers. Without a name, checks the first column.
     bool isNumber(Range query, std::optional<TextView> column);
     bool isNumber(Range expression, Range sources);
     bool isOperandNumber(std::size_t operand, Range sources);
     bool isNumberOf(Range sources, TextView table, TextView column);
 
     std::vector<Token> tokens_;
-    // The queries behind WITH.
+    // The names of queries after WITH, and the index at which each query begins.
     std::vector<std::pair<TextView, std::size_t>> named_;
     std::map<std::size_t, std::vector<Part>> parts_;
-    // Queries can name themselves.
+    // Limits the analysis, because queries can refer to themselves.
     int steps_ = 0;
 };
 

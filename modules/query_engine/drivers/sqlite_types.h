@@ -1,4 +1,4 @@
-// What SQLite's columns hold: any of them may hold anything, and those of a query have no types.
+// The types of SQLite's columns. Any column may contain any value, and the columns of a query have no types.
 #pragma once
 
 #include <optional>
@@ -7,12 +7,13 @@
 
 namespace varnock::engine {
 
-// None for a declaration that doesn't tell.
+// Returns the field for a declared type, or none if the declaration is unknown.
 std::optional<QEField> fieldDeclaredAs(const CString& declared);
 ValueType typeOfSqliteValue(int storageClass);
 
-// The GLOB pattern of texts that are written like this one and never mean the same moment to a report: they
-// differ in its digits alone, not in a fraction or a time zone. Empty where there is none.
+// Returns a GLOB pattern for texts that are written like this one, or an empty text if there is none. Such
+// texts never mean the same moment to a report unless they are equal, because they differ only in their
+// digits, not in a fraction or a time zone.
 std::u16string formOfMoment(TextView text, ValueType type);
 
 }  // namespace varnock::engine
