@@ -72,7 +72,7 @@ private:
     bool exists_;
 };
 
-// Recordsets name the types of columns by these where values have none of their own.
+// Type numbers that recordsets use for columns whose type no automation value has.
 enum RecordsetType : LONG {
     recordsetBinary = 128,
     recordsetNumeric = 131,
@@ -151,7 +151,8 @@ QEValue valueOfHostField(const VARIANT& given) {
     return succeeded(variantChangeType(value, value, 0, VT_R8)) ? QEValue::ofReal(value.r8) : QEValue();
 }
 
-// Hosts' objects may refuse when they have no rows, only go forwards or are closed.
+// Moves to the first row. Returns false if the host's object refuses, because it has no rows, only goes
+// forward or is closed.
 bool moveToFirst(IDispatch& rows) {
     const HostMember moveFirst(&rows, u"MoveFirst");
     if (!moveFirst.exists()) return false;
@@ -163,7 +164,7 @@ bool moveToFirst(IDispatch& rows) {
     }
 }
 
-// Between a beginning and an end that are one.
+// Whether there are no rows: the object is then at its beginning and its end at once.
 bool isEmpty(IDispatch& rows) {
     const HostMember beginning(&rows, u"BOF");
     if (!beginning.exists()) return false;
@@ -187,7 +188,7 @@ public:
             const LONG type = HostMember(field, u"Type").callFor(VT_I4).i4;
             fields.push_back(fieldOfType(typeOfHostField(type)));
             hasType.push_back(type != VT_EMPTY && type != VT_NULL);
-            // Reports have no integers of that width.
+            // Marks 64-bit integers by their native type, because reports have no such type.
             if (type == VT_I8 || type == VT_UI8) fields.back().nativeType = u"bigint";
             fields.back().name = HostMember(field, u"Name").callFor(VT_BSTR).textView();
             values_.emplace_back(field, u"Value");
@@ -195,7 +196,7 @@ public:
         std::vector<CString*> names;
         for (QEField& field : fields) names.push_back(&field.name);
         nameApart(names, LetterCase::ignored);
-        // One that refuses is read from where it stands.
+        // If the object can't do this, it is read from its current row.
         moveToFirst(rows);
     }
 
@@ -207,7 +208,7 @@ public:
     }
 
     std::vector<QEField> fields;
-    // False for a column that takes its type from values, and has none.
+    // False for a column that has no type yet, because the host's object takes it from the values.
     std::vector<bool> hasType;
 
 private:
@@ -217,7 +218,8 @@ private:
     bool started_ = false;
 };
 
-// Reports of several threads may share an object, which stands at one row for all of them.
+// Returns the lock for a host's object. Reports of several threads may share the object, which has only one
+// current row.
 std::shared_ptr<std::recursive_mutex> lockOf(const IDispatch& rows) {
     static std::mutex guard;
     static std::map<const IDispatch*, std::weak_ptr<std::recursive_mutex>> locks;
@@ -243,12 +245,12 @@ public:
 
     std::shared_ptr<TemporaryStore> store() {
         const std::lock_guard held(*lock_);
-        // What can't be read again keeps its rows.
+        // If the object can't be read again, keeps its old rows.
         if (isExpired_ && (moveToFirst(*rows_) || isEmpty(*rows_))) copy();
         isExpired_ = false;
         return store_;
     }
-    // Those that came first: reports know no others.
+    // Returns the fields of the first copy, because the report knows only these.
     const std::vector<QEField>& fields() const noexcept { return fields_; }
     void giveTypesTo(std::vector<QEField>& fields) const {
         const std::lock_guard held(*lock_);
@@ -257,7 +259,7 @@ public:
                 return isSameEngineName(present.name, field.name);
             });
             if (typed == typedFields_.end() || typed->type == field.type) continue;
-            // The report takes these moments for days or times alone.
+            // Keeps the type of a field from which the report wants only the date or only the time.
             if (typed->type == ValueType::dateTime &&
                 (field.type == ValueType::date || field.type == ValueType::time))
                 continue;
@@ -292,7 +294,7 @@ private:
     CountedPtr<IDispatch> rows_;
     std::shared_ptr<std::recursive_mutex> lock_;
     std::vector<QEField> fields_;
-    std::vector<QEField> typedFields_;  // of the present rows
+    std::vector<QEField> typedFields_;  // of the current rows, without fields of unknown type
     std::shared_ptr<TemporaryStore> store_;
     std::atomic<bool> isExpired_ = false;
 };

@@ -1,17 +1,18 @@
 // The rows of a host: any object with Fields (Count, and Item with Name, Type and Value), EOF, MoveNext, and
-// maybe MoveFirst and BOF. They are copied, so that sorts, joins and repeated runs need nothing more of the
-// host until it discards the records of the report.
+// maybe MoveFirst and BOF. The rows are copied, so that sorts, joins and repeated runs don't need the object
+// again until the host discards the report's records.
 #pragma once
 
 #include "query_engine/drivers/driver.h"
 
 namespace varnock::engine {
 
-// Gives the table its fields and rows.
+// Copies the rows, and sets the table's fields and rows.
 void copyHostRows(IDispatch& rows, QETable& table);
-// Fails for a table that was loaded and has got no rows since.
+// Returns the link to the copied rows. Fails if the table was loaded from a file and the host hasn't provided
+// its rows yet.
 LinkPtr linkOfHostRows(const QETable& table);
-// Gives the table's fields the types that the rows have by now.
+// Updates the types of the table's fields to those that the rows have now.
 void followHostRows(QETable& table);
 
 }  // namespace varnock::engine

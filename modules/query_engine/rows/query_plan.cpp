@@ -22,7 +22,7 @@ struct Computed {
     std::shared_ptr<const QEExpression> expression;
     QEField column;
 
-    // None where the expression names none.
+    // Returns the table that the expression names, or null if it names none.
     QETablePtr table() const {
         return expression->tables.empty() ? QETablePtr() : expression->tables.front();
     }
@@ -41,7 +41,7 @@ std::vector<Computed> computedValues(const QEQuery& query) {
     return values;
 }
 
-// Those fields of the table that the query names; all where it has texts that may name any.
+// Returns the fields of the table that the query names, or all fields if a host's own clauses may name any.
 std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table) {
     std::vector<QEField> needed;
     const bool needsAll = query.hostClauses.from || query.hostClauses.where || query.hostClauses.orderBy;
@@ -56,12 +56,13 @@ std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table)
         add(link.to);
     }
     if (needsAll) return table->fields;
-    // The table's rows count even when none of its values does.
+    // Reads at least one field, because the table's rows count even if none of its values is used.
     if (needed.empty() && !table->fields.empty()) needed.push_back(table->fields.front());
     return needed;
 }
 
-// Without a table, for the one row of all expressions that name none.
+// Returns the request for the copy of a table. Without a table, the copy is a single row with the expressions
+// that name no table.
 Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std::vector<Computed>& computed,
                        const SqlWriter& writer) {
     Request request;
@@ -80,7 +81,8 @@ Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std:
     return request;
 }
 
-// Where the join finds no row of the table, the value is that of the missing row.
+// Returns the column's value in a join, or its value in the missing row if the join finds no row of the
+// table.
 Sql valueInJoin(const SqlWriter& joining, const QEColumn& column, const CString& missingRow) {
     const Dialect& dialect = *sqliteDialect();
     return u"CASE WHEN " + dialect.quoted(column.table->alias) + u"." +
@@ -94,7 +96,8 @@ bool joinsDayWithMoment(const QELink& link) {
            std::pair(ValueType::date, ValueType::dateTime);
 }
 
-// The store compares moments as texts. Where links join dates with date-times, all linked dates have a time.
+// Stores linked dates as date-times if the query links dates with date-times, because the store compares both
+// as texts.
 void addTimesToLinkedDates(std::vector<QEField>& columns, const QEQuery& query, const QETablePtr& table) {
     if (std::ranges::none_of(query.links, joinsDayWithMoment)) return;
     for (QEField& column : columns) {
@@ -120,7 +123,7 @@ bool ignoresCase(Link& database, const SqlWriter& writer, const QEQuery& query, 
            database.ignoresCase(writer.describe(end, query.arguments), end.field.name);
 }
 
-// `links`: the databases of the tables.
+// Makes links ignore case if the databases of both columns do. `links` are the databases of the tables.
 void joinTextsAsServersDo(SqlWriter& joining, const QEQuery& query, const std::vector<QETablePtr>& tables,
                           const std::vector<LinkPtr>& links, ValueForm form) {
     const auto endIgnoresCase = [&](const QEColumn& end) {
@@ -131,7 +134,7 @@ void joinTextsAsServersDo(SqlWriter& joining, const QEQuery& query, const std::v
     };
     for (const QELink& link : query.links) {
         if (link.comparison != QELinkOperator::equal || !query.textRules) continue;
-        // Programs write these in letters of either case.
+        // Ignores the case of UUIDs, because some programs write them in capitals.
         const bool hasUuid = link.from.field.nativeType == u"uuid" || link.to.field.nativeType == u"uuid";
         if (hasUuid || (endIgnoresCase(link.from) && endIgnoresCase(link.to)))
             joining.compareBy(link, u"report_order_nocase");
@@ -143,7 +146,7 @@ void chooseComparisons(SqlWriter& writer, Link& database, const QEQuery& query) 
         if (writer.standsAlone(*link.from.table) || writer.standsAlone(*link.to.table)) continue;
         if (CString collation = database.collationFor(link); !collation.empty())
             writer.compareBy(link, std::move(collation));
-        // Such texts are of a type of their own, which is lost once they are converted.
+        // Such columns have a type that ignores case, which they would lose if they were converted.
         const bool haveOwnOrder = writer.convertsEndsOf(link) &&
                                   ignoresCase(database, writer, query, link.from) &&
                                   ignoresCase(database, writer, query, link.to);
@@ -151,7 +154,8 @@ void chooseComparisons(SqlWriter& writer, Link& database, const QEQuery& query) 
     }
 }
 
-// Whether the rows of the query's one table are all that it asks for. Sorts and selection are only wishes.
+// Whether the query only wants the rows of its one table. Sorts and the selection don't matter, because the
+// report can apply them itself.
 bool takesRowsAsTheyAre(const QEQuery& query) {
     const auto isPlain = [](const QEOperand& field) {
         return !field.expression && field.summary == QESummary::none;
@@ -238,7 +242,8 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         addTimesToLinkedDates(columns, query, table);
         copies_.push_back({links[i], std::move(request), std::move(columns)});
 
-        // An expression may have a value for nulls, too, which only the table's own database knows.
+        // An expression may not be null in a row of nulls. Only the table's own database can compute it, so
+        // the copies include such a missing row.
         const bool hasExpression = std::ranges::find(computed, table, &Computed::table) != computed.end();
         if (!joinsOuter || !table || !hasExpression || copies_.back().request.byName) continue;
         const CString missingRow = storedTableName(links.size() + missingRows.size());

@@ -1,4 +1,5 @@
-// How a query is run: by the one database of its tables, or over copies of them in a temporary store.
+// The plan of a query, which runs either in the one database of its tables, or on copies of them in a
+// temporary store.
 #pragma once
 
 #include "query_engine/drivers/driver.h"
@@ -6,19 +7,21 @@
 
 namespace varnock::engine {
 
-// For a command whose columns share names. Its fields tell them apart by their positions, so the command must
-// still have the same columns.
+// Gives a command's columns unique names if several share a name. The table's fields know them by position,
+// so this fails if the command has other columns than before.
 void nameSharedColumns(SqlWriter& writer, Link& link, const QETable& table, const QEArguments& arguments);
 
-// Stands by itself: the query and its tables may change afterwards.
+// A query that is ready to run. It doesn't depend on the original query and its tables, which may change
+// afterwards.
 class QueryPlan {
 public:
     QueryPlan(const QEQuery& query, ValueForm form);
 
-    // With the types and lengths that the report wants.
+    // Returns the result's columns, with the types and lengths that the report wants.
     const std::vector<QEField>& columns() const noexcept { return request_.columns; }
     bool selectsAsReport() const noexcept { return request_.selectsAsReport; }
-    // Those that go to databases, and whether they name all conditions of the selection.
+    // Returns the statements that are sent to databases. `holdsSelection` says whether they contain all
+    // conditions of the selection.
     std::vector<CString> statements() const;
     bool holdsSelection() const noexcept { return holdsSelection_; }
     std::unique_ptr<Cursor> open() const;
@@ -27,10 +30,10 @@ private:
     struct Copy {
         LinkPtr link;
         Request request;
-        std::vector<QEField> columns;  // as the store has them
+        std::vector<QEField> columns;  // as the temporary store has them
     };
 
-    // None where the request goes to the copies.
+    // Null if the request reads the copies.
     LinkPtr link_;
     Request request_;
     std::vector<Copy> copies_;

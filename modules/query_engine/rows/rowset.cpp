@@ -25,7 +25,7 @@ public:
     }
     ~Rowset() override {
         if (process_.isInherited()) {
-            // The statement runs in the parent's session.
+            // Never destroys these objects, because the statement runs in the parent's session.
             static_cast<void>(cursor_.release());
             if (starting_.valid()) static_cast<void>(new std::future<void>(std::move(starting_)));
         }
@@ -57,7 +57,8 @@ private:
         fetch();
     }
 
-    // The statement ends with its last row or its failure, so that it holds no lock for longer than it must.
+    // Reads the next row. Ends the statement after its last row or a failure, so that it holds no lock for
+    // longer than necessary.
     void fetch() {
         std::unique_ptr<Cursor> cursor = std::move(cursor_);
         if ((limit_ != 0 && rowsRead_ == limit_) || !cursor->fetch(row_)) {

@@ -8,10 +8,10 @@ namespace {
 
 constexpr TextView parameterMark = u"{?";
 
-// What takes the place of a mark: one piece for each value.
+// Returns the pieces of SQL that replace a mark, one for each value.
 using MarkReplacer = std::function<std::vector<Sql>(TextView name, bool isQuoted)>;
 
-// The name in the mark that the text begins with.
+// Returns the name in the mark at the start of the text.
 TextView markedName(TextView text) {
     const std::size_t end = text.find(u'}');
     if (end == TextView::npos || end == parameterMark.size())
@@ -50,7 +50,7 @@ private:
     void appendToken(const SqlToken& token) {
         using Kind = SqlToken::Kind;
         if (!token.isClosed) failAsNotClosed();
-        // Comments that begin with "+" are hints for the server.
+        // Replaces comments with a blank, except those that begin with "+", which are hints for the server.
         if (token.kind == Kind::space || token.kind == Kind::lineComment ||
             (token.kind == Kind::blockComment && !token.text.starts_with(u"/*+"))) {
             if (!result_.empty() && !result_.text.ends_with(u' ')) result_.text += u' ';
@@ -58,7 +58,7 @@ private:
             ended_ = true;
         } else if ((token.kind == Kind::literal || token.text.front() == u'"') &&
                    token.text.find(parameterMark) != TextView::npos) {
-            // Many servers take what stands in double quotes for a text, too.
+            // Also treats text in double quotes as a literal, as many servers do.
             appendLiteral(token);
         } else {
             depth_ += (token.text == u"(") - (token.text == u")");
@@ -76,12 +76,13 @@ private:
     void appendList(TextView name, bool isQuoted) {
         Sql list;
         for (const Sql& value : replace_(name, isQuoted)) list.add(value);
-        // Blanks keep a value that is written out from joining what stands beside it: "1-" and "-2", say.
+        // Adds blanks, so that a written-out value doesn't merge with the text next to it, such as "1-" with
+        // "-2".
         append(isSameEngineName(previous_, u"IN") ? u"(" + list + u")" : u" " + list + u" ");
         previous_ = {};
     }
 
-    // A part of a text in quotes, as a text of its own.
+    // Returns a part of a quoted text as a separate literal.
     Sql partOfLiteral(const SqlToken& literal, TextView part) const {
         CString text = part;
         CString mark = literal.text.substr(0, 1);
@@ -91,7 +92,7 @@ private:
             mark = u"'";
         }
         text = mark + text + mark;
-        // A backslash before a parameter's mark would reach beyond the part.
+        // Fails if a backslash before a parameter's mark would escape the closing quote.
         const SqlToken whole = dialect_.firstToken(text);
         if (!whole.isClosed || whole.text != text.view()) failAsNotClosed();
         return text;
@@ -99,7 +100,7 @@ private:
 
     void appendLiteral(const SqlToken& literal) {
         TextView content = literal.text.substr(1, literal.text.size() - 2);
-        // N'...' only says that the literal is Unicode.
+        // Removes the N of N'...', which only says that the literal is Unicode.
         if (isSameEngineName(previous_, u"N") && result_.text.ends_with(previous_)) result_.text.pop_back();
         if (content.starts_with(parameterMark) && content.find(u'}') + 1 == content.size())
             return appendList(markedName(content), true);

@@ -1,20 +1,20 @@
-// SQL that comes as text: commands, expressions and a host's clauses. It is put on one line, and may not be
-// more than one statement.
+// SQL that is given as text: commands, expressions and a host's clauses. It is put on one line and must be a
+// single statement.
 #pragma once
 
 #include "query_engine/sql/dialect.h"
 
 namespace varnock::engine {
 
-// The names in its "{?Name}" marks, each once.
+// Returns the names in the command's "{?Name}" marks, each once.
 std::vector<CString> declaredParameters(TextView command, const Dialect& dialect);
-// Each mark is replaced by the values of its parameter.
+// Returns the command's text, in which the values of the parameters replace their marks.
 Sql expandCommand(const QETable& command, const QEArguments& arguments, const Dialect& dialect,
                   const ValueWriter& write);
-// For a text that has no parameters.
+// Returns a text that can't have parameters, on one line. Fails if it isn't sound.
 Sql checkedText(TextView text, const Dialect& dialect);
 
-// A null for a parameter without values.
+// Returns the values of a parameter, or a single null if it has none.
 const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const QETable& table,
                                            TextView parameter);
 

@@ -17,10 +17,11 @@ constexpr std::size_t mostRanges = 500;
 
 constexpr int oneDay = 86400;
 
-// Conditions that all must be met, some of which may be empty.
+// Conditions that must all be met. Empty ones are ignored.
 using Terms = std::vector<Sql>;
 
-// Long lists are halved, since databases bound the depth of an expression.
+// Joins the conditions with `word`. Splits long lists in halves, because databases limit the depth of an
+// expression.
 Sql joinedConditions(std::span<const Sql> parts, TextView word) {
     if (parts.size() == 1) return parts.front();
     Sql all;
@@ -56,7 +57,7 @@ public:
           write_(write),
           term_(termOf(condition.operand)) {}
 
-    // None where the dialect can't tell which rows pass.
+    // Returns none if the dialect can't tell which rows pass.
     std::optional<Terms> write() {
         if (dialect_.hasLooseTypes() && !dialect_.isExact() && dependsOnTypes()) return {};
         const auto bound = [&](bool inclusive) {
@@ -103,8 +104,8 @@ private:
         return !dialect_.hasLooseTypes() && (native.find(u"num") >= 0 || native.find(u"dec") >= 0);
     }
 
-    // Conditions on dates and tests of null do. A text among numbers is greater than all, so that at most too
-    // many rows come.
+    // Whether the condition needs values of the declared type, like conditions on dates and tests for null.
+    // Others don't: a text among numbers is greater than all of them, so at most too many rows pass.
     bool dependsOnTypes() const {
         return isMomentType(condition_.operand.field().type) || condition_.comparison == QEOperator::isNull ||
                condition_.comparison == QEOperator::isNotNull;
@@ -127,15 +128,16 @@ private:
     }
 
     std::optional<Terms> among(Use use, std::vector<QEBound> values, std::vector<QERange> ranges) {
-        // Where the bare term may hold texts that the report reads as null, a negated condition on it would
-        // let them pass.
+        // Uses the bare term if that is safe. If it may be a text that the report reads as null, a negated
+        // condition would let that text pass.
         if (use == Use::plain || dialect_.openEnd(term_).empty()) subject_ = dialect_.indexable(term_);
         isBare_ = subject_.has_value();
         isNegated_ = use == Use::negated;
         if (!isBare_) subject_ = dialect_.comparable(term_);
         if (!subject_) return {};
 
-        // The first moment stands for all that a database has before it.
+        // Replaces the first moment with an open range, because it stands for all earlier moments in the
+        // database.
         std::erase_if(values, [&](const QEBound& value) {
             if (value.value.moment != firstMoment) return false;
             ranges.push_back({{}, value});
@@ -152,15 +154,16 @@ private:
             if (isOneValue) values.push_back(low);
             return isOneValue;
         });
-        // Where no index serves, each row would be held against all members of a long list, were they not
-        // looked up first.
+        // Looks up the value in a long list first. If no index can be used, each row would otherwise be
+        // compared with all members of the list.
         Sql quickTest;
         const std::size_t count = values.size() + ranges.size();
         if (const std::vector<ValueCell> cells =
                 count > longestRun ? cellsOf(values, ranges) : std::vector<ValueCell>();
             !cells.empty()) {
             quickTest = dialect_.isWithin(term_, cells, write_).value_or(Sql());
-            // An index serves some hundred ranges, and any list of whole numbers.
+            // Adds the full list only if an index can use it, which works for up to some hundred ranges. For
+            // whole numbers, the quick test itself can use the index.
             const bool isEnough =
                 !isBare_ || count > mostRanges || (ranges.empty() && holdsWholeNumbers(condition_.operand));
             if (!quickTest.empty() && isEnough)
@@ -197,10 +200,10 @@ private:
         return terms;
     }
 
-    // None where a member has none.
+    // Returns the joined cells of all members, or none if any member has no cell.
     std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
                                    const std::vector<QERange>& ranges) const {
-        // Edges of decimals are as `beyond` has them.
+        // Moves the edges of decimals as `beyond` does.
         const bool hasNeighbours = holdsDecimals(condition_.operand) && !dialect_.isExact();
         std::vector<ValueCell> cells;
         const auto add = [&](const QEBound& low, const QEBound& high) {
@@ -221,7 +224,8 @@ private:
         return joinedCells(std::move(cells));
     }
 
-    // Also where the database holds just that value. None for texts, other fields and open ends.
+    // Like `cellOf`, but also returns a cell if the database stores just this value. None for texts, other
+    // fields and open ends.
     std::optional<ValueCell> exactCellOf(const QEBound& bound) const {
         const QEValue& value = bound.value;
         if (bound.field || value.isNull()) return {};
@@ -243,14 +247,15 @@ private:
         return order ? *order + sign + u"0" : *subject_ + sign + constant(value);
     }
 
-    // Comes first. A negated condition would let pass what fails it.
+    // Returns a rough test to put before the exact ones. There is none for a negated condition, because it
+    // would let all rows pass that fail the rough test.
     Sql roughTest(const QEBound& low, const QEBound& high) const {
         return isNegated_ ? Sql() : dialect_.roughly(term_, low, high, write_);
     }
 
     std::optional<Terms> within(const QERange& range) const {
         const auto& [low, high] = range;
-        // Negated, a test of null would find the nulls.
+        // Doesn't test for null in a negated condition, because that would let nulls pass.
         if (low.isOpen() && high.isOpen())
             return Terms{isNegated_ ? *subject_ + u" = " + *subject_ : dialect_.isNotNull(term_)};
         Terms terms{roughTest(low, high)};
@@ -271,10 +276,12 @@ private:
         const std::optional<ValueCell> cell = cellOf(bound.value);
         if (!cell) return compared(sign, bound.value);
         QEValue edge = bound.inclusive == isLower ? cell->first : cell->next;
-        // A decimal that lies just below an edge is read as the number on it. Better one row too many.
+        // Lowers the edge, because a decimal just below it is read as the number on it. One row too many does
+        // no harm.
         if (holdsDecimals(condition_.operand) && edge.kind == QEValue::Kind::real && isLower != isNegated_)
             edge.real = std::nextafter(edge.real, -HUGE_VAL);
-        // Nothing follows the last day of the calendar, and every value but null comes before.
+        // A null edge is the end of the calendar: no value comes after it, and every value except null before
+        // it.
         if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;
         return *subject_ + (isLower ? u" >= " : u" < ") + write_(edge);
     }
@@ -291,7 +298,8 @@ private:
         return *left + sign + *right;
     }
 
-    // None where the database holds just that value.
+    // Returns the stored values that the report reads as this value, or none if there is only the value
+    // itself.
     std::optional<ValueCell> cellOf(const QEValue& value) const {
         if (dialect_.keepsOwnComparison()) return {};
         const QEOperand& operand = condition_.operand;
@@ -310,7 +318,7 @@ private:
             return {};
         const std::optional<QEMoment> next =
             momentAfter(value.moment, hasTimes && !term_.isFolded() ? 1 : oneDay);
-        // The last day stands for all that a database has behind it.
+        // Of the dates, only the last one has a cell, because it stands for all later dates in the database.
         if (!hasTimes && next) return {};
         return ValueCell{QEValue::ofMoment(hasTimes ? QEValue::Kind::dateTime : value.kind, value.moment),
                          next ? QEValue::ofMoment(QEValue::Kind::dateTime, *next) : QEValue()};
@@ -326,11 +334,11 @@ private:
     const TermWriter& termOf_;
     const ValueWriter& write_;
     Term term_;
-    // What is compared with constants: the term as it is, or its comparable form.
+    // The SQL that is compared with constants: the term as it is, or its comparable form.
     std::optional<Sql> subject_;
     bool isBare_ = false;
     bool isNegated_ = false;
-    // A number's cell is asked for in turn by both ends of the range that stands for it. 0 has none.
+    // The latest number and its cell, because both ends of a range ask for the same one. 0 has no cell.
     mutable double latestNumber_ = 0;
     mutable std::optional<ValueCell> latestCell_;
 };
@@ -340,7 +348,7 @@ bool admitsOneNumber(const QEFilter& filter) {
     return value && value->isNumber();
 }
 
-// Whether most rows may be expected to fail.
+// Whether the condition is likely to exclude most rows.
 bool admitsFew(const QECondition& condition) {
     using enum QEOperator;
     constexpr QEOperator others[] = {notIn, notLike, notStartsWith, isNull, isNotNull};
@@ -358,7 +366,7 @@ bool admitsFew(const QEFilter& filter) {
                                               : std::ranges::any_of(filter.parts, few);
 }
 
-// That of the first condition.
+// Returns the table of the first condition.
 const QETable* tableOf(const QEFilter& filter) {
     if (filter.kind == QEFilter::Kind::condition) return filter.condition.operand.column.table.get();
     return filter.parts.empty() ? nullptr : tableOf(filter.parts.front());
@@ -369,7 +377,8 @@ public:
     FilterWriter(const Dialect& dialect, const TermWriter& termOf, const ValueWriter& write)
         : dialect_(dialect), termOf_(termOf), write_(write) {}
 
-    // None where all rows pass, or the dialect can't tell which don't. `isNeeded`: no row passes otherwise.
+    // Returns the filter's conditions, or none if all rows pass or the dialect can't tell which rows don't.
+    // `isNeeded` says whether a row must pass this filter to be selected.
     std::optional<Terms> write(const QEFilter& filter, bool isNeeded) {
         using Kind = QEFilter::Kind;
         if (filter.kind == Kind::condition) {
@@ -387,7 +396,7 @@ public:
 private:
     std::optional<Terms> writeAll(const std::vector<QEFilter>& parts, bool isNeeded) {
         Terms all;
-        // A single number is the quickest test, and has the best index.
+        // Puts tests for a single number first, because they are the quickest and have the best indexes.
         for (const bool isTurnOfNumbers : {true, false}) {
             for (const QEFilter& part : parts) {
                 if (admitsOneNumber(part) != isTurnOfNumbers) continue;
@@ -410,9 +419,10 @@ private:
         return any;
     }
 
-    // Databases expect nearly all rows to pass what they must compute. At a tenth SQLite begins with the
-    // table of the condition, and at twice as much it needn't. It hears of each table once: after several
-    // tenths it would expect a single row, and go through all of another table for each one that comes.
+    // Tells the database that few rows meet the condition, because databases expect nearly all rows to pass a
+    // computed test. With a share of a tenth, SQLite begins with the condition's table, but with twice as
+    // much it may not. Only one condition per table is marked: with several tenths, SQLite would expect a
+    // single row, and scan all of another table for each row that it finds.
     void tellOf(const QEFilter& filter, Sql& term) {
         if (told_.insert(tableOf(filter)).second)
             term = dialect_.rare(term, admitsOneNumber(filter) ? u"0.01" : u"0.1");

@@ -49,14 +49,14 @@ Sql Dialect::concatenation(const Sql& first, const Sql& second) const {
 std::optional<Sql> Dialect::indexable(const Term& term) const {
     const ValueType type = term.operand.type;
     const CString& native = term.operand.field().nativeType;
-    // A number of 32 bits isn't the decimal that its driver makes of it.
+    // A 32-bit number isn't equal to the decimal that its driver makes of it.
     const bool mayBeShort =
         native == u"real" || native == u"float" || native == u"float4" || native == u"single";
     if (isNumericType(type) ? mayBeShort : type != ValueType::date && type != ValueType::dateTime) return {};
     return term.sql;
 }
 
-// The edges are written out, since many servers take no more than some thousand bound values.
+// Writes the edges out, because many servers accept only some thousand bound values.
 std::optional<Sql> Dialect::isWithin(const Term& term, std::span<const ValueCell> cells,
                                      const ValueWriter&) const {
     const std::optional<Sql> subject = indexable(term);

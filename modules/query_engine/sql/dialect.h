@@ -1,4 +1,4 @@
-// Where the SQL of databases differs, and how far each can compare values the way a report does.
+// The SQL dialects of databases, and how far each database can compare values as a report does.
 #pragma once
 
 #include "database/engine/engine_query.h"
@@ -8,7 +8,7 @@
 
 namespace varnock::engine {
 
-// A column or expression as it stands in a statement.
+// A column or expression as it is written in a statement.
 struct Term {
     Sql sql;
     const QEOperand& operand;
@@ -21,88 +21,91 @@ struct Term {
     }
 };
 
-// Makes a value a part of a statement: bound, or written out.
+// Returns SQL for a value, either as a bound "?" or written out.
 using ValueWriter = std::function<Sql(const QEValue&)>;
 
-// As it stands here it is the careful dialect, for servers of which nothing is known. What answers none can't
-// be done without the risk of losing a row.
+// The SQL of a database. This base class is the careful dialect for unknown servers. A function returns none
+// for something that can't be done without the risk of losing a row.
 class Dialect {
 public:
-    // A blank for a database that knows no quoted names.
+    // `quote` encloses names; it is a blank for a database without quoted names.
     explicit Dialect(char16_t quote = u'"') : quote_(quote) {}
     virtual ~Dialect() = default;
 
-    // Whether its sorts, groups and conditions give just what the report's own would.
+    // Whether the database's sorts, groups and conditions give exactly the same results as the report's own.
     virtual bool isExact() const { return false; }
-    // Whether the database calls the report's own comparison, so that there is no doubt about its rows.
+    // Whether the database calls the report's own comparison functions, so that its rows need no further
+    // test.
     virtual bool asksReport() const { return false; }
-    // Whether conditions stand as they are given, with no regard to what a report makes of the values.
+    // Whether conditions are written as they are given, without regard to how a report reads the values.
     virtual bool keepsOwnComparison() const { return false; }
-    // Whether a column may hold any value, whatever its type: a text, which the report reads in its own way
-    // or as null, or a fraction among whole numbers.
+    // Whether a column may contain values of any type: texts, which the report converts or reads as null, or
+    // fractions among whole numbers.
     virtual bool hasLooseTypes() const { return false; }
-    // Whether a command or procedure can stand where a table does.
+    // Whether a statement can use a command or procedure in place of a table.
     virtual bool nestsQueries() const { return false; }
 
-    // Whether it can join two tables so that both keep all their rows.
+    // Whether the database has full outer joins, in which both tables keep all their rows.
     virtual bool joinsFully() const { return true; }
 
-    // What an author's text, which isn't empty, begins with.
+    // Returns the first token of an author's text, which must not be empty.
     virtual SqlToken firstToken(TextView text) const { return firstSqlToken(text); }
 
     CString quoted(TextView name) const;
     virtual CString literal(const QEValue& value) const;
     virtual Sql concatenation(const Sql& first, const Sql& second) const;
     virtual Sql argument(const QEParameter&, Sql value) const { return value; }
-    // The value of a command's parameter that stands outside quotes.
+    // Returns the value to use for a command's parameter outside quotes.
     virtual QEValue unquoted(const QEValue& value) const { return value; }
-    // Ends a query of which only the columns matter.
+    // Returns the end of a query that only has to show its columns, so that it gives no rows.
     virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
-    // Answers a statement that has the columns of the table, for a user who may read only some of them; null
-    // for any other. Empty where that can't be asked.
+    // Returns a query that gives a statement with the table's columns if the user may read only some of them,
+    // otherwise null. Empty if the database can't be asked.
     virtual Sql columnsByCatalogue(const QETable&, TextView /*source*/) const { return {}; }
-    // Whether that statement lacks the columns that the user may not read.
+    // Whether the statement of `columnsByCatalogue` lacks the columns that the user may not read.
     virtual bool hidesColumns() const { return false; }
 
-    // In the list of columns.
+    // Returns the term as it is written in the list of columns.
     virtual Sql selected(const Term& term) const { return term.sql; }
-    // What a link compares of the column, where the database would refuse to compare it with the other one as
-    // it is, or would do so in another way than reports.
+    // Returns what a link compares in place of the column, if the database would refuse to compare it with
+    // the other one or would do so differently from reports.
     virtual std::optional<Sql> linked(const Term&, const QEField& /*other*/) const { return {}; }
-    // Stands beside a text in distinct rows, and differs where the column's collation takes for equal what
-    // the report shows as different.
+    // Returns a further column for distinct rows with this text. It differs if the text's collation treats
+    // texts as equal that the report shows as different.
     virtual std::optional<Sql> distinguishing(const Term&) const { return {}; }
-    // Null just where the report reads a null.
+    // Returns SQL that is null exactly if the report reads the value as null.
     virtual Sql nullable(const Term& term) const { return term.sql; }
     virtual Sql isNull(const Term& term) const { return nullable(term) + u" IS NULL"; }
     virtual Sql isNotNull(const Term& term) const { return nullable(term) + u" IS NOT NULL"; }
-    // Compares as the report's value does.
+    // Returns SQL that compares like the report's value.
     virtual std::optional<Sql> comparable(const Term&) const { return {}; }
-    // Less than 0, 0 or more where the comparable term comes before the value, is the same or comes behind
-    // it. None where the two are compared as they are.
+    // Returns SQL that is less than 0, 0 or greater if the comparable term comes before the value, is equal
+    // or comes after it. None if the two are compared directly.
     virtual std::optional<Sql> orderAgainst(const Term&, const QEValue&, const ValueWriter&) const {
         return {};
     }
     // Like `comparable`, for a number that is compared with another field.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
-    // Whether the term lies in one of many joined cells, without going through them all.
+    // Returns a test whether the term is in one of many joined cells. It is faster than comparing the term
+    // with each cell.
     virtual std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
                                         const ValueWriter& write) const;
-    // The bare term, which an index can serve; none unless the database orders its values as the report does,
-    // or more finely, such as by fractions of seconds.
+    // Returns the bare term, for which the database can use an index. None unless the database sorts its
+    // values as the report does, or more finely, such as by fractions of seconds.
     virtual std::optional<Sql> indexable(const Term& term) const;
-    // A condition that no more than this share of the rows should meet, where the database would expect more,
-    // and so pass over its index or begin with the wrong table.
+    // Marks a condition that no more than this share of the rows should meet. The database might otherwise
+    // expect more, and ignore its index or begin with the wrong table.
     virtual Sql rare(const Sql& condition, TextView /*share*/) const { return condition; }
-    // A plain test that all rows pass whose value lies between the two, either of which may be open, and few
-    // others; empty where it spares nothing.
+    // Returns a simple test that all rows with values from `low` to `high` pass, and few others. Either bound
+    // may be open. Empty if the test would save no time.
     virtual Sql roughly(const Term&, const QEBound& /*low*/, const QEBound& /*high*/,
                         const ValueWriter&) const {
         return {};
     }
-    // Stands beside a lower bound of an indexable term that has no upper one.
+    // Returns a condition to add if an indexable term has a lower but no upper bound. It excludes stored
+    // values that aren't numbers, but sort after them.
     virtual Sql openEnd(const Term&) const { return {}; }
-    // A text that is compared with a comparable term.
+    // Returns SQL for a text that is compared with a comparable term.
     virtual Sql comparableText(const Term&, TextView text, const ValueWriter& write) const {
         return write(QEValue::ofText(text));
     }
@@ -113,14 +116,14 @@ public:
         return {};
     }
 
-    // For GROUP BY and ORDER BY.
+    // Returns the term as GROUP BY and ORDER BY use it.
     virtual Sql key(const Term& term) const { return comparable(term).value_or(term.sql); }
     virtual TextView direction(bool descending) const { return descending ? u" DESC" : u""; }
     virtual Sql summary(const Term& term, QESummary operation) const;
 
 protected:
     static CString textLiteral(TextView text);
-    // "SUM(argument)"
+    // Returns a call such as "SUM(argument)".
     static Sql callOf(QESummary operation, const Sql& argument);
 
 private:

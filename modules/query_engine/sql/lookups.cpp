@@ -11,7 +11,7 @@ namespace {
 
 bool canLookUp(const QEOperand& operand, const QEValue& value) {
     if (operand.expression || operand.summary != QESummary::none) return false;
-    // Below this, all that equals a whole number in 15 digits also rounds to it.
+    // Below this limit, every number that equals a whole number in 15 digits also rounds to it.
     constexpr double largestKey = 1e14;
     switch (value.kind) {
         case QEValue::Kind::text:
@@ -56,7 +56,7 @@ void collectLookups(const QEFilter& filter, std::vector<Lookup>& lookups) {
 
 std::vector<Lookup> lookupsOf(const QEQuery& query) {
     std::vector<Lookup> lookups;
-    // In a host's own FROM clause the aliases may stand for anything.
+    // Ignores queries with a host's own FROM clause, because its aliases may mean anything.
     if (!query.hostClauses.from) collectLookups(query.selection, lookups);
     return lookups;
 }

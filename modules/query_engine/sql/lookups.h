@@ -1,5 +1,5 @@
-// What a query says of single rows in a table: "Customer is 'ALFKI' and Year is 2024". A linked subreport
-// asks that again for each record, with other values.
+// What a query requires of single rows in a table, such as "Customer is 'ALFKI' and Year is 2024". A linked
+// subreport repeats such a query for each record, with other values.
 #pragma once
 
 #include "database/engine/engine_query.h"
@@ -10,13 +10,13 @@ namespace varnock::engine {
 struct Lookup {
     CString table;
     CString alias;
-    // With the types and lengths that the report wants.
+    // The types and lengths are those that the report wants.
     std::vector<QEField> columns;
     // Texts, whole numbers, and dates with or without a time.
     std::vector<QEValue> values;
 };
 
-// At most one for each table; none for commands and procedures.
+// Returns at most one lookup for each table, and none for commands and procedures.
 std::vector<Lookup> lookupsOf(const QEQuery& query);
 
 }  // namespace varnock::engine

@@ -1,4 +1,4 @@
-// Standard SQL with the database's own comparisons, which is what the queries of query files meant.
+// Standard SQL with the database's own comparisons, as query files expect them.
 #pragma once
 
 #include "query_engine/sql/dialect.h"
@@ -14,7 +14,7 @@ public:
     std::optional<Sql> like(const Term& term, TextView pattern, const ValueWriter& write) const override {
         std::u16string text(pattern);
         for (std::size_t i = 0; i < text.size(); ++i) {
-            // "{?" begins the mark of a parameter.
+            // Keeps the "?" of "{?", which begins the mark of a parameter.
             if (text[i] == u'?' && (i == 0 || text[i - 1] != u'{')) text[i] = u'_';
             if (text[i] == u'*') text[i] = u'%';
         }

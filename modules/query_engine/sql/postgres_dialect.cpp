@@ -7,7 +7,8 @@ namespace varnock::engine {
 
 namespace {
 
-// All that isBlankChar knows, as a literal that means the same however the server is set to read backslashes.
+// Returns all characters that `isBlankChar` knows, as a literal that doesn't depend on how the server is set
+// to read backslashes.
 const Sql& postgresBlanks() {
     static const Sql blanks = [] {
         std::u16string text = u"E'";
@@ -21,14 +22,15 @@ const Sql& postgresBlanks() {
     return blanks;
 }
 
-// As the server itself shows it: a cast adds "/32" to the address of one machine.
+// Returns the value as the text that the server itself shows. A cast would add "/32" to the address of one
+// machine.
 Sql postgresText(const Term& term) {
     const bool isAddress = term.operand.field().nativeType == u"inet";
     return isAddress ? u"abbrev(" + term.sql + u")" : u"CAST(" + term.sql + u" AS text)";
 }
 
 Sql postgresTextAsRead(const Term& term) {
-    // The server has no text for an infinite moment.
+    // Writes infinite moments out, because the server has no text for them.
     if (term.isFolded()) {
         return u"CASE " + term.sql +
                u" WHEN 'infinity' THEN '9999/12/31 23:59:59.00' WHEN '-infinity' THEN "
@@ -43,7 +45,8 @@ bool isBinary(const Term& term) {
     return native == u"float4" || native == u"float8";
 }
 
-// An index may serve it, but it may be NaN, which the server has behind all numbers.
+// Returns the number in a form that can use an index. It may be NaN, which the server sorts after all
+// numbers.
 Sql postgresNumber(const Term& term) {
     const CString& native = term.operand.field().nativeType;
     if (native == u"float4") return u"CAST(CAST(" + term.sql + u" AS text) AS float8)";
@@ -65,13 +68,14 @@ bool hasZone(const Term& term) {
     return native == u"timestamptz" || native.find(u"timestamp with time zone") >= 0;
 }
 
-// What a clock in the session's zone shows, as the report reads it. Where clocks change, some hours of it
-// come twice and others never, and the server takes a constant for only one of the moments that it may mean.
+// Returns the local time in the session's time zone, as the report reads it. When clocks change, some local
+// times come twice and others never, and the server would take a constant for only one of the moments that it
+// may mean.
 Sql postgresMoment(const Term& term) {
     return hasZone(term) ? u"CAST(" + term.sql + u" AS timestamp)" : term.sql;
 }
 
-// As the server writes them, but for the case of their letters.
+// Whether the text is written like the server's UUIDs, in either case.
 bool isUuid(TextView text) {
     constexpr TextView form = u"00000000-0000-0000-0000-000000000000", digits = u"0123456789abcdefABCDEF";
     return std::ranges::equal(text, form, [&](char16_t letter, char16_t place) {
@@ -79,25 +83,28 @@ bool isUuid(TextView text) {
     });
 }
 
-// The report has no such days. Infinite ones are its first and its last.
+// Tests for days after the year 9999, which the report doesn't have. Infinite days are its first and last
+// ones.
 Sql isBehindCalendar(const Term& term) {
     return u"(" + term.sql + u" >= '10000-01-01' AND " + term.sql + u" < 'infinity')";
 }
 
-// A day may end at 24:00, which the report reads as its last second.
+// Returns the time as the report reads it. A day may end at 24:00, which becomes its last second.
 Sql postgresTimeAsRead(const Term& term) {
     const Sql time = u"CAST(" + term.sql + u" AS time)";
     return u"CASE " + time + u" WHEN '24:00' THEN time '23:59:59' ELSE CAST(date_trunc('second', CAST(" +
            time + u" AS interval)) AS time) END";
 }
 
-// The server's own small letters and capitals follow no language.
+// Replaces letters whose case differs in the user's language, such as Turkish, because the server's lower and
+// upper case follow no language.
 Sql withLanguagesLetters(const Sql& text, TextView given, TextView wanted) {
     if (toSmallLetterLocale(u'I') == u'i') return text;
     return u"translate(" + text + u", '" + given + u"', '" + wanted + u"')";
 }
 
-// "!" escapes. The report's "?" stands for one UTF-16 unit, so characters of two can be made to stand twice.
+// Returns the pattern for LIKE, with "!" as the escape character. The report's "?" stands for one UTF-16
+// unit, so `doublePairs` writes characters of two units twice.
 std::u16string postgresPattern(TextView pattern, bool matchCase, bool doublePairs) {
     std::u16string text;
     for (std::size_t i = 0; i < pattern.size(); ++i) {
@@ -124,7 +131,7 @@ PostgresDialect::PostgresDialect(TextView order, TextView letters) {
 
 CString PostgresDialect::literal(const QEValue& value) const {
     CString text = Dialect::literal(value);
-    // This form means the same however the server is set to read backslashes.
+    // Uses E'...', which means the same however the server is set to read backslashes.
     const LONG escapes = text.replace(u"\\", u"\\\\");
     return escapes + text.replace(u"\n", u"\\n") + text.replace(u"\r", u"\\r") > 0 ? u"E" + text : text;
 }
@@ -133,7 +140,7 @@ Sql PostgresDialect::concatenation(const Sql& first, const Sql& second) const {
     return u"(CAST(" + first + u" AS text) || CAST(" + second + u" AS text))";
 }
 
-// Functions are found by the exact types of their arguments.
+// Casts the value, because the server finds functions by the exact types of their arguments.
 Sql PostgresDialect::argument(const QEParameter& parameter, Sql value) const {
     if (plainType(parameter.type) == ValueType::string || parameter.nativeType.empty()) return value;
     return u"CAST(" + value + u" AS " + quoted(parameter.nativeType) + u")";
@@ -152,9 +159,10 @@ Sql PostgresDialect::columnsByCatalogue(const QETable&, TextView source) const {
 Sql PostgresDialect::selected(const Term& term) const {
     const CString& native = term.operand.field().nativeType;
     if (native == u"money") return postgresNumber(term);
-    // The driver reads an infinite date as today, but an infinite timestamp as the end of the calendar.
+    // Casts dates, because the driver reads an infinite date as today, but an infinite timestamp as the end
+    // of the calendar.
     if (native == u"date") return u"CAST(" + term.sql + u" AS timestamp)";
-    // Some types can't be compared, which DISTINCT does.
+    // Converts other types to text, because some of them can't be compared, which DISTINCT does.
     const bool isOtherType = term.isText() && !term.isFolded() && native != u"text" && native != u"varchar";
     return isOtherType ? postgresText(term) : term.sql;
 }
@@ -171,7 +179,7 @@ Sql PostgresDialect::nullable(const Term& term) const {
     return mayBeNaN ? u"NULLIF(" + term.sql + u", 'NaN')" : term.sql;
 }
 
-// The bare test beside the other lets an index serve them.
+// Tests the bare term separately, so that an index can be used.
 Sql PostgresDialect::isNull(const Term& term) const {
     if (!holdsDays(term)) return Dialect::isNull(term);
     return u"(" + term.sql + u" IS NULL OR " + isBehindCalendar(term) + u")";
@@ -213,7 +221,8 @@ std::optional<Sql> PostgresDialect::isWithin(const Term& term, std::span<const V
     };
     if (const CString numbers = wholeNumbersOf(field, cells); !numbers.empty())
         return term.sql + u" = ANY(" + arrayOf(numbers, u"int8") + u")";
-    // Inside a cell, an odd number of the edges lies before a value. The server finds it by a binary search.
+    // Counts the edges before the value: inside a cell, the number is odd. The server does this by a binary
+    // search.
     const bool areNumbers = isNumericType(term.operand.type);
     const TextView type = areNumbers ? u"float8" : field.type == ValueType::date ? u"date" : u"timestamp";
     const Sql value = areNumbers ? u"CAST(" + postgresNumber(term) + u" AS float8)" : postgresMoment(term);
@@ -225,7 +234,8 @@ std::optional<Sql> PostgresDialect::indexable(const Term& term) const {
     return Dialect::indexable(term) ? std::optional(postgresMoment(term)) : std::nullopt;
 }
 
-// Lets an index serve a column with a zone or of UUIDs after all. No clock changes by more than a day.
+// Returns a test for which a column with a time zone or of UUIDs can use an index after all. Allows a day
+// more on each side, because no clock changes by more than that.
 Sql PostgresDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
                              const ValueWriter& write) const {
     const bool isOneUuid = term.operand.field().nativeType == u"uuid" && low.value == high.value &&
@@ -248,9 +258,10 @@ Sql PostgresDialect::openEnd(const Term& term) const {
     return isBinary(term) ? postgresNumber(term) + u" < 'NaN'" : Sql();
 }
 
-// The server has no "=" for a text and a UUID, a number and money, or two documents, and that of boxes
-// compares their areas. What is safe stays as it is, for its indexes, and because a `char` that was made a
-// `text` isn't equal to a `varchar` with blanks at its end.
+// Converts columns of different or special types. The server has no "=" for a text and a UUID, a number and
+// money, or two documents, and its "=" for boxes compares their areas. Other columns stay as they are, so
+// that their indexes can be used, and because a `char` that was converted to `text` isn't equal to a
+// `varchar` with blanks at its end.
 std::optional<Sql> PostgresDialect::linked(const Term& term, const QEField& other) const {
     constexpr auto isPlain = [](const CString& type) {
         return type == u"bpchar" || type == u"char" || type == u"text" || type == u"varchar";
@@ -261,12 +272,13 @@ std::optional<Sql> PostgresDialect::linked(const Term& term, const QEField& othe
                                    native == u"name" || native == u"uuid"
                              : isPlain(native) && isPlain(other.nativeType);
     if (isAlike || holdsDays(term) || plainType(term.operand.type) == ValueType::time) return {};
-    // The server writes UUIDs in small letters, other programs often in capitals.
+    // Converts the text to lower case, in which the server writes UUIDs, because other programs often use
+    // capitals.
     if (other.nativeType == u"uuid" && term.isText()) return u"lower(" + selected(term) + u")";
     return isNumericType(term.operand.type) ? postgresNumber(term) : selected(term);
 }
 
-// Binary numbers that are equal for the report may differ in their last bits.
+// Rounds binary numbers, because those that are equal for the report may differ in their last bits.
 Sql PostgresDialect::key(const Term& term) const {
     return term.operand.field().nativeType == u"float8" ? *rounded(term) : Dialect::key(term);
 }
@@ -297,9 +309,9 @@ std::optional<Sql> PostgresDialect::startsWith(const Term& term, TextView prefix
     return inReportOrder(start, term.matchCase) + u" = " + comparableText(term, prefix, write);
 }
 
-// The least and greatest text must come back as it is written, not in small letters. Binary numbers add up as
-// the decimals that they stand for: 0.3 - 0.1 - 0.2 is 0. A server that has its tables from others leaves
-// them only what is as plain as this.
+// Returns the least and greatest text as it is written, not in lower case. Adds binary numbers as the
+// decimals that they stand for: 0.3 - 0.1 - 0.2 is 0. Keeps the summaries of other numbers simple, because a
+// server that reads its tables from other servers can leave only simple ones to them.
 Sql PostgresDialect::summary(const Term& term, QESummary operation) const {
     if (isNumericType(term.operand.type) && operation != QESummary::distinctCount) {
         const Sql number = postgresNumber(term);

@@ -1,4 +1,5 @@
-// PostgreSQL compares texts as the report does where it has ICU's collation of the user's locale.
+// The SQL of PostgreSQL, which compares texts as the report does if it has ICU's collation of the user's
+// locale.
 #pragma once
 
 #include "query_engine/sql/dialect.h"
@@ -7,8 +8,8 @@ namespace varnock::engine {
 
 class PostgresDialect final : public Dialect {
 public:
-    // `order` is ICU's collation of the user's locale, empty where the server lacks it; `letters` is one that
-    // changes case letter by letter.
+    // `order` is ICU's collation of the user's locale, or empty if the server lacks it. `letters` is a
+    // collation that changes case letter by letter.
     PostgresDialect(TextView order, TextView letters);
 
     bool isExact() const override { return !order_.empty(); }
@@ -45,7 +46,7 @@ public:
 private:
     Sql inReportOrder(const Sql& text, bool matchCase) const;
 
-    // Whole COLLATE clauses.
+    // These are complete COLLATE clauses.
     Sql order_;
     Sql letters_;
 };

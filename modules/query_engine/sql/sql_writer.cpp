@@ -44,7 +44,7 @@ constexpr TextView innerJoin = u" INNER JOIN ";
 constexpr TextView fullJoin = u" FULL OUTER JOIN ";
 constexpr TextView rightJoin = u" RIGHT OUTER JOIN ";
 
-// `backwards`: the table that joins is the link's source.
+// Returns the SQL for the join. `backwards` means that the joined table is the link's `from` table.
 TextView joinWords(QEJoinType type, bool backwards) {
     if (type == QEJoinType::fullOuter) return fullJoin;
     const bool isLookup = type >= QEJoinType::lookupParallel && type <= QEJoinType::lookupProduct;
@@ -54,11 +54,11 @@ TextView joinWords(QEJoinType type, bool backwards) {
 
 struct JoinStep {
     QETablePtr table;
-    TextView words;  // none where no link leads to the table from those before
+    TextView words;  // empty if no link leads here from the tables before
     std::vector<const QELink*> links;
 };
 
-// In link order, as far as each link can start from a table that is there already.
+// Returns the tables in the order of their links, as far as each link has a table that is already joined.
 std::vector<JoinStep> planJoins(const QEQuery& query, const std::vector<QETablePtr>& tables) {
     std::vector<JoinStep> steps;
     const auto stepOf = [&](const QEColumn& end) {
@@ -186,14 +186,15 @@ bool SqlWriter::convertsEndsOf(const QELink& link) const {
 
 Sql SqlWriter::linkCondition(const QELink& link, bool areCopies) const {
     Sql from = column(link.from), to = column(link.to);
-    // Copies hold what reports compare.
+    // Doesn't convert copies, because they already have the values that reports compare.
     if (!areCopies) {
         from = linked(from, link.from, link).value_or(from);
         to = linked(to, link.to, link).value_or(to);
     }
     if (const auto own = collations_.find(&link); own != collations_.end()) {
         from += u" COLLATE " + own->second;
-        // SQLite may turn the two round, and look for the order of the other one.
+        // Names the collation on both sides, because SQLite may swap them and use the other column's
+        // collation.
         if (dialect_.asksReport()) to += u" COLLATE " + own->second;
     }
     return from + comparisonSign(link.comparison) + to;
@@ -204,7 +205,7 @@ Sql SqlWriter::joinValues(const QELink& link, const QETablePtr& joined, const Sq
     const bool isFrom = link.from.table == joined;
     const QEColumn &own = isFrom ? link.from : link.to, &other = isFrom ? link.to : link.from;
     const Sql name = column(own), values = dialect_.quoted(u"{" + joined->alias + u"}");
-    // With a limit, SQLite works them out once.
+    // Adds a limit, so that SQLite computes the values only once.
     text += words + (u"(SELECT v, " + *linked(u"v", own, link) + u" AS compared FROM (SELECT DISTINCT " +
                      name + u" AS v FROM " + rows + u" WHERE " + name + u" IS NOT NULL) LIMIT -1 OFFSET 0) " +
                      values + u" ON " + values + u".compared = " + *linked(column(other), other, link));
@@ -217,10 +218,10 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         Sql text;
         bool joinsRight = false;  // by a right or full outer join
     };
-    // Without a selection, SQLite would begin with the smaller of two tables, and fetch each row of the
-    // larger one through its index. It doesn't where it expects many rows there for each of the smaller one.
-    // Of three tables, it might then join two that no link joins. The text that hosts see, and may give back,
-    // is the same with any selection.
+    // Without a selection, SQLite might begin with the smaller of two tables and fetch each row of the larger
+    // one through its index. It doesn't do so if it expects many matching rows, so the link's condition is
+    // marked below. With three tables, SQLite might then join two that no link joins. The written-out text
+    // that hosts see, and may set again, doesn't depend on the selection.
     const bool mayBeginWrongly = tables.size() == 2 && form_ == ValueForm::bound &&
                                  query.selection.kind == QEFilter::Kind::all &&
                                  query.selection.parts.empty() && !query.hostClauses.where;
@@ -236,8 +237,8 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
             u" " + dialect_.quoted(table.alias);
         Sql conditions;
         for (const QELink* link : step.links) {
-            // SQLite alone knows no way but an index to find what equals a value. Beside other links, these
-            // narrow the rows.
+            // Joins by a list of values only in SQLite, which can find equal values in no other way than
+            // through an index. Not needed if other links narrow the rows.
             const bool joinsByValue = !fromCopies && step.links.size() == 1 && dialect_.asksReport() &&
                                       link->comparison == QELinkOperator::equal &&
                                       linked({}, link->from, *link);
@@ -250,7 +251,8 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         text += step.words;
         text += rows;
         Sql names;
-        // A function that gives single values would name its column after the alias.
+        // Names the column of a function that returns single values, because the server would name it after
+        // the alias.
         if (table.kind == QETableKind::procedure && table.fields.size() == 1)
             names = dialect_.quoted(table.fields.front().name);
         if (const auto own = columnNames_.find(&table); own != columnNames_.end()) {
@@ -261,13 +263,14 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
     }
     JoinedTables all;
     for (const auto& [text, joinsRight] : groups) {
-        // In parentheses, such a join leaves the rows of the groups before it whole.
+        // Puts a right or full outer join in parentheses, so that it doesn't change the rows of the groups
+        // before it.
         const bool isNested = joinsRight && !all.empty();
         all.add(isNested ? u"(" + text + u")" : text, u" CROSS JOIN ");
         all.nestsJoins |= isNested;
     }
     if (!readsMissingRow_) return all;
-    // A count is one row on any server.
+    // Begins with a count, which gives exactly one row on any server.
     return {u"(SELECT COUNT(*) AS no_rows FROM " + all + u" WHERE 0 = 1) no_row LEFT JOIN " + all +
             u" ON 0 = 1"};
 }
@@ -294,12 +297,12 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
             const Sql summary = dialect_.summary(term, field.summary);
             columns.add(field.picksValue() ? asField(summary) : summary);
         } else if (!isGrouped) {
-            // SQLite needs to know the order of what is distinct, and other programs declare orders of their
-            // own.
+            // Names a collation, because SQLite must know one for distinct texts, but other programs declare
+            // collations of their own.
             const bool namesOrder = query.distinct && term.isText() && dialect_.asksReport();
             columns.add(dialect_.selected(term) + (namesOrder ? u" COLLATE BINARY" : u""));
         } else {
-            // A key needn't be a value of the field; one of those that share it stands for the group.
+            // Selects the least text of each group, because a text's key needn't be a value of the field.
             columns.add(
                 asField(term.isText() ? dialect_.summary(term, QESummary::minimum) : dialect_.key(term)));
             if (std::ranges::none_of(query.groups,
@@ -325,7 +328,7 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
         for (const QESortKey& sort : query.sorts) {
             const Sql key = dialect_.key(termOf(sort.operand));
             order.add(key + dialect_.direction(sort.descending));
-            // Distinct rows can only be sorted by what they have.
+            // Adds the key to the columns, because distinct rows can only be sorted by their columns.
             if (query.distinct) columns.add(key);
         }
     }

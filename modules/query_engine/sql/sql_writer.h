@@ -1,4 +1,5 @@
-// The statements of queries. Names are always quoted and qualified, and values never become text that is run.
+// The writer of SQL statements for queries. Names are always quoted and qualified, and values never become
+// SQL that is run.
 #pragma once
 
 #include <span>
@@ -13,66 +14,69 @@ enum class ValueForm { bound, writtenOut };
 
 // Calls the function for every column, expression and summary that the query names outside its links.
 void forEachOperand(const QEQuery& query, const std::function<void(const QEOperand&)>& visit);
-// Each once, the linked ones first.
+// Returns the query's tables, each once, with the linked ones first.
 std::vector<QETablePtr> tablesOf(const QEQuery& query);
-// The name of the table in a temporary store that holds the rows of a host, or of the query's table at that
-// place.
+// Returns a table's name in a temporary store: that of a host's rows, or that of the query's table with this
+// index.
 CString storedTableName(std::size_t place = 0);
 
 struct SelectStatement : Sql {
-    // The place in the text behind the WHERE clause; 0 where it has none.
+    // The position after the WHERE clause in the text, or 0 without such a clause.
     std::size_t conditionsEnd = 0;
     // Whether tables are joined in parentheses, out of which SQLite passes no rowids.
     bool nestsJoins = false;
-    // Whether it names all conditions of the selection.
+    // Whether the statement contains all conditions of the selection.
     bool holdsSelection = false;
-    // Whether it gives just those rows that pass the report's own test.
+    // Whether the statement returns exactly the rows that pass the report's own test.
     bool selectsAsReport = false;
 };
 
 class SqlWriter {
 public:
     SqlWriter(const Dialect& dialect, ValueForm form);
-    // All columns of a command, in their order, get these names where it stands as a table.
+    // Sets the names of all columns of a command, in their order, for statements that use it as a table.
     void nameColumns(const QETable& command, std::vector<CString> names) {
         columnNames_[&command] = std::move(names);
     }
-    // Statements then find the expression's value there, and don't compute it.
+    // Makes statements read the expression's value from `place` instead of computing it.
     void placeExpression(const QEExpression& expression, Sql place) {
         places_[expression.text] = std::move(place);
     }
-    // The link then compares by this collation.
+    // Makes the link compare by this collation.
     void compareBy(const QELink& link, CString collation) { collations_[&link] = std::move(collation); }
-    // The link then compares the columns as they stand.
+    // Makes the link compare its columns without converting them.
     void compareAsWritten(const QELink& link) { linksAsWritten_.insert(&link); }
-    // Queries of one table then give one row: that of nulls which an outer join has where it finds none.
+    // Makes queries of one table return a single row of nulls, as an outer join does if it finds no row.
     void readMissingRow() { readsMissingRow_ = true; }
 
-    // With `fromCopies`, each table stands in a temporary store.
+    // Returns the statement for a query. With `fromCopies`, reads each table's copy in a temporary store.
     SelectStatement select(const QEQuery& query, bool fromCopies = false,
                            std::span<const CString> columnNames = {}) const;
-    // A statement that has the columns of the table, and as few rows as may be.
+    // Returns a statement that has the table's columns, and as few rows as possible.
     Sql describe(const QETable& table, const QEArguments& arguments) const;
-    // One that has the column. The user may be allowed to read no other one of a table.
+    // Returns a statement that has the column. Names no other column of a table, because the user may not be
+    // allowed to read them.
     Sql describe(const QEColumn& column, const QEArguments& arguments) const;
     Sql describe(const QEExpression& expression) const;
-    // Whether the table is a statement that can only be run as it is; and that statement, or what stands for
-    // the table in others.
+    // Whether the table is a command or procedure that can only run by itself. `source` returns its statement
+    // or, for all other tables, the SQL that stands for the table in a statement.
     bool standsAlone(const QETable& table) const;
     Sql source(const QETable& table, const QEArguments& arguments) const;
     Sql column(const QEColumn& column) const;
-    // Whether the link compares something else than its columns as they stand.
+    // Whether the link compares converted values instead of its columns.
     bool convertsEndsOf(const QELink& link) const;
 
 private:
     struct JoinedTables : Sql {
         bool nestsJoins = false;
     };
-    // What the link compares of a value of its column; none for the value itself.
+    // Returns what the link compares in place of a value of its column, or none if it compares the value
+    // itself.
     std::optional<Sql> linked(const Sql& value, const QEColumn& column, const QELink& link) const;
     Sql linkCondition(const QELink& link, bool areCopies) const;
-    // Joins the values of the column that the link joins, each with what is compared of it, so that an index
-    // still serves that column. `rows` are those of its table; the answer is the condition on them.
+    // Joins a list of the column's distinct values, each with its converted form for the link, so that an
+    // index on the column can still be used. `rows` is the SQL of the column's table. Returns the condition
+    // that joins its rows with the list.
     Sql joinValues(const QELink& link, const QETablePtr& joined, const Sql& rows, TextView words,
                    Sql& text) const;
     JoinedTables from(const QEQuery& query, bool fromCopies) const;

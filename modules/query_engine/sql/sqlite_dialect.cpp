@@ -11,14 +11,14 @@ Sql withCaseRule(TextView name, const Term& term) {
     return Sql(name) + (term.matchCase ? u"" : u"_nocase");
 }
 
-// The value and the length at which the report cuts it.
+// Returns the first arguments of a text function: the value, and the length at which the report cuts it.
 Sql sqliteTextArguments(const Term& term, DWORD longest = longestStringLength) {
     const DWORD length = std::min(lengthInRows(term.operand.type, term.operand.length), longest);
     return (term.isFolded() ? u"report_moment_text(" + term.sql + u")" : term.sql) + u", " +
            integerText(length);
 }
 
-// Any column may hold any kind of value; this is what the report makes of it.
+// Returns the value as the report reads it, because any column may contain any kind of value.
 Sql sqliteValueAsRead(const Term& term) {
     if (term.isText()) return u"report_text(" + sqliteTextArguments(term, longestColumnText) + u")";
     switch (plainType(term.operand.type)) {
@@ -52,7 +52,8 @@ Sql SqliteDialect::concatenation(const Sql& first, const Sql& second) const {
     return u"(" + first + u" || " + second + u")";
 }
 
-// Beside a computed value SQLite leaves a text a text, which is greater than every number. A code stays one.
+// Converts a text of digits to a number. SQLite wouldn't convert it next to a computed value, and a text is
+// greater than every number. Codes such as "007" stay texts.
 QEValue SqliteDialect::unquoted(const QEValue& value) const {
     if (value.kind != QEValue::Kind::text) return value;
     const std::string text = toUtf8(value.text);
@@ -60,7 +61,7 @@ QEValue SqliteDialect::unquoted(const QEValue& value) const {
     if (text.find_first_not_of("-.0123456789") == std::string::npos && !isCode(value.text))
         parseNumber(text, number);
     if (number.kind == QEValue::Kind::integer) return QEValue::ofInteger(number.integer);
-    // More digits than an integer holds would be rounded.
+    // Keeps whole numbers that are too long for an integer as texts, because they would be rounded.
     return number.isNull() || text.find('.') == std::string::npos ? value : QEValue::ofReal(number.real);
 }
 
@@ -68,8 +69,9 @@ Sql SqliteDialect::selected(const Term& term) const {
     return term.isFolded() && term.isText() ? sqliteValueAsRead(term) : term.sql;
 }
 
-// Dates and times are texts there, as programs have written them, such as 2024-03-05T08:00:00Z. A day is its
-// first moment. What is no moment for the report may still join its like.
+// Compares dates and times as the report reads them, because SQLite stores them as texts in the form of the
+// program that wrote them, such as 2024-03-05T08:00:00Z. A date is compared as its first moment. Values that
+// the report can't read are compared as they are.
 std::optional<Sql> SqliteDialect::linked(const Term& term, const QEField& other) const {
     const ValueType type = term.operand.type;
     if (!isMomentType(type) || !isMomentType(other.type)) return {};
@@ -88,7 +90,7 @@ std::optional<Sql> SqliteDialect::comparable(const Term& term) const {
     return sqliteValueAsRead(term) + withCaseRule(u" COLLATE report_order", term);
 }
 
-// One call for each row, which makes no text that SQLite would have to keep.
+// Calls one function for each row, which returns no text that SQLite would have to store.
 std::optional<Sql> SqliteDialect::orderAgainst(const Term& term, const QEValue& value,
                                                const ValueWriter& write) const {
     if (term.isText() && value.kind == QEValue::Kind::text)
@@ -116,20 +118,22 @@ std::optional<Sql> SqliteDialect::isWithin(const Term& term, std::span<const Val
            u")";
 }
 
-// A column that is declared as a number holds only such texts as are no numbers.
+// Uses the bare term of a column that is declared as a number, because SQLite stores a text there only if it
+// is not a number.
 std::optional<Sql> SqliteDialect::indexable(const Term& term) const {
     if (!isNumericType(term.operand.type) || term.operand.field().nativeType.empty()) return {};
     return term.sql;
 }
 
-// Texts in a column of numbers are greater than all numbers.
+// Excludes texts in a column of numbers, because they are greater than all numbers.
 Sql SqliteDialect::openEnd(const Term& term) const {
     return term.sql + u" < ''";
 }
 
-// Spares most rows the call of a function. Days may also be kept as numbers, which are less than all texts,
-// or stand behind blanks, which come before "0" or after "9". With "+" SQLite leaves an index of the file
-// alone: fetching each row of a long period through it takes several times as long as reading the table.
+// Avoids calling a function for most rows. Dates may also be stored as numbers, which are less than all
+// texts, or after blanks, which sort before "0" or after "9", so these values pass too. The "+" keeps SQLite
+// from using an index of the file: fetching each row of a long period through it takes several times as long
+// as reading the table.
 Sql SqliteDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
                            const ValueWriter& write) const {
     const ValueType type = term.operand.type;
@@ -142,7 +146,7 @@ Sql SqliteDialect::roughly(const Term& term, const QEBound& low, const QEBound& 
     if (low.value.isMoment())
         test = u"(" + value + u" >= " + write(QEValue::ofText(dayOf(low))) + u" OR " + value + u" < '0-')";
     if (high.value.isMoment()) {
-        // A time may follow the day, or any blank.
+        // A time or any blank may follow the date.
         const Sql last = write(QEValue::ofText(dayOf(high) + u"\uFFFF"));
         test.add(u"(" + value + u" <= " + last + u" OR " + value + u" >= ':')", u" AND ");
     }
@@ -160,7 +164,8 @@ std::optional<Sql> SqliteDialect::startsWith(const Term& term, TextView prefix,
            write(QEValue::ofText(prefix)) + u")";
 }
 
-// A key is made once for each row, where a collation would be asked some twenty times.
+// Uses a key for texts, which is made once for each row, because a collation would be called some twenty
+// times.
 Sql SqliteDialect::key(const Term& term) const {
     if (isNumericType(term.operand.type)) return *rounded(term);
     if (!term.isText()) return sqliteValueAsRead(term);
@@ -168,7 +173,8 @@ Sql SqliteDialect::key(const Term& term) const {
 }
 
 Sql SqliteDialect::summary(const Term& term, QESummary operation) const {
-    // SQLite's own sums lose cents over many rows, and it has no variances.
+    // Uses the report's sums and variances: SQLite's own sums lose cents over many rows, and it has no
+    // variances.
     const bool isOwn = operation >= QESummary::maximum && operation <= QESummary::distinctCount;
     return (isOwn ? u"" : u"report_") + Dialect::summary(term, operation);
 }

@@ -1,4 +1,5 @@
-// SQLite compares as the report does through the functions of drivers/sqlite_functions.h.
+// The SQL of SQLite, which compares as the report does by calling the functions of
+// drivers/sqlite_functions.h.
 #pragma once
 
 #include "query_engine/sql/dialect.h"
@@ -15,7 +16,7 @@ public:
     CString literal(const QEValue& value) const override;
     Sql concatenation(const Sql& first, const Sql& second) const override;
     QEValue unquoted(const QEValue& value) const override;
-    // The rows must come: only their values tell the types of columns that declare none.
+    // Doesn't exclude the rows, because only their values tell the types of columns that declare none.
     TextView withoutRows() const override { return {}; }
 
     Sql selected(const Term& term) const override;

@@ -26,8 +26,8 @@ struct Sql {
 
     std::u16string text;
     std::vector<QEValue> values;
-    // Whether a report's author chose what it does, which may be more than to read: by a text of his own, or
-    // by a procedure.
+    // Whether the SQL may do more than read, because it has a text or calls a procedure that a report's
+    // author has chosen.
     bool isOfAuthor = false;
 };
 

@@ -11,7 +11,8 @@ namespace varnock::engine {
 std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
     if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
     if (std::abs(number) >= exactLimit && number == std::trunc(number)) {
-        // Keys of so many digits are compared as they are. Two binary numbers may be one in a report.
+        // Whole numbers with so many digits, such as keys, are compared as they are. But a report may read
+        // two binary numbers as the same one.
         const double reports = withPointMoved(number, 2);
         if (!isBinary || !standsForSeveral(reports)) return {};
         const auto isSame = [reports](double other) { return withPointMoved(other, 2) == reports; };
@@ -21,9 +22,10 @@ std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
         return ValueCell{QEValue::ofReal(isSame(below) ? below : number), QEValue::ofReal(next)};
     }
     const double size = comparedNumber(std::abs(number));
-    // Half of the 15th digit; just below a power of ten, that digit is a place further on.
+    // Returns half a unit of the 15th digit. Just below a power of ten, this digit is one place further to
+    // the right.
     const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
-    // The first value that is beyond, where `guess` is few values off.
+    // Returns the first value that is beyond the edge. `guess` must be only a few values away from it.
     const auto first = [](double guess, auto isBeyond) {
         while (isBeyond(std::nextafter(guess, 0))) guess = std::nextafter(guess, 0);
         while (!isBeyond(guess)) guess = std::nextafter(guess, HUGE_VAL);
@@ -33,7 +35,7 @@ std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
                                [size](double value) { return comparedNumber(value) >= size; });
     const double above =
         first(size + half(size), [size](double value) { return comparedNumber(value) > size; });
-    // A value half way between two numbers is the one that is further from 0.
+    // A value halfway between two numbers is read as the one that is further from 0.
     return number > 0 ? ValueCell{QEValue::ofReal(below), QEValue::ofReal(above)}
                       : ValueCell{QEValue::ofReal(std::nextafter(-above, 0)),
                                   QEValue::ofReal(std::nextafter(-below, 0))};
@@ -41,7 +43,7 @@ std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
 
 std::optional<ValueCell> cellOfWholeNumber(double number) {
     constexpr double greatest = 9e18;
-    // Queries may name thousands, and cells take long to work out.
+    // Whole numbers need no cell. Cells take long to compute, and queries may have thousands of numbers.
     if (number == std::floor(number)) return {};
     const std::optional<ValueCell> cell = cellOfNumber(number, false);
     if (!cell || std::abs(number) > greatest) return cell;

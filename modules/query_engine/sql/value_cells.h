@@ -1,5 +1,5 @@
-// What a database may hold where the report reads a value: 0.30000000000000004 for 0.3, and any time of day
-// for a date.
+// Cells of stored values that the report reads as the same value: 0.30000000000000004 as 0.3, and any time of
+// day as its date.
 #pragma once
 
 #include <optional>
@@ -10,23 +10,26 @@
 
 namespace varnock::engine {
 
-// From `first` on, and below `next`; without `next`, all that follows.
+// The values from `first` on that are less than `next`, or all of them if `next` is null.
 struct ValueCell {
     QEValue first;
     QEValue next;
 };
 
-// None where the database holds just that number. `isBinary`: the column holds binary numbers.
+// Returns the cell of a number, or none if only the number itself is read as this number. `isBinary` says
+// whether the column stores binary numbers.
 std::optional<ValueCell> cellOfNumber(double number, bool isBinary);
-// The whole numbers of a cell, as some databases refuse to hold a column of these against a fraction.
+// Returns the cell of a number with edges that are whole numbers, because some databases refuse to compare a
+// column of whole numbers with a fraction.
 std::optional<ValueCell> cellOfWholeNumber(double number);
 
-// In order, without empty ones, and with those joined that reach into each other.
+// Sorts the cells, removes empty ones and joins those that overlap.
 std::vector<ValueCell> joinedCells(std::vector<ValueCell> cells);
 
-// Of such cells, between commas.
+// Returns the edges of joined cells, separated by commas.
 CString edgesOf(std::span<const ValueCell> cells);
-// Between commas; empty unless the column holds whole numbers and each cell is one.
+// Returns the numbers in the cells, separated by commas. Empty unless the column stores whole numbers and
+// each cell has just one.
 CString wholeNumbersOf(const QEField& column, std::span<const ValueCell> cells);
 
 }  // namespace varnock::engine
