@@ -120,7 +120,7 @@ public:
     // Marks the report's changes as unhandled: until the next check, a save writes only the raw records.
     void markOutOfDate() noexcept { changesHandled_ = false; }
 
-    // --- The present run, and the former one to fall back on (former_run.cpp).
+    // --- The current run, and the former run that may replace it (former_run.cpp).
     const RecordRun& run() const noexcept { return run_; }
     // Returns the run that is restored if the current pass fails, or null.
     const RecordRun* formerRun() const noexcept { return former_.get(); }
@@ -187,7 +187,7 @@ private:
         BurstingResult quickFilter = BurstingResult::nothing;
     };
     class Running;
-    // A scope in which the source's cursor stands on the given record.
+    // A scope in which the source's cursor is on the given record.
     class CursorOn {
     public:
         CursorOn(RecordCursor& cursor, DSRecordValueCache& record)

@@ -90,7 +90,7 @@ void DSDataSourceBase::parametersChanged() {
     recordHolder().noteChanges(otherFormulaValues | ReportChangeSet{DataChange::selectionValues});
 }
 
-// --- What the holder of the records answers
+// --- Answered by the source that stores the records
 
 DSReportContext& DSDataSourceBase::reportContext() const noexcept {
     return *recordHolder().context_;

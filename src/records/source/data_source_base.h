@@ -67,7 +67,7 @@ public:
     // Returns a number that is unique in the process, by which function libraries identify the source.
     DWORD handle() const noexcept { return handle_; }
 
-    // --- Uses (see DataSourceUse). When the last one ends, the source is deleted, unless `hold` keeps it.
+    // --- Uses, counted by `DataSourceUse`. When the last ends, the source is deleted, unless it is held.
     void addUse() noexcept { ++useCount_; }
     void releaseUse();
     DWORD useCount() const noexcept { return useCount_; }
@@ -75,7 +75,7 @@ public:
     void unhold() noexcept { --holdCount_; }
     bool isIdle() const noexcept { return useCount_ == 0 && holdCount_ == 0; }
 
-    // --- How far reading has come.
+    // --- Progress of reading.
     virtual DWORD getSavedRecordCount() const = 0;
     // Returns how many records were read, including those that the selection rejected.
     DWORD getRecordCount() const;
@@ -163,7 +163,7 @@ public:
                                                std::optional<DWORD> row,
                                                std::unique_ptr<DSDrillDownParameters>& parameters);
 
-    // --- The sources of subreports, which stay as long as this one links to them.
+    // --- The sources of subreports. Links to them keep them alive.
     void addLinkedDataSource(DSDataSourceBase& source);
     std::vector<DSDataSourceBase*> linkedDataSources() const;
     // Releases the linked sources, or only those of `document`. With `staleOnly`, keeps sources that the

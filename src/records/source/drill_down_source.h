@@ -31,8 +31,8 @@ private:
         DWORD count = 0;
     };
 
-    // Returns the group's range, and finds it again after the parent's records were selected, sorted or
-    // totalled anew.
+    // Returns the group's range. Finds it again if the parent's records have been selected, sorted or
+    // totalled since the last call.
     const Range& range() const;
 
     DSDataSource& parent_;

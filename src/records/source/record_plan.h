@@ -1,4 +1,4 @@
-// The plan of what a data source does with each record, made anew when the report changes.
+// The plan of what a data source does with each record. It is made again when the report changes.
 #pragma once
 
 #include <array>

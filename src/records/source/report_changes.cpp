@@ -241,7 +241,7 @@ void DSDataSource::decideTwoPasses() {
     decide(true, u"Records require sorting, but are not pre-sorted");
 }
 
-// --- Throwing away
+// --- Dropping data
 
 void DSDataSource::forgetData() {
     former_.reset();

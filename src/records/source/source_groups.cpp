@@ -118,7 +118,7 @@ ErrorNumber DSDataSourceBase::exportSummaryValues(TslvStream& stream, GroupTreeR
     return error ? setError(sourceErrors::groupTree, error) : errors::none;
 }
 
-// --- What a drill-down into a group needs
+// --- Parameters of drill-downs
 
 ErrorNumber DSDataSourceBase::describeGroup(const std::optional<TotallerGroup>& group,
                                             std::unique_ptr<DSDrillDownParameters>& parameters) const {
