@@ -1,4 +1,4 @@
-// The small values that all who keep records in batches use.
+// Small types, functions and errors that all code for records in batches uses.
 #pragma once
 
 #include <span>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// What a store or a stream of saved data holds. The numbers stand in the images of batches.
+// The kind of data in a store or stream. The numbers are stored in files.
 enum class StoreKind : WORD {
     recordIndex = 1,  // the order of the records, in older files
     database = 2,
@@ -22,7 +22,7 @@ enum class StoreKind : WORD {
     formulaLongValues = 10,
 };
 
-// Where a record stands among the batches.
+// The place of a record: its batch, and its index in that batch.
 struct BatchPlace {
     WORD batch = 0;
     WORD index = 0;

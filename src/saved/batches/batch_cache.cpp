@@ -11,10 +11,11 @@ namespace {
 
 constexpr std::size_t mostWindowBytes = 8 << 20;
 constexpr std::size_t largestWindow = 64 << 10;
-// Database records, formula records, memos and the sort index are read side by side.
+// Enough for four stores, because database records, formula records, memos and the sort index are read at the
+// same time.
 constexpr std::size_t allWindowBytes = mostWindowBytes * 4;
 constexpr std::size_t allResidentBytes = 16 << 20;
-// What is read around a record that lies far from the one before it.
+// How many bytes to read around a record that is far from the previous one.
 constexpr DWORD scatteredWindowBytes = 1024;
 
 }  // namespace
@@ -45,7 +46,7 @@ void BatchWindowReader::reset() noexcept {
 
 void BatchWindowReader::allocateWindow(DWORD recordSize) {
     const std::size_t batches = std::max<std::size_t>(batchCount_, 1);
-    // Rounded up, since other batches may keep somewhat longer texts: windows aren't opened anew for those.
+    // Rounds up, so that the windows needn't be allocated again for batches with somewhat longer texts.
     const std::size_t batchSize = std::bit_ceil(std::size_t{recordsPerBatch_} * recordSize);
     const std::size_t size =
         std::max<std::size_t>(recordSize, std::min({largestWindow, mostWindowBytes / batches, batchSize}));
@@ -55,7 +56,7 @@ void BatchWindowReader::allocateWindow(DWORD recordSize) {
     }
     reset();
     openedFor_ = std::bit_ceil(batches);
-    // There are windows for batches to come, too; they take no memory before they are read into.
+    // Allocates windows for future batches as well. They take no memory until data is read into them.
     std::size_t count = openedFor_;
     while (count > 1 && std::min(count, batches) * size > mostWindowBytes) count /= 2;
     const std::size_t bytesInUse = std::min(count, batches) * size;
@@ -76,13 +77,14 @@ ErrorNumber BatchWindowReader::fillWindow(const SpilledRecords& records, BatchPl
     Window& window = windows_[number];
     if (window.batch != place.batch) window = {place.batch};
     DWORD count = std::clamp<DWORD>(windowSize_ / records.recordSize, 1, records.count);
-    // Without a window so far, the batch is most likely read on from here.
+    // Expects sequential reading if the batch has no window yet, or if the record is in or shortly after the
+    // window.
     const DWORD index = place.index;
     const bool readsOn =
         window.count == 0 || (index >= window.first && index - window.first < window.count + count / 8 + 1);
     if (!readsOn && count < records.count)
         count = std::clamp<DWORD>(scatteredWindowBytes / records.recordSize, 1, count);
-    // Readers look back by one record.
+    // Includes the previous record, because readers look back by one record.
     const DWORD first = std::min(index > 0 && count > 2 ? index - 1 : index, records.count - count);
 
     window.count = 0;

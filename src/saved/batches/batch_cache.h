@@ -1,4 +1,4 @@
-// The memory that the batches of a report may hold, however many data sources it has.
+// The memory limits that all batches of a report share, however many data sources it has.
 #pragma once
 
 #include <list>
@@ -15,14 +15,14 @@ class BatchCache : public CZObject {
 public:
     static BatchCache& of(DSReportContext& context);
 
-    // Small stores stay in memory as long as there is room; false when there is none.
+    // Reserves memory for a small store that stays in memory. Returns false if there isn't enough left.
     bool takeResidentRoom(std::size_t bytes) noexcept;
     void returnResidentRoom(std::size_t bytes) noexcept { residentBytes_ -= bytes; }
 
 private:
     friend class BatchWindowReader;
 
-    // Closes the readers that were used longest ago.
+    // Closes the least recently used readers until there is room.
     void makeWindowRoom(std::size_t bytes) noexcept;
 
     std::list<BatchWindowReader*> windows_;
@@ -30,7 +30,7 @@ private:
     std::size_t residentBytes_ = 0;
 };
 
-// Records of one size in a row in a spill stream.
+// Successive records of the same size in a spill stream.
 struct SpilledRecords {
     SpillStream stream;
     DWORD offset = 0;
@@ -38,8 +38,8 @@ struct SpilledRecords {
     DWORD count = 0;
 };
 
-// Holds a few records of each spilled batch of a store. They lie side by side, since a merge reads from all
-// batches in turn.
+// Reads the spilled batches of a store through windows, which have a few records of each batch. The windows
+// are next to each other in memory, because a merge reads from all batches in turn.
 class BatchWindowReader {
 public:
     BatchWindowReader(BatchCache& cache, DWORD recordsPerBatch) noexcept
@@ -49,7 +49,7 @@ public:
     BatchWindowReader& operator=(const BatchWindowReader&) = delete;
 
     void setBatchCount(std::size_t count) noexcept { batchCount_ = count; }
-    // The record is there until any window is read again.
+    // Returns a record, which is valid until the next call.
     ErrorNumber readRecord(const SpilledRecords& records, BatchPlace place, const BYTE*& record) {
         if (!holds(place)) {
             if (ErrorNumber error = fillWindow(records, place)) return error;
@@ -57,8 +57,8 @@ public:
         record = recordAt(place);
         return errors::none;
     }
-    // Has the processor fetch a record that will be read soon, if it is there. It is really read, since hints
-    // are dropped for pages that the processor has to look up first.
+    // Brings a record that will soon be read into the processor's cache, if it is in a window. Reads its
+    // bytes, because the processor ignores prefetch hints for pages whose address it must look up first.
     void touchRecord(BatchPlace place) const noexcept {
         if (!holds(place)) return;
         const volatile BYTE* record = recordAt(place);
@@ -77,7 +77,7 @@ private:
     };
 
     bool isOpen() const noexcept { return !windows_.empty(); }
-    // Where there are more batches than windows, some share one.
+    // Returns the number of the batch's window. If there are more batches than windows, some share one.
     std::size_t numberOf(WORD batch) const noexcept { return batch & (windows_.size() - 1); }
     bool holds(BatchPlace place) const noexcept {
         if (!isOpen()) return false;
@@ -95,10 +95,10 @@ private:
 
     BatchCache& cache_;
     DWORD recordsPerBatch_;
-    std::list<BatchWindowReader*>::iterator place_;  // in the cache's list, while `isOpen`
+    std::list<BatchWindowReader*>::iterator place_;  // in the cache's list; valid only while `isOpen`
     std::size_t batchCount_ = 0;
-    std::size_t openedFor_ = 0;  // the number of batches that there are windows for
-    // A power of two.
+    std::size_t openedFor_ = 0;  // the number of batches for which there are windows
+    // Their number is a power of two.
     std::vector<Window> windows_;
     DWORD windowSize_ = 0;
     std::size_t bytesInUse_ = 0;

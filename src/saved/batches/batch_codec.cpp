@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// Progress is counted in 32 bits; a store may expand to more.
+// Progress is counted in units of 256 bytes, because a store may have more bytes than fit into 32 bits.
 constexpr int progressShift = 8;
 constexpr std::size_t expandedPieceSize = 32 << 10;
 

@@ -1,4 +1,4 @@
-// Saved data is compressed and, when the document has a key, enciphered.
+// The codec for saved data, which compresses it and, if the document has a key, enciphers it.
 #pragma once
 
 #include <functional>
@@ -9,25 +9,25 @@ namespace varnock {
 
 class CZDoc;
 
-// Works on many pieces in turn and reports their progress against one total.
+// Compresses many pieces one after the other, and reports their progress as one total.
 class CZBatchStreamCodec : public CZDecodeBuffer {
 public:
     // Fills the buffer with the bytes from this offset on.
     using Source = std::function<ErrorNumber(DWORD offset, std::span<BYTE> buffer)>;
-    // Takes the next bytes.
+    // Receives the next bytes.
     using Sink = std::function<ErrorNumber(std::span<const BYTE> bytes)>;
 
     CZBatchStreamCodec(CZStatusSink* sink, DWORD scale) : CZDecodeBuffer(sink, scale) {}
 
-    // For bytes in memory, which the source must not outlive.
+    // Returns a source that reads from `bytes`, which must outlive it.
     static Source sourceOf(std::span<const BYTE> bytes);
 
-    // The bytes of all pieces together; progress starts again.
+    // Sets the total size of all pieces in bytes, and restarts the progress.
     void setOverallTotal(std::uint64_t total) noexcept;
-    // Writes at the destination's position.
+    // Compresses `size` bytes of `source` to the current position of `destination`.
     ErrorNumber compress(DWORD size, const Source& source, CZFileBase& destination, DWORD& compressedLength,
                          const SectionCipher* cipher);
-    // Whatever the piece expands to goes to the sink, which may refuse it.
+    // Expands a piece and passes all of its bytes to the sink, which may stop this with an error.
     static ErrorNumber expand(CZFileBase& file, DWORD offset, DWORD length, const SectionCipher* cipher,
                               const Sink& sink);
 
@@ -45,9 +45,9 @@ private:
     std::uint64_t consumed_ = 0;
 };
 
-// For streams that are compressed in one piece: the settings "SavedDataKey" and "SavedDataVector", else the
-// document's key, else none. Nothing in a file tells whether it was used, so readers try it first and then do
-// without.
+// Returns the cipher for streams that are compressed in one piece, or none if there is no key. The key in the
+// setting "SavedDataKey" takes precedence over the document's, and "SavedDataVector" is the initial vector.
+// Files don't say whether a stream is enciphered, so readers try the cipher first and then read without it.
 std::optional<SectionCipher> wholeStreamCipher(const CZDoc& document);
 
 }  // namespace varnock

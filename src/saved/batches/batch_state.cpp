@@ -5,7 +5,7 @@ namespace varnock {
 namespace {
 
 constexpr RecordKind batchStateRecord{.tag = 109, .version = 0x0801};
-// Readers that know nothing of long values can take a batch that has none.
+// The older version is used for batches without long values, so that older programs can read them.
 constexpr RecordKind plainBatchStateRecord{.tag = 109, .version = 0x0800};
 
 }  // namespace

@@ -54,8 +54,9 @@ void RecordBatchStore::appendBatch(std::unique_ptr<RecordBatch> batch) {
     starts_.push_back(closedCount() + batch->count());
     batches_.push_back(std::move(batch));
     windows_.setBatchCount(batches_.size());
-    // Batches of a few long records would be at an end after some hundred thousand of them. The first half
-    // stays as other readers of the file expect it.
+    // Lets later batches grow, because the number of batches is limited: with only a few long records in
+    // each, some hundred thousand records would reach the limit. The first half keeps the size that other
+    // programs expect.
     constexpr std::size_t growthStep = 4096;
     if (batches_.size() > mostBatches / 2 && batches_.size() % growthStep == 0) {
         recordsPerBatch_ = std::min(recordsPerBatch_ * 2, shape_.mostRecords());
@@ -116,7 +117,7 @@ ErrorNumber RecordBatchStore::finish() {
 // --- Reading
 
 BatchPlace RecordBatchStore::locate(DWORD record) const noexcept {
-    // Right where all batches are as full as their count of records allows.
+    // Guesses the batch first, which is right if all batches are full.
     std::size_t batch = std::min<std::size_t>(record / recordsPerBatch_, batches_.size());
     if (record < starts_[batch] || (batch < batches_.size() && record >= starts_[batch + 1]))
         batch = static_cast<std::size_t>(std::ranges::upper_bound(starts_, record) - starts_.begin()) - 1;

@@ -1,4 +1,4 @@
-// A long row of records of one size, of which only a few are in memory.
+// A store for any number of records of the same size. Only a few of them are in memory.
 #pragma once
 
 #include <memory>
@@ -7,10 +7,10 @@
 
 namespace varnock {
 
-// For one thread at a time. Only what `closeFillBuffer` hands out may be packed by another.
+// Not thread-safe, except that another thread may pack the batch that `closeFillBuffer` returns.
 class RecordBatchStore {
 public:
-    // Where the store's batches are in the report's file; the streams outlive the store.
+    // The streams in the report's file that contain the store's batches. They must outlive the store.
     struct Sources {
         const StoredStream* images = nullptr;
         const StoredStream* longValues = nullptr;
@@ -23,55 +23,60 @@ public:
 
     const BatchShape& shape() const noexcept { return shape_; }
     DWORD recordCount() const noexcept { return closedCount() + fillCount(); }
-    // The count of closed batches. The batch that is being filled has the next number.
+    // Returns the number of closed batches, which is also the number of the batch being filled.
     WORD batchCount() const noexcept { return static_cast<WORD>(batches_.size()); }
-    // 0 for a batch that isn't there.
+    // Returns 0 if there is no such batch.
     DWORD batchRecordCount(WORD batch) const noexcept;
     DWORD firstRecordOf(WORD batch) const noexcept { return starts_[batch]; }
     DWORD fillCount() const noexcept { return filling_ ? filling_->count() : 0; }
-    // A batch other than the last has fewer records than it could.
+    // Whether any batch except the last has fewer records than its capacity.
     bool hasPartialBatches() const noexcept;
     std::size_t memoryInUse() const noexcept;
 
-    // --- Writing, for owners that leave all to the store: a full batch is closed and spilled first.
+    // --- Writing by owners that leave everything to the store.
+    // Adds a record. If the current batch is full, closes and spills it first.
     ErrorNumber addRecord(std::span<const BYTE> record);
-    // Closes and spills a full batch; afterwards `fillBuffer` is the batch of the next record.
+    // Closes and spills the current batch if it is full. Afterwards, `fillBuffer` returns the batch for the
+    // next record.
     ErrorNumber makeRoom();
-    // Closes the last batch, and spills what hasn't been. A small store stays in memory.
+    // Closes the last batch and spills all data that is still in memory. A small store stays in memory.
     ErrorNumber finish();
 
-    // --- Writing, for owners that close and pack batches themselves.
+    // --- Writing by owners that close and pack batches themselves.
     bool isFillBufferFull() const noexcept;
     RecordBatch& fillBuffer();
-    // `closed` is none when there was no record.
+    // Closes the current batch and returns it in `closed`, or null if it has no records.
     ErrorNumber closeFillBuffer(RecordBatch*& closed);
     void markBatchWritten(RecordBatch& batch, PackedRecords packed);
 
-    // --- Reading. A number beyond the last gets a place that no record has.
+    // --- Reading.
+    // Returns the place of a record. A number after the last record gives a place without a record.
     BatchPlace locate(DWORD record) const noexcept;
-    // The room has the size of a record.
+    // Reads a record into `room`, which must have the size of a record.
     ErrorNumber getRecordAt(BatchPlace place, std::span<BYTE> room);
     ErrorNumber getRecord(DWORD record, std::span<BYTE> room) { return getRecordAt(locate(record), room); }
-    // Valid as long as the batch.
+    // Returns the long values of a batch, which are valid as long as the batch.
     ErrorNumber getLongValues(WORD batch, const LongValuePart*& part);
-    // For a record that will be read soon.
+    // Brings a record that will soon be read into the processor's cache.
     void touchRecord(BatchPlace place) const noexcept { windows_.touchRecord(place); }
     void resetReaders() noexcept { windows_.reset(); }
 
-    // --- In files. The store must be empty for these two.
+    // --- In files.
+    // Adds the batches that `states` describe. The store must be empty, as for the next function.
     ErrorNumber loadBatchesFromStates(std::span<const RecordIndexState> states);
-    // Takes the batches of the store's kind from the uncompacted images in this part of `stream`.
+    // Adds the batches of the store's kind from uncompacted images in this part of `stream`.
     ErrorNumber reloadFromSpillStream(SpillStream stream, DWORD start, DWORD size);
-    // Afterwards the sources aren't needed any more.
+    // Loads all batches from the report's file, so that the sources are no longer needed.
     ErrorNumber bringAllBatchesIn();
-    // Of all closed batches, uncompressed.
+    // Returns the uncompressed size of all closed batches.
     std::uint64_t imageSize() const noexcept;
-    // The states of the closed batches, when all are in sources that the save under way can leave as they
-    // are.
+    // Returns the states of the closed batches if the current save can leave all of them where they are in
+    // the file.
     std::optional<BatchStates> statesThatStay() const;
-    // Copies or compresses the closed batches; `states` gets one more for each.
+    // Copies or compresses the closed batches, and appends the state of each to `states`.
     ErrorNumber storeBatches(StoredStreamWriter& images, StoredStreamWriter* longValues, BatchStates& states);
-    // Once the save that `storeBatches` wrote for is kept.
+    // Continues with the batches that `storeBatches` has written. Called once the document uses the saved
+    // file.
     void bindCompressedSources(std::span<const RecordIndexState> states);
 
 private:
@@ -89,10 +94,10 @@ private:
     DWORD recordsPerBatch_;
     DWORD bytesPerBatch_;
     std::vector<std::unique_ptr<RecordBatch>> batches_;
-    // The first record of each batch, and of the one being filled.
+    // The number of the first record in each batch, including the batch being filled.
     std::vector<DWORD> starts_{0};
     std::unique_ptr<RecordBatch> filling_;
-    // Memory of packed batches, for those to come.
+    // Memory of packed batches, which new batches reuse.
     std::vector<std::vector<BYTE>> spareRoom_;
     BatchWindowReader windows_;
 };

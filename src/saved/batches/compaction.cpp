@@ -10,9 +10,9 @@ namespace varnock {
 namespace {
 
 constexpr DWORD wordsPerMove = 3;
-// Of each slot at least. That has room for the marker of a long text.
+// The minimum number of bytes to store of each slot, which is enough for the marker of a long text.
 constexpr DWORD leastKept = 16;
-// What is kept grows by so much, so that few plans are made.
+// The stored part of a slot grows in steps of this size, so that a new plan is rarely needed.
 constexpr DWORD keptStep = 8;
 
 }  // namespace
@@ -36,7 +36,7 @@ CompactionPlan::CompactionPlan(DWORD fullSize, std::span<const ValuePlace> textS
 }
 
 std::optional<CompactionPlan> CompactionPlan::planCompaction(const BYTE* record) const {
-    // A text that ends before the gap has a zero there.
+    // Whether the text continues in the gap. Otherwise, the last character before the gap is zero.
     const auto reaches = [record](const Gap& gap) {
         return gap.size > 0 && loadLittle<WORD>(record + gap.start - sizeof(WORD)) != 0;
     };

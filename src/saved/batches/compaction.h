@@ -1,4 +1,4 @@
-// Batches keep records without the unused ends of their text slots.
+// The compaction of records in batches, which leaves out the unused ends of text slots.
 #pragma once
 
 #include <optional>
@@ -8,28 +8,31 @@
 
 namespace varnock {
 
-// The same for all records of a batch: of each slot as much is kept as the batch's longest text needs.
+// Applies to all records of a batch. Each slot is stored up to the length that the batch's longest text
+// needs.
 class CompactionPlan {
 public:
-    // Keeps little of each text. The slots lie inside a record, in rising order, apart; without any,
-    // everything is kept.
+    // Creates a plan that stores only a short part of each text. The slots must be in a record, in ascending
+    // order and without overlap. Without slots, records are stored whole.
     explicit CompactionPlan(DWORD fullSize = 0, std::span<const ValuePlace> textSlots = {});
-    // The plan that also keeps all texts of that record; none when this one does.
+    // Returns a plan that also stores the texts of `record` completely, or none if this plan already does.
     std::optional<CompactionPlan> planCompaction(const BYTE* record) const;
 
-    // Files hold a plan as moves of a record's tail: from, length, to. False for words that are no such plan.
+    // Loads the plan from a file, which describes it as moves of a record's end: from, length, to. Returns
+    // false if `moves` isn't a valid plan.
     bool assignMoves(std::span<const DWORD> moves);
     std::vector<DWORD> moves() const;
 
     DWORD fullSize() const noexcept { return fullSize_; }
     DWORD storedSize() const noexcept { return storedSize_; }
-    // Where a slot of the full record begins in the stored one.
+    // Returns the offset in the stored record of a slot that begins at `offset` in the full record.
     DWORD storedOffset(DWORD offset) const noexcept;
 
     void compactRecord(const BYTE* full, BYTE* stored) const noexcept;
-    // What was left out comes back as zeros.
+    // Restores the full record, with zeros in place of the parts left out.
     void expandRecord(const BYTE* stored, BYTE* full) const noexcept;
-    // For room that has these zeros: new room, or that of another record of the plan.
+    // Like `expandRecord`, but doesn't write the zeros: `full` must be new, or have another record of the
+    // same plan.
     void refillRecord(const BYTE* stored, BYTE* full) const noexcept;
 
 private:

@@ -49,7 +49,7 @@ ErrorNumber LongValuePart::appendShared(const LongValuePart& other, LongValuePla
     if (ErrorNumber error = spill()) return error;
     if (std::uint64_t{place.offset} + place.length > other.spilledSize_)
         return setError(batchErrors::outOfRange);
-    // By number, since `other` may be this part.
+    // Uses an index instead of an iterator, because `other` may be this object, whose pieces grow below.
     auto piece = static_cast<std::size_t>(
         std::ranges::upper_bound(other.pieces_, place.offset, {}, &Piece::end) - other.pieces_.begin());
     for (; place.length > 0; ++piece) {
@@ -99,7 +99,7 @@ ErrorNumber LongValuePart::read(LongValuePlace place, DSMemoBlobValue& value) co
     if (std::uint64_t{place.offset} + place.length > size()) return setError(batchErrors::outOfRange);
     value.setSource(place.length, [&](std::span<BYTE> room) { return read(place.offset, room); });
     const ErrorNumber error = value.load();
-    // A value that isn't loaded still has the reader, which must not outlive this call.
+    // Clears a value that couldn't be loaded, because it still refers to the local variables of this call.
     if (error || !value.isLoaded()) value.freeData();
     return error;
 }

@@ -1,4 +1,4 @@
-// Values that don't fit into a record: long texts, memos and pictures. Each batch keeps its own.
+// The values that don't fit into a record: long texts, memos and pictures. Each batch has its own.
 #pragma once
 
 #include "saved/batches/spill_streams.h"
@@ -7,19 +7,19 @@ namespace varnock {
 
 class DSMemoBlobValue;
 
-// Where a value stands among the long values of its batch.
+// The place of a value among the long values of its batch.
 struct LongValuePlace {
     DWORD offset = 0;
     DWORD length = 0;
 };
 
-// The slot of a long text holds the marker, and behind it the text's place.
+// The slot of a long text has a marker, followed by the text's place.
 bool isMarkedBatchBuffer(std::span<const BYTE> slot) noexcept;
 LongValuePlace readLongValueMarker(const BYTE* slot) noexcept;
 void writeLongValueMarker(BYTE* slot, LongValuePlace place) noexcept;
 
-// A row of bytes that grows at its end. All but the newest lie in a spill stream, in pieces, since others
-// write to the same stream in between.
+// A sequence of bytes that grows at its end. All but the newest bytes are in a spill stream, in several
+// pieces, because other objects write to the same stream in between.
 class LongValuePart {
 public:
     LongValuePart(KindEntryTable& streams, StoreKind kind) noexcept : streams_(&streams), kind_(kind) {}
@@ -29,21 +29,21 @@ public:
     std::size_t memoryInUse() const noexcept { return newest_.capacity(); }
 
     ErrorNumber append(std::span<const BYTE> bytes);
-    // Appends what `other`, which has been spilled, holds there, without writing it once more.
+    // Appends bytes that are already in `other`, without writing them again. `other` must have been spilled.
     ErrorNumber appendShared(const LongValuePart& other, LongValuePlace place);
-    // Nothing stays in memory.
+    // Writes all bytes that are still in memory to the spill stream.
     ErrorNumber spill();
-    // Any thread may read while nobody appends.
+    // Thread-safe as long as nothing is appended.
     ErrorNumber read(DWORD offset, std::span<BYTE> bytes) const;
-    // Loads the value. Nothing is allocated for a place that the part doesn't hold.
+    // Loads a value. Fails without allocating memory if `place` is out of range.
     ErrorNumber read(LongValuePlace place, DSMemoBlobValue& value) const;
-    // Whether just these bytes stand there.
+    // Sets `isSame` if the bytes at `offset` are equal to `bytes`.
     ErrorNumber compare(DWORD offset, std::span<const BYTE> bytes, bool& isSame) const;
     void clear() noexcept;
 
 private:
     struct Piece {
-        DWORD end;  // among the part's bytes
+        DWORD end;  // where it ends among all bytes here
         DWORD streamEnd;
     };
 

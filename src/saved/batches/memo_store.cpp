@@ -13,9 +13,9 @@ constexpr DWORD memoItemSize = 12;
 constexpr DWORD itemPositionAt = 4;
 constexpr DWORD itemLengthAt = 8;
 constexpr DWORD itemBatchBytes = 10240;
-// Each value has its length before it once more.
+// The length of each value is stored again before the value.
 constexpr DWORD lengthWordSize = sizeof(DWORD);
-// Shorter values are stored sooner than found.
+// Shorter values aren't shared, because storing them again is faster than finding them.
 constexpr std::size_t shortestShared = 4096;
 constexpr std::size_t mostKnownValues = 10'000;
 
@@ -38,7 +38,7 @@ ErrorNumber appendNew(LongValuePart& values, std::span<const BYTE> bytes) {
 }  // namespace
 
 struct MemoValueStore::Item {
-    // Rises with the field's place among the memo fields.
+    // The field's presence bit. It increases in the order of the memo fields.
     WORD key;
     DWORD position;
     DWORD length;
@@ -89,7 +89,8 @@ ErrorNumber MemoValueStore::appendLongValue(WORD index, std::span<const BYTE> by
     }
     LongValuePart& values = items_.fillBuffer().longValues();
     if (!isSame) return appendNew(values, bytes);
-    // Readers take the end of a batch's last values for the end of all, so only neighbours share a place.
+    // Shares a place only with the previous record, because readers expect the end of a batch's last values
+    // to be the end of all its values.
     if (former.batch == latest.batch && former.index == index && former.record + 1 == latest.record) {
         position = latest.place.offset = former.place.offset;
         return errors::none;
@@ -141,7 +142,8 @@ std::optional<MemoValueStore::Item> MemoValueStore::findItem(const RecordLayout&
         std::ranges::nth_element(items, items.begin() + place.slot, {}, &Item::key);
         return items[place.slot];
     }
-    // Fields have left the report since. The others have moved up, but kept their presence bits.
+    // Finds the item by its presence bit, because fields have been removed from the report since. This has
+    // moved the other fields, but kept their presence bits.
     const auto found = std::ranges::find(items, place.presenceBit, &Item::key);
     return found == items.end() ? std::nullopt : std::optional(*found);
 }

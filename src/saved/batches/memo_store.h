@@ -1,5 +1,5 @@
-// The memos and blobs of saved records. Each record has a row of items, one for each such field, which say
-// where the values stand among the long values of their batch. The rows stay in the order in which they came.
+// The memos and blobs of saved records. Each record has a row of items, one for each memo or blob field, with
+// the place of the value among the long values of the batch. The rows stay in their order of arrival.
 #pragma once
 
 #include <unordered_map>
@@ -11,8 +11,8 @@ namespace varnock {
 
 class MemoValueStore {
 public:
-    // Older files have the values of all batches in one row of bytes, and may count positions from elsewhere:
-    // `positionOffset` is added to them, and `positionLimit` taken off those that reach it.
+    // The values in older files, which store those of all batches together. Positions may need a correction:
+    // `positionOffset` is added, and `positionLimit` is subtracted if the sum reaches it.
     struct JoinedValues {
         const LongValuePart& bytes;
         DWORD positionOffset = 0;
@@ -24,18 +24,18 @@ public:
     WORD itemCount() const noexcept { return itemCount_; }
     RecordBatchStore& items() noexcept { return items_; }
 
-    // One value for each of the layout's memo places.
+    // Adds a record's values, one for each of the layout's memo places.
     ErrorNumber addValues(const RecordLayout& layout, std::span<const DSMemoBlobValue> values);
-    // Adds the values of all records of `older`, which has as many items.
+    // Adds the values of all records of `older`, which must have the same number of items.
     ErrorNumber addAllValues(MemoValueStore& older, const JoinedValues& values);
     ErrorNumber finish();
-    // Null for a field that the records were stored without.
+    // Returns a value, which is null if the records were stored without the field.
     ErrorNumber getValue(DWORD record, const RecordLayout& layout, const FieldPlace& place,
                          DSMemoBlobValue& value);
 
 private:
     struct Item;
-    // Where a long value was stored last.
+    // The place where a long value was last stored.
     struct KnownValue {
         LongValuePlace place;
         WORD batch = 0;
@@ -44,16 +44,18 @@ private:
     };
 
     ErrorNumber appendValue(WORD index, WORD key, std::span<const BYTE> bytes);
-    // For a value that may have come before; `position` becomes its place in the batch.
+    // Stores a value, or refers to an equal value that was stored before. Sets `position` to its place in the
+    // batch.
     ErrorNumber appendLongValue(WORD index, std::span<const BYTE> bytes, DWORD& position);
     std::optional<Item> findItem(const RecordLayout& layout, const FieldPlace& place) const;
     Item itemAt(WORD index) const noexcept;
 
     WORD itemCount_;
     RecordBatchStore items_;
-    // Of the record that is being added or read.
+    // The items of the record that is being added or read.
     std::vector<BYTE> row_;
-    // By their hash. Records that were joined repeat the photographs of one table for each row of the other.
+    // Long values by their hash. Equal values are common if tables are joined: a record with a photograph
+    // then appears many times.
     std::unordered_map<std::size_t, KnownValue> known_;
 };
 

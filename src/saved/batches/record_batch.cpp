@@ -11,7 +11,8 @@ namespace varnock {
 namespace {
 
 constexpr std::size_t largestResidentBatch = 128 << 10;
-// No writer makes a batch of several records that is nearly as large.
+// Larger batches in a file are refused as damaged: no program writes batches of several records that are
+// nearly as large.
 constexpr std::uint64_t largestBatchImage = 128 << 20;
 
 }  // namespace

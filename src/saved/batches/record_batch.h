@@ -1,4 +1,4 @@
-// Records of one size that are written, saved and read back together.
+// A batch: records of the same size that are written, saved and read together.
 #pragma once
 
 #include <algorithm>
@@ -15,21 +15,23 @@ namespace varnock {
 class StoredStream;
 class StoredStreamWriter;
 
-// What all batches of a store have in common.
+// The properties that all batches of a store share.
 struct BatchShape {
     StoreKind kind = StoreKind::database;
     DWORD recordSize = 0;
     DWORD capacity = 0;
-    // A batch is full once another record like its last would make it larger; 0 for no such limit.
+    // In bytes. A batch is full if one more record of the current size would exceed this. 0 means no limit.
     DWORD memoryBudget = 0;
-    // Late batches of a long row may hold more than the first ones do.
+    // Returns the most records that a batch may have. In very large stores, late batches may exceed
+    // `capacity`.
     DWORD mostRecords() const noexcept { return std::max<DWORD>(capacity, 1000); }
     StoreKind longValueKind = StoreKind::databaseLongValues;
-    // The initial vector of long values in files, where it isn't that of their batch.
+    // The initial vector of long values in files. If unset, they use the one of their batch.
     std::optional<CipherBlock> longValueVector = std::nullopt;
 };
 
-// A batch's image is this header, two bytes for each record, and the records.
+// The header of a batch's image in a file. It is followed by two bytes for each record, and then by the
+// records.
 struct BatchImageHeader {
     static constexpr DWORD size = 18;
 
@@ -37,7 +39,7 @@ struct BatchImageHeader {
     DWORD count = 0;
     DWORD recordSize = 0;
     DWORD capacity = 0;
-    // Whether the two bytes say which record stands at each position, as in older files.
+    // Whether the two bytes are the index of the record at each position, as in older files.
     bool hasSortIndex = false;
 
     static BatchImageHeader read(const BYTE* bytes) noexcept;
@@ -45,24 +47,25 @@ struct BatchImageHeader {
     std::uint64_t recordsOffset() const noexcept { return size + std::uint64_t{count} * sizeof(WORD); }
 };
 
-// Four numbers as an initial vector.
+// Returns an initial vector that consists of the four numbers.
 CipherBlock makeIdentityBlock(DWORD first, DWORD second, DWORD third, DWORD fourth) noexcept;
 
-// A closed batch's records as they are put away: in their final order.
+// The records of a closed batch in their final order.
 struct PackedRecords {
     CompactionPlan plan;
-    // Until they are spilled.
+    // The records, until they are spilled.
     std::vector<BYTE> bytes;
     SpilledRecords spilled;
 
-    // Any thread may do this. After a failure the bytes are still there.
+    // Writes the records to `stream`. Any thread may call this function. After an error, `bytes` is
+    // unchanged.
     ErrorNumber spillTo(SpillStream stream);
 };
 
-// It is filled, then packed and spilled; or it comes from a file, and is expanded when it is first read.
+// A new batch is filled, packed and spilled. A batch from a file is expanded when it is first read.
 class RecordBatch {
 public:
-    // Shape and streams outlive the batch.
+    // `shape` and `streams` must outlive the batch.
     RecordBatch(const BatchShape& shape, KindEntryTable& streams, WORD number);
     ~RecordBatch();
     RecordBatch(const RecordBatch&) = delete;
@@ -75,24 +78,27 @@ public:
     const LongValuePart& longValues() const noexcept { return longValues_; }
     std::size_t memoryInUse() const noexcept;
 
-    // --- Filling. `room` is the memory of an earlier batch.
+    // --- Filling.
+    // Reuses the memory of an earlier batch.
     void useRoom(std::vector<BYTE> room) noexcept;
-    // Where the copy stands until the next one comes, as `plan` leaves it. `textSlots`: those of all records.
+    // Adds a compacted copy of the record and returns it, valid until the next call. `textSlots` must be the
+    // same for all records.
     BYTE* append(std::span<const BYTE> record, std::span<const ValuePlace> textSlots = {});
-    // In a row, as `plan` leaves them, until the batch is packed.
+    // Returns the compacted records, one after the other. Empty after the batch is packed.
     std::span<const BYTE> filledRecords() const noexcept { return filled_; }
-    // Entry i of the order names the record that comes to stand at i.
+    // Sorts the records: entry i of `order` is the index of the record that moves to position i.
     void reorder(std::span<const WORD> order);
-    // Leaves the batch as it is, so that one thread may pack while another reads. An empty `order` keeps the
-    // present one.
+    // Returns the records in the given order, or in their current order if `order` is empty. Doesn't change
+    // the batch, so that other threads can read it meanwhile.
     PackedRecords pack(std::span<const WORD> order) const;
-    // Replaces the batch's records, and answers the memory that they had.
+    // Replaces the batch's records, and returns the memory that they used.
     std::vector<BYTE> takePacked(PackedRecords packed) noexcept;
-    // Moves what is packed but still in memory to the spill streams; a small batch may stay while there is
-    // room.
+    // Writes packed records that are still in memory to the spill streams. With `mayStay`, a small batch
+    // stays in memory if there is room.
     ErrorNumber putAway(bool mayStay);
 
-    // --- Reading. The record is as `plan` leaves it, and stands until any batch is read again.
+    // --- Reading.
+    // Returns a compacted record, which is valid until the next record of any batch is read.
     ErrorNumber readRecord(WORD index, BatchWindowReader& windows, const BYTE*& stored) {
         if (!sortIndex_.empty()) index = sortIndex_[index];
         if (packed_.spilled.stream) return windows.readRecord(packed_.spilled, {number_, index}, stored);
@@ -102,20 +108,21 @@ public:
     }
 
     // --- In files.
-    // False for a state that can't be one of this store's batches.
+    // Sets up the batch from its description in a file. Returns false if the state isn't valid for this
+    // store.
     bool bindToState(const RecordIndexState& state);
-    // Uncompacted records that lie behind their header in a spill stream.
+    // Sets up the batch from uncompacted records in a spill stream. Returns false if they aren't valid.
     bool bindToSpilled(const SpilledRecords& records, std::vector<WORD> sortIndex);
-    // After a save, which has written the batch where `state` tells.
+    // Stores where a save has written the batch.
     void bindCompressedSource(const RecordIndexState& state) { state_ = state; }
-    // The batch must be loaded.
+    // Forgets the batch's place in the file. The batch must be loaded.
     void forgetCompressedSource() noexcept { state_.reset(); }
     const std::optional<RecordIndexState>& storedState() const noexcept { return state_; }
     bool isLoaded() const noexcept { return loaded_; }
     ErrorNumber ensureLoaded(const StoredStream& images, bool mayStay);
     ErrorNumber loadLongValues(const StoredStream& longValues);
     bool hasLongValues() const noexcept { return !longValuesLoaded_ || !longValues_.empty(); }
-    // Both for a loaded batch. `state` tells where it went.
+    // Write a loaded batch, and store its place in `state`.
     ErrorNumber writeImage(StoredStreamWriter& writer, RecordIndexState& state) const;
     ErrorNumber writeLongValues(StoredStreamWriter& writer, RecordIndexState& state) const;
     std::uint64_t imageSize() const noexcept;

@@ -23,7 +23,7 @@ DWORD tempStreamKindOf(StoreKind kind) {
             return 3;
         case StoreKind::sortIndex:
             return 6;
-        // Long values come in large pieces, for which the buffered stream of memos would be of no help.
+        // Uses an unbuffered stream for long values, because a buffer doesn't help with large pieces.
         default:
             return 0;
     }

@@ -1,4 +1,4 @@
-// The temporary files that batches go to when they don't stay in memory.
+// The spill streams: temporary files for batches that don't stay in memory.
 #pragma once
 
 #include <array>
@@ -12,24 +12,24 @@ class BatchCache;
 class CZFileBase;
 class DSReportContext;
 
-// A file that many stores and threads share: each call says where it works, and holds the file's lock.
+// A temporary file that several stores and threads share. Each call locks the file and sets its position.
 class SpillStream {
 public:
     SpillStream() = default;
     explicit SpillStream(CZFileBase* file) noexcept : file_(file) {}
     explicit operator bool() const noexcept { return file_ != nullptr; }
 
-    // `offset` becomes where the bytes begin. A file never grows past 4 GiB.
+    // Appends the bytes, and sets `offset` to where they begin. Fails if the file would reach 4 GiB.
     ErrorNumber append(std::span<const BYTE> bytes, DWORD& offset) const;
-    // All of them, or an error.
+    // Reads as many bytes as `bytes` has room for. Fails if there are fewer.
     ErrorNumber read(DWORD offset, std::span<BYTE> bytes) const;
 
 private:
     CZFileBase* file_ = nullptr;
 };
 
-// The spill streams that one user has open, and the memory that it shares with the report's other stores.
-// Only the thread that drives the report asks; the streams themselves may go to another.
+// The spill streams that one object has open, and the batch cache that it shares with the report's other
+// stores. Only the report's own thread may use this class, but it may pass the streams to other threads.
 class KindEntryTable {
 public:
     explicit KindEntryTable(DSReportContext& context);
@@ -37,9 +37,9 @@ public:
     KindEntryTable(const KindEntryTable&) = delete;
     KindEntryTable& operator=(const KindEntryTable&) = delete;
 
-    // Opened at the first request. Several kinds may get the same stream.
+    // Returns the stream for this kind of data, and opens it on first use. Several kinds may share a stream.
     ErrorNumber getEntryStream(StoreKind kind, SpillStream& stream);
-    // Lets go of the streams: what was written can't be read any more.
+    // Releases the streams. Their data can't be read afterwards.
     void clear();
 
     DSReportContext& context() const noexcept { return *context_; }
@@ -48,7 +48,7 @@ public:
 private:
     CountedPtr<DSReportContext> context_;
     BatchCache& cache_;
-    // By the kind under which the report's cache of temporary streams knows them.
+    // Indexed by the stream kinds of the report's `TempStreamCache`.
     std::array<CZFileBase*, 7> files_{};
 };
 

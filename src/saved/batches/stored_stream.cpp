@@ -15,7 +15,7 @@ namespace {
 
 constexpr DWORD copiedPieceSize = 64 << 10;
 
-// From the file's position on.
+// Passes `length` bytes to `sink`, from the file's current position on.
 ErrorNumber passBytes(CZFileBase& file, DWORD length, const CZBatchStreamCodec::Sink& sink) {
     std::vector<BYTE> piece(std::min(length, copiedPieceSize));
     for (std::uint32_t done = 0; length > 0; length -= done) {
@@ -44,7 +44,7 @@ void StoredStream::attachWritten(const SavedStreamLocator& locator) {
 }
 
 void StoredStream::attach(const SavedStreamLocator& locator, bool enciphered) {
-    // A file doesn't get to choose which of the document's streams is meant.
+    // Keeps its own stream name, so that a file can't refer to another stream of the document.
     SavedStreamLocator taken = locator;
     taken.name = locator_.name;
     if (taken.storageNumber != 0)
@@ -87,7 +87,8 @@ ErrorNumber StoredStream::expandWhole(const CZBatchStreamCodec::Sink& sink,
     if (const std::optional<SectionCipher> cipher = wholeStreamCipher(document())) {
         const ErrorNumber error =
             CZBatchStreamCodec::expand(*file, locator_.baseOffset, locator_.length, &*cipher, sink);
-        // Only a stream that isn't enciphered is read again as it stands.
+        // Reads the stream again without the cipher, because it may not be enciphered. A failure of the
+        // machine or a cancelled job says nothing about this, so it is returned.
         if (!error || ensureCurrentError(error)->isOfMachine()) return error;
         restart();
     }

@@ -1,4 +1,4 @@
-// One user's part of a numbered stream in the report's file, and how a save writes its successor.
+// One object's part of a numbered stream in the report's file, and the writer that replaces it during a save.
 #pragma once
 
 #include "rows/context/stream_caches.h"
@@ -9,7 +9,8 @@ namespace varnock {
 
 class DSReportContext;
 
-// Keeps only number and name, and opens the stream on use: every save closes it. The context outlives it.
+// Stores only the stream's number and name, and opens it for each use, because every save closes it.
+// `context` must outlive this object.
 class StoredStream {
 public:
     StoredStream(DSReportContext& context, CString name, WORD version);
@@ -19,25 +20,29 @@ public:
 
     const SavedStreamLocator& locator() const noexcept { return locator_; }
     bool isStored() const noexcept { return locator_.storageNumber != 0; }
-    // That of a stream with this name of which nothing is stored.
+    // Returns the locator of a stream with this name that has no data.
     SavedStreamLocator emptyLocator() const { return {.name = locator_.name, .version = writtenVersion_}; }
 
-    // Replace what was stored, by a part of the file that is being read or of the one just written.
+    // Replace the current part by a part of the file that is being read, or of the file that was just
+    // written.
     void attachLoaded(const SavedStreamLocator& locator);
     void attachWritten(const SavedStreamLocator& locator);
-    // The stream leaves the file with its last user, unless the report is being closed.
+    // Releases the stream. When its last user does so, the stream is deleted from the file, unless the report
+    // is being closed.
     void discard();
 
-    // A piece that was compressed by itself, with its own initial vector.
+    // Expands a piece that was compressed separately, with its own initial vector.
     ErrorNumber expand(StoredExtent piece, const CipherBlock& vector,
                        const CZBatchStreamCodec::Sink& sink) const;
-    // All of it, compressed in one piece. `restart` is called when what the sink got so far doesn't count.
+    // Expands the whole part, which was compressed in one piece. Calls `restart` if the bytes that the sink
+    // has received so far must be dropped.
     ErrorNumber expandWhole(const CZBatchStreamCodec::Sink& sink, const std::function<void()>& restart) const;
-    // Like `expandWhole`, for the oldest files, which have a stream for each user and implode it.
+    // Like `expandWhole`, but for the oldest files, where each object has its own stream, compressed by the
+    // old "implode" method.
     ErrorNumber explodeWhole(const CZBatchStreamCodec::Sink& sink) const;
 
-    // During a save: whether pieces can be copied, being enciphered as new ones would be, and whether they
-    // can stay in their file.
+    // Whether the current save can copy pieces unchanged, because new ones would be enciphered in the same
+    // way, and whether it can leave them where they are.
     bool canBeCopied() const;
     bool canStay() const;
 
@@ -54,8 +59,8 @@ private:
     bool enciphered_ = false;
 };
 
-// Appends to the stream of that name in the file that is being saved. The stored stream stays as it is, for
-// the save may fail or be a copy.
+// Appends to the stream with the same name in the file that is being saved. The old stream isn't changed,
+// because the save may fail or write only a copy.
 class StoredStreamWriter {
 public:
     StoredStreamWriter(const StoredStream& old, CZBatchStreamCodec& codec)
@@ -63,12 +68,12 @@ public:
 
     ErrorNumber compress(DWORD size, const CZBatchStreamCodec::Source& source, const CipherBlock& vector,
                          StoredExtent& written);
-    // The only piece, in the form that `expandWhole` reads.
+    // Writes all data in one piece, which `expandWhole` can read.
     ErrorNumber compressWhole(DWORD size, const CZBatchStreamCodec::Source& source);
-    // A piece of the old stream, as it is.
+    // Copies a piece of the old stream unchanged.
     ErrorNumber copy(StoredExtent piece, StoredExtent& written);
 
-    // Without a number while nothing is written.
+    // Has no storage number until something is written.
     const SavedStreamLocator& locator() const noexcept { return locator_; }
 
 private:
@@ -79,8 +84,8 @@ private:
     SavedStreamLocator locator_;
 };
 
-// What its owner does when the save that is under way is kept. It is dropped when the owner ends or changes
-// first.
+// A function to call when the document continues with the file that is being saved. It is dropped if its
+// owner is changed or deleted before.
 class SaveAdoption {
 public:
     void expect(CZDoc& document, std::function<void()> adopt);

@@ -1,4 +1,4 @@
-// Merging of many rows that are each in order.
+// The merge of many sorted rows.
 #pragma once
 
 #include <utility>
@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// Tells which of one or more rows comes first while only that one moves on, with one comparison for each
-// doubling of their number. `comesFirst(a, b)` compares the rows of these numbers as they stand.
+// Finds the row whose current element comes first. After this row has advanced, the next search needs only
+// about log2(count) comparisons. `comesFirst(a, b)` compares the current elements of rows `a` and `b`.
 class Tournament {
 public:
     template <class ComesFirst>
@@ -26,7 +26,7 @@ public:
     }
     bool hasStarted() const noexcept { return !tree_.empty(); }
     WORD winner() const noexcept { return tree_[0]; }
-    // After the winner has moved on.
+    // Finds the new winner. Called after the winner has advanced.
     template <class ComesFirst>
     void replay(ComesFirst&& comesFirst) noexcept {
         WORD row = tree_[0];
@@ -37,8 +37,8 @@ public:
     }
 
 private:
-    // Node n has the children 2n and 2n + 1, and keeps the row that lost there. The rows themselves are the
-    // nodes from their count on, and node 0 has the winner.
+    // Node n has the children 2n and 2n + 1, and stores the row that lost there. The rows themselves are the
+    // nodes from `count` on, and node 0 stores the winner.
     std::vector<WORD> tree_;
 };
 

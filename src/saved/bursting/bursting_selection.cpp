@@ -17,7 +17,7 @@ constexpr std::size_t mostLookedUpValues = 500;
 
 using ValuePositions = std::optional<std::vector<DWORD>>;
 
-// The position of a range's first value or, for an upper bound, the one behind its last.
+// Finds the position of a range's first value or, for an upper bound, the position after its last value.
 ErrorNumber findBoundPosition(const SRFieldBurstingIndex& index, const BoundValue& bound, bool isLower,
                               DWORD& position) {
     bool found = false;
@@ -26,7 +26,8 @@ ErrorNumber findBoundPosition(const SRFieldBurstingIndex& index, const BoundValu
     return errors::none;
 }
 
-// Of the values inside the ranges; none when the index can't tell, or they are too many.
+// Finds the positions of the values in the ranges. Leaves `positions` unset if the index can't tell or if
+// there are too many values.
 ErrorNumber findPositionsInRanges(const SRFieldBurstingIndex& index, const FieldRangeSet& ranges,
                                   ValuePositions& positions) {
     const std::vector<RangeBound>& bounds = ranges.bounds();
@@ -39,7 +40,7 @@ ErrorNumber findPositionsInRanges(const SRFieldBurstingIndex& index, const Field
     for (std::size_t pair = 0; pair < bounds.size(); pair += 2) {
         const RangeBound& lower = bounds[pair];
         const RangeBound& upper = bounds[pair + 1];
-        // Such a range of times passes midnight.
+        // Gives up on a reversed range, such as a range of times that includes midnight.
         if (lower && upper && upper->isLessThan(*lower, ranges.textOrder())) return errors::none;
         DWORD first = index.hasNull() ? 1 : 0;
         DWORD end = index.getDistinctValueCount();
@@ -90,7 +91,8 @@ ErrorNumber SRBurstingSelectionTree::resolveCondition(const SelectionNode& node,
         if (ErrorNumber error = findPositionsInRanges(*index, condition, positions)) return error;
     }
     if (!positions) return errors::none;
-    // A null passes no comparison, negated or not.
+    // Adds the null to the values of a negated condition, whose records are then excluded: a comparison with
+    // null is never true, whether negated or not.
     const bool isNegated = !condition.isPositiveKind();
     if (index->hasNull() && (testsNull || isNegated)) positions->push_back(0);
 
@@ -151,8 +153,8 @@ ErrorNumber SRBurstingSelectionTree::build(const SelectionConditionTree& conditi
         return error;
     if (!masks_) return errors::none;
 
-    // A formula that meets a null stops there and drops the record, whatever its other alternatives would
-    // say.
+    // Doesn't rely on the indexes alone if a formula with alternatives may meet a null: it then rejects the
+    // record, even if another alternative is true.
     const bool saysAll = complete && !(hasAlternatives(*root) && mayMeetNull(conditions));
     if (reduced && root->kind == SelectionNode::Kind::anyOf) {
         result_ = saysAll ? BurstingResult::sufficient : BurstingResult::nothing;

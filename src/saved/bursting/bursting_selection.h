@@ -1,4 +1,4 @@
-// What the bursting indexes of saved records can tell of a record selection, without reading a record.
+// The evaluation of a record selection by the bursting indexes of saved records, without reading any record.
 #pragma once
 
 #include <optional>
@@ -12,39 +12,41 @@ class SRSavedRecords;
 class SelectionConditionTree;
 struct SelectionNode;
 
-// What the masks say of a record.
+// What a record's bit in the masks means.
 enum class BurstingResult : WORD {
-    exact = 0,       // it is selected when its bit is set
-    necessary = 1,   // without its bit it isn't; with it, the selection must be evaluated
-    sufficient = 2,  // with its bit it is; without it, the selection must be evaluated
+    exact = 0,       // the record is selected if its bit is set
+    necessary = 1,   // without the bit, it isn't selected; with it, the selection must be evaluated
+    sufficient = 2,  // with the bit, it is selected; without it, the selection must be evaluated
     nothing = 3
 };
 
-// Lives for one question, during which the records don't change.
+// Created for a single selection. The records must not change during its lifetime.
 class SRBurstingSelectionTree {
 public:
     explicit SRBurstingSelectionTree(const SRSavedRecords& records) : records_(records) {}
 
-    // The conditions come from `analyzeSelectionFormula` with formulas as fields; `complete` is its answer.
+    // Evaluates conditions that `analyzeSelectionFormula` has found with `formulasAsFields`. `complete` is
+    // its result.
     ErrorNumber build(const SelectionConditionTree& conditions, bool complete);
     BurstingResult getResultKind() const noexcept { return result_; }
-    // Unless the result is `nothing`. The mask has a bit for each of the batch's records.
+    // Returns a bit for each of the batch's records. Fails if the result kind is `nothing`.
     ErrorNumber getBatchRecordMask(WORD batch, DWORD recordCount, std::span<BYTE> mask) const;
 
 private:
-    // A row of bits for each batch; none for what the indexes can't answer.
+    // A bit for each record, in a row for each batch. Unset if the indexes can't tell.
     using Masks = std::optional<BatchBits>;
 
     BatchBits emptyMasks() const;
     ErrorNumber resolveConditions(const SelectionNode& node, Masks& masks) const;
-    // With `reduced`, children that can't be answered are left out, and it becomes true.
+    // Combines the masks of the node's children. If the indexes can't tell for a child, leaves it out and
+    // sets `reduced`. If `reduced` is null, clears `masks` instead.
     ErrorNumber resolveChildren(const SelectionNode& node, Masks& masks, bool* reduced) const;
     ErrorNumber resolveCondition(const SelectionNode& node, Masks& masks) const;
     bool convertsNulls(const RDFieldDefinition& field) const;
     bool mayMeetNull(const SelectionConditionTree& conditions) const;
 
     const SRSavedRecords& records_;
-    // None selects all records.
+    // If unset, all records are selected.
     Masks masks_;
     BurstingResult result_ = BurstingResult::nothing;
 };

@@ -1,4 +1,4 @@
-// The distinct values that one field has in the saved records, and the records that have each.
+// The index of one field: the distinct values of the field in the saved records, and which records have them.
 #pragma once
 
 #include <functional>
@@ -18,20 +18,20 @@ struct FieldPlace;
 
 class SRFieldBurstingIndex {
 public:
-    // What the indexes of one image share.
+    // The data that all indexes of one record image share.
     struct Rows {
         LongValuePart entries;
         LongValuePart values;
     };
 
-    // To be loaded.
+    // Creates an index to be loaded.
     SRFieldBurstingIndex(Rows& rows, TextOrder texts);
-    // To be built.
+    // Creates an index to be built.
     SRFieldBurstingIndex(Rows& rows, TextOrder texts, const FieldPlace& place, std::size_t memoryBudget,
                          LongValuePart runs);
     ~SRFieldBurstingIndex();
 
-    // None once it has been deleted.
+    // Null if the field has been deleted.
     RDFieldDefinition* field() const noexcept { return field_.get(); }
     ValueType valueType() const noexcept { return type_; }
     // Whether an index that is made now would have the same values in the same order.
@@ -41,17 +41,18 @@ public:
     ErrorNumber addBatch(FilledBatches& batch, std::span<const WORD> order);
     ErrorNumber finish();
 
-    // --- When it is finished. Values have positions in rising order, the null first.
+    // --- Reading a finished index. Values are in ascending order, with the null first.
     DWORD getDistinctValueCount() const noexcept { return static_cast<DWORD>(valueOffsets_.size()); }
     bool hasNull() const noexcept { return hasNull_; }
-    // Of the value, or else of the first greater one.
+    // Finds the position of the value or, if it isn't found, of the next greater value.
     ErrorNumber findValuePosition(const void* value, DWORD& position, bool& found) const;
     ErrorNumber forEachEntry(DWORD position,
                              const std::function<void(const SRBatchBurstingIndex&)>& take) const;
-    // For an index from a file, whose texts may have been ordered under another locale.
+    // Fails if the values of a loaded index aren't in order, because its texts may have been sorted under
+    // another locale.
     ErrorNumber checkOrder() const;
 
-    // Records 112 to 114. `manager` is for loading.
+    // Loads or saves the index as records 112 to 114. `manager` is used only for loading.
     void fields(RecordFields& record, const RDFieldManagerBase& manager);
 
 private:

@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// What a value costs beside its own bytes.
+// Estimated memory in bytes that each value needs in addition to its own bytes.
 constexpr std::size_t gatheredValueOverhead = 128;
 constexpr DWORD runBufferSize = 8192;
 
@@ -31,7 +31,8 @@ struct SRSpilledBurstingValues {
 BurstingIndexBuilder::BurstingIndexBuilder(const ValuePlace& place, TextOrder texts, std::size_t memoryBudget,
                                            LongValuePart& entries, LongValuePart runs)
     : place_(place), texts_(texts), memoryBudget_(memoryBudget), entries_(entries), runs_(std::move(runs)) {
-    // An index holds nulls as nulls: the report may convert them today and not tomorrow.
+    // Indexes nulls as nulls, even if the report converts them to values now, because this setting may
+    // change.
     place_.nullValue = nullptr;
 }
 
@@ -95,7 +96,7 @@ ErrorNumber BurstingIndexBuilder::finish(LongValuePart& values, std::vector<DWOR
         runs.push_back({IndexReader(runs_, runs.empty() ? 0 : runs.back().end, runBufferSize), end});
         if (ErrorNumber error = runs.back().moveOn(place_.type)) return error;
     }
-    // Of equal values the earlier run has the earlier batches.
+    // Puts the earlier run first if values are equal, because it has the earlier batches.
     const auto comesLater = [&](std::size_t first, std::size_t second) {
         return std::tie(runs[first].key, first) > std::tie(runs[second].key, second);
     };

@@ -1,4 +1,4 @@
-// Gathers the values of one field, batch by batch, within a bounded memory.
+// The builder of one field's index, which collects the values batch by batch in limited memory.
 #pragma once
 
 #include <map>
@@ -12,26 +12,27 @@ namespace varnock {
 
 class FilledBatches;
 
-// Reads nothing of the report, so that the batch thread may use it.
+// Doesn't access the report, so that the batch thread can use it.
 class BurstingIndexBuilder {
 public:
-    // Entries go to `entries` at once. Values wait in memory up to the budget, then as sorted runs in a
-    // stream.
+    // Writes entries to `entries` at once. Keeps values in memory up to `memoryBudget`, and then writes them
+    // to `runs`, sorted.
     BurstingIndexBuilder(const ValuePlace& place, TextOrder texts, std::size_t memoryBudget,
                          LongValuePart& entries, LongValuePart runs);
 
-    // Entry i of the order is the record that comes to stand at i; without one they stay where they are.
+    // Adds a batch. Entry i of `order` is the index of the record that moves to position i; if it is empty,
+    // no record moves.
     ErrorNumber addBatch(FilledBatches& batch, std::span<const WORD> order);
-    // Appends all values in their order, and answers where each begins.
+    // Appends all values in order to `values`, and their offsets to `valueOffsets`.
     ErrorNumber finish(LongValuePart& values, std::vector<DWORD>& valueOffsets);
     bool hasNull() const noexcept { return hasNull_; }
 
 private:
-    // Keys order as the values do, the null first.
+    // A sort key. Keys are in the same order as their values, with the null first.
     using Key = std::vector<BYTE>;
     struct Gathered {
         SRDistinctBurstingValue distinct;
-        // Its place among the entries of the batch at hand.
+        // The index of the value's entry for the current batch.
         std::optional<std::size_t> entry;
     };
 
@@ -46,7 +47,7 @@ private:
     std::map<Key, Gathered> gathered_;
     std::size_t memoryUse_ = 0;
     bool hasNull_ = false;
-    // Each value with its key before it.
+    // Sorted runs, in which each value follows its key.
     LongValuePart runs_;
     std::vector<DWORD> runEnds_;
 };

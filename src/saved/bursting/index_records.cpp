@@ -89,7 +89,7 @@ ErrorNumber SRBatchBurstingIndex::read(const LongValuePart& entries, DWORD offse
 
 void SRDistinctBurstingValue::appendTo(std::vector<BYTE>& bytes) const {
     appendCountedBytes(bytes, value);
-    // A store has no more batches than 16 bits can count.
+    // 16 bits are enough, because a store has at most `mostBatches` batches.
     appendIndexNumber(bytes, static_cast<WORD>(entryOffsets.size()));
     for (const DWORD offset : entryOffsets) appendIndexNumber(bytes, offset);
 }

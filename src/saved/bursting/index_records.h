@@ -1,5 +1,5 @@
-// The bytes of bursting indexes. A row of entries says which records of a batch have a value; a row of
-// values, in their order, says where the entries of each stand.
+// The stored form of bursting indexes. One part has the entries, which say which records of a batch have a
+// value. The other part has the values in order, each with the offsets of its entries.
 #pragma once
 
 #include <array>
@@ -12,14 +12,14 @@ namespace varnock {
 
 inline constexpr DWORD burstingMaskBytes = 125;
 
-// Reads on through a row of bytes.
+// Reads successive bytes through a buffer.
 class IndexReader {
 public:
     IndexReader(const LongValuePart& bytes, DWORD offset, DWORD bufferSize)
         : bytes_(&bytes), next_(offset), bufferSize_(bufferSize) {}
 
     DWORD position() const noexcept { return next_ - static_cast<DWORD>(buffer_.size() - at_); }
-    // After a failure all that is read is zero or empty.
+    // Returns the first error. After an error, everything read is zero or empty.
     ErrorNumber error() const noexcept { return error_; }
     void read(std::span<BYTE> out);
     template <class Number>
@@ -28,7 +28,7 @@ public:
         read(bytes);
         return loadLittle<Number>(bytes);
     }
-    // A length, and as many bytes.
+    // Reads a length and that many bytes.
     void readCounted(std::vector<BYTE>& out);
 
 private:
@@ -40,17 +40,17 @@ private:
     ErrorNumber error_;
 };
 
-// The records of one batch that have one value.
+// An entry: the records of one batch that have the same value.
 class SRBatchBurstingIndex {
 public:
     explicit SRBatchBurstingIndex(WORD batch = 0) noexcept : batch_(batch) {}
 
     WORD batch() const noexcept { return batch_; }
     std::span<const BYTE> mask() const noexcept { return mask_; }
-    // In rising order.
+    // Positions must be added in ascending order.
     void addRecord(WORD position) noexcept;
 
-    // As a range where the records stand together.
+    // Writes a range if the records are adjacent, otherwise a bitmap.
     ErrorNumber write(LongValuePart& entries) const;
     ErrorNumber read(const LongValuePart& entries, DWORD offset);
 
@@ -63,14 +63,15 @@ private:
 };
 
 struct SRDistinctBurstingValue {
-    // As a record has it; empty for the null.
+    // The bytes of the value, as in a record. Empty for null.
     std::vector<BYTE> value;
-    // In the order of their batches.
+    // The offsets of the value's entries, in the order of their batches.
     std::vector<DWORD> entryOffsets;
 
     const void* get() const noexcept { return value.empty() ? nullptr : value.data(); }
     void appendTo(std::vector<BYTE>& bytes) const;
-    // To be called one after the other. A value that isn't one of the type fails.
+    // Read a value and then its entry offsets, in this order. `readValue` fails if the bytes aren't a value
+    // of this type.
     ErrorNumber readValue(IndexReader& reader, ValueType type);
     ErrorNumber readEntryOffsets(IndexReader& reader);
 };

@@ -17,10 +17,10 @@ constexpr RecordKind indexCountsRecord{.tag = 110, .version = 0x0701, .width = L
 constexpr RecordKind indexSetEnd{.tag = 111, .version = 0x0701, .width = LengthWidth::none};
 
 constexpr WORD indexStreamVersion = 0x0800;
-// By area: the entries, then the values.
+// By record area: the stream of the entries, and the stream of the values.
 constexpr TextView indexStreamNames[2][2] = {{u"DBBatchIndexStream", u"DBBurstValueStream"},
                                              {u"FormulaBatchIndexStream", u"FormulaBurstValueStream"}};
-// The indexes share the stream of the long values.
+// The indexes use the same spill stream as long values.
 constexpr StoreKind indexWorkKind = StoreKind::databaseLongValues;
 
 constexpr std::size_t allIndexesBudget = 0x80000;
@@ -41,9 +41,9 @@ struct SRBurstingIndexSet::ImageIndexes {
     SaveAdoption adoption;
     std::vector<std::unique_ptr<SRFieldBurstingIndex>> indexes;
     bool isBuilding = false;
-    // The rows haven't been read yet.
+    // Whether the entries and values are still only in the file.
     bool isInFile = false;
-    // Belongs to the batch thread while the indexes are built.
+    // Used only by the batch thread while the indexes are built.
     bool hasFailed = false;
 };
 
@@ -99,7 +99,7 @@ void SRBurstingIndexSet::discardIndexes(RecordArea area) {
     images_[static_cast<std::size_t>(area)].reset();
 }
 
-// --- Asking
+// --- Searching
 
 SRBurstingIndexSet::ImageIndexes* SRBurstingIndexSet::bringIn(std::size_t area) {
     std::unique_ptr<ImageIndexes>& image = images_[area];

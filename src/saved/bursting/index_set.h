@@ -1,6 +1,6 @@
-// The indexes that saved records have for the report's bursting fields. They only make selections faster:
-// when anything goes wrong with those of an image they are discarded, and the records are evaluated one by
-// one.
+// The indexes of saved records for the report's bursting fields. They only make selections faster: after an
+// error, the indexes of the affected record image are discarded, and the selection is evaluated for each
+// record.
 #pragma once
 
 #include <memory>
@@ -15,39 +15,44 @@ class SRFieldBurstingIndex;
 class TslvStream;
 struct SavedStreamLocator;
 
-// For the report's thread; `SRSavedRecords` keeps `addBatch` on the batch thread apart.
+// Belongs to the report's thread. Only `addBatch` runs on the batch thread, and `SRSavedRecords` prevents
+// conflicts.
 class SRBurstingIndexSet {
 public:
     explicit SRBurstingIndexSet(KindEntryTable& streams);
     ~SRBurstingIndexSet();
 
-    // --- Building. Before an image's first batch: for the bursting fields that it holds.
+    // --- Building.
+    // Creates indexes for the bursting fields in this record image. Must be called before its first batch.
     void createIndexes(RecordArea area, const RecordLayout& layout);
-    // Before a batch goes to another thread.
+    // Opens the spill streams that the batch thread needs. Must be called before a batch is passed to that
+    // thread.
     ErrorNumber openWorkStreams();
-    // Entry i of the order is the record that comes to stand at i; without one they stay where they are.
+    // Adds a batch. Entry i of `order` is the index of the record that moves to position i; if it is empty,
+    // no record moves.
     void addBatch(RecordArea area, FilledBatches& batch, std::span<const WORD> order);
     void finishIndexes();
     void discardIndexes(RecordArea area);
 
-    // A finished one, or none. Valid until the set is next called.
+    // Returns the finished index of the field, or null. Valid until the next call of any function here.
     const SRFieldBurstingIndex* findIndex(const RDFieldDefinition& field);
 
-    // --- In the report's file. Records that a file doesn't have before the stop tag are no error.
+    // --- In the report's file.
     ErrorNumber store(TslvStream& stream);
+    // Loads the indexes, if there are any before the record `stopTag`.
     ErrorNumber load(TslvStream& stream, WORD stopTag);
-    // The indexes no longer need the file.
+    // Loads the indexes from the report's file, if necessary, and releases their streams there.
     void discardSavedStreams();
 
 private:
     struct ImageIndexes;
 
-    // The finished indexes of an image, read from the file if need be; or none.
+    // Returns the finished indexes of a record image, or null. Reads them from the file on first use.
     ImageIndexes* bringIn(std::size_t area);
     ErrorNumber storeStreams(ImageIndexes& image, std::span<SavedStreamLocator, 2> locators);
 
     KindEntryTable& streams_;
-    // By area; none for an image without indexes.
+    // Indexed by `RecordArea`. Null for a record image without indexes.
     std::unique_ptr<ImageIndexes> images_[2];
 };
 

@@ -7,7 +7,7 @@ namespace varnock {
 
 class BatchPacker::Job final : public BatchThread::Job {
 public:
-    // Of one image.
+    // One store's batch and what packing makes of it.
     struct Part {
         RecordBatchStore* store = nullptr;
         RecordBatch* batch = nullptr;
@@ -63,7 +63,7 @@ private:
             if (!part.batch) continue;
             packer_.owner_.bursting.addBatch(static_cast<RecordArea>(area), batches, sorted.order);
             part.packed = part.batch->pack(sorted.order);
-            // The store's `finish` tries again, and reports.
+            // Ignores a failed write, because the store's `finish` tries again and returns the error.
             if (part.stream) part.packed.spillTo(part.stream).ignore();
         }
         return errors::none;

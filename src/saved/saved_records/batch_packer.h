@@ -1,4 +1,4 @@
-// What becomes of a batch of saved records when it closes: it is sorted, indexed, compacted and spilled.
+// The packer of saved records: it sorts, indexes, compacts and spills a batch once it is closed.
 #pragma once
 
 #include "saved/batches/batch_store.h"
@@ -8,50 +8,52 @@
 
 namespace varnock {
 
-// Has its own copy of all that the batch thread reads of the report.
+// Stores its own copy of the sort keys, so that the batch thread doesn't access the report.
 class BatchPacker {
 public:
-    // What it works for; all of it outlives the packer.
+    // The members of the saved records that the packer uses and changes. They must outlive the packer.
     struct Owner {
         KindEntryTable& streams;
         SRBurstingIndexSet& bursting;
         std::vector<BatchBits>& duplicateFlags;
         SRSavedRecords::SortedRuns& sortedRuns;
-        // Gets the first failure that can't be made good.
+        // Receives the first packing error. Failed writes aren't among these, because they are tried again.
         ErrorNumber& failure;
     };
-    // By their areas; none for one that isn't written.
+    // Indexed by `RecordArea`. Null for a store that isn't written.
     using Stores = std::array<RecordBatchStore*, 2>;
 
     BatchPacker(Owner owner, const DSKeyList& keys) : owner_(owner), keys_(keys) {}
 
-    // Closes the stores' fill buffers, which hold the same records. The last batch is packed at once and left
-    // to the stores' `finish`, so that a store of one batch needs neither thread nor file.
+    // Closes the stores' fill buffers, which have the parts of the same records, and packs them on the batch
+    // thread. The last batch is packed at once and written by the stores' `finish`, so that a single batch
+    // needs neither thread nor file.
     ErrorNumber closeBatches(const Stores& stores, bool sort, bool isLast);
-    // Sorts the fill buffers, which stay open.
+    // Sorts the stores' fill buffers without closing them.
     ErrorNumber sortFillBuffers(const Stores& stores);
-    // The batch's records will still change their places.
+    // Whether the batch is still to be sorted, so that its records will move.
     bool isBeingSorted(WORD batch) const noexcept { return batch >= completedEnd_ && batch < sortedEnd_; }
     void waitForBatches() { thread_.waitForBatches(); }
 
 private:
     class Job;
 
-    // After a failure the sorter and the run still hold what failed, so that nothing more can be packed.
+    // Runs `step`, unless an earlier step has failed: a failure leaves unusable data in the sorter and the
+    // run.
     template <class Step>
     ErrorNumber packUnlessFailed(Step&& step) noexcept;
 
     Owner owner_;
     DSKeyList keys_;
-    // For whichever thread packs.
+    // Used by whichever thread is packing.
     SortKeyMaker keyMaker_{keys_};
     BatchSorter sorter_;
     BatchRun run_;
     ErrorNumber packingError_;
-    // One more than the last completed batch, and than the last one that was to be sorted.
+    // The number after the last completed batch, and the number after the last batch that must be sorted.
     DWORD completedEnd_ = 0;
     DWORD sortedEnd_ = 0;
-    // Last, so that it ends first.
+    // Declared last, so that the thread stops before the other members are destroyed.
     BatchThread thread_;
 };
 

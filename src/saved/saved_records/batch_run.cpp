@@ -16,7 +16,7 @@ static_assert(batchesInRun * SRSavedRecords::batchCapacity <= 0xFFFF);
 
 }  // namespace
 
-// The records of one batch, from the first on that hasn't come yet.
+// One batch during the merge, with its next record and that record's key.
 class BatchRun::Row {
 public:
     Row(const Batch& batch, WORD firstRecord) : batch_(&batch), firstRecord_(firstRecord) { readKey(); }
@@ -24,7 +24,7 @@ public:
     bool hasEnded() const noexcept { return position_ == batch_->recordCount; }
     WORD record() const noexcept { return firstRecord_ + position_; }
     std::string_view key() const noexcept { return key_; }
-    // True when the next record has the same key.
+    // Moves to the next record. Returns true if it has the same key.
     bool moveOn() noexcept {
         if (++position_ == batch_->recordCount) return false;
         if (testBatchBit(batch_->duplicates, position_)) return true;
@@ -62,7 +62,7 @@ DSDataViewBlock BatchRun::end() {
     WORD first = 0;
     for (const Batch& batch : batches_)
         rows.emplace_back(batch, std::exchange(first, first + batch.recordCount));
-    // Of equal keys, those of the earlier batch came first.
+    // Puts equal keys in the order of their batches, which is the order of arrival.
     const auto comesFirst = [&](WORD one, WORD other) {
         if (rows[one].hasEnded() || rows[other].hasEnded()) return rows[other].hasEnded();
         const int order = rows[one].key().compare(rows[other].key());

@@ -1,4 +1,4 @@
-// The common order of neighbouring batches, found while the keys of their records are still in memory.
+// The common sort order of several successive batches, found while the keys of their records are in memory.
 #pragma once
 
 #include "platform/memory/kept_blocks.h"
@@ -6,15 +6,15 @@
 
 namespace varnock {
 
-// The batches stay as they are; a view then has fewer orders to merge, and fewer keys to read. Each run
-// begins where the one before it has ended.
+// Merges the orders of successive batches into one order, a run, without moving records. Views then have
+// fewer orders to merge and fewer keys to read. Each run begins where the previous one has ended.
 class BatchRun {
 public:
-    // `keys`: of a sorted batch, as `BatchSorter` has them. `duplicates`: by position, the records with the
-    // key of the one before.
+    // Adds a sorted batch. `keys` are the distinct keys that `BatchSorter` returns. `duplicates` marks, by
+    // position, the records with the same key as the previous record.
     void add(WORD recordCount, BatchBits duplicates, KeptVector<BYTE> keys);
     bool isFull() const noexcept;
-    // Of the batches since the last call, one at least.
+    // Returns the order of the batches added since the last call. There must be at least one.
     DSDataViewBlock end();
 
 private:

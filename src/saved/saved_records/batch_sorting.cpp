@@ -80,7 +80,8 @@ BatchOrder BatchSorter::sort(KeptVector<BYTE>* keys) {
 
 ErrorNumber BatchSorter::sort(FilledBatches& batches, SortKeyMaker& maker, BatchOrder& order,
                               KeptVector<BYTE>* keys) {
-    // Records with equal keys stand in their order of arrival, also in a batch that was sorted before.
+    // Uses the index as the rank, because records with equal keys are already in order of arrival, even in a
+    // batch that was sorted before.
     for (DWORD index = 0; index < batches.count(); ++index) {
         maker.append(batches.record(index), bytes_);
         endRecord(index);

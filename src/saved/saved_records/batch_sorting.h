@@ -1,4 +1,4 @@
-// The order of the records inside one batch.
+// The sorting of the records in one batch.
 #pragma once
 
 #include <functional>
@@ -12,19 +12,19 @@ namespace varnock {
 
 class RecordBatch;
 
-// Lets those who compare records of batches see their long texts.
+// Gives access to the long texts of records in batches, which sort keys and indexes need.
 class BatchTextReader final : private LongTextSource {
 public:
-    // Answers the long values of the batch whose record is being read.
+    // Returns the long values of the batch whose record is being read.
     using Parts = std::function<ErrorNumber(RecordArea area, const LongValuePart*& part)>;
 
     explicit BatchTextReader(Parts parts) : parts_(std::move(parts)) {}
 
-    // They stand until the next call.
+    // Combines the images of a record with access to its long texts. Valid until the next call.
     const RecordImages& imagesOf(const BYTE* database, const BYTE* formula) noexcept {
         return images_ = {database, formula, this};
     }
-    // The first failure since the last call.
+    // Returns the first error since the last call.
     ErrorNumber takeError() noexcept { return std::exchange(error_, errors::none); }
 
 private:
@@ -36,14 +36,15 @@ private:
     ErrorNumber error_;
 };
 
-// The closed or growing batches of both images, until they are packed. Either may be missing.
+// The batches with the database images and the formula images of the same records, before they are packed.
+// Either may be null.
 class FilledBatches {
 public:
     FilledBatches(const RecordBatch* database, const RecordBatch* formula);
 
     WORD number() const noexcept;
     DWORD count() const noexcept;
-    // Until the next call.
+    // Returns the record's images, which are valid until the next call.
     const RecordImages& record(DWORD index);
     ErrorNumber takeError() noexcept { return texts_.takeError(); }
 
@@ -53,14 +54,15 @@ private:
     BatchTextReader texts_;
 };
 
-// Takes the keys of a batch's records one by one, and keeps its memory for the next batch.
+// Sorts the records of a batch by keys that are added one by one. Reuses its memory for the next batch.
 class BatchSorter {
 public:
-    // The next record's key is appended to this; `endRecord` follows. Of equal keys the lower rank comes
-    // first.
+    // Returns the buffer to which callers append the next record's key before they call `endRecord`. Among
+    // equal keys, the lower rank comes first.
     std::vector<BYTE>& keyBytes() noexcept { return bytes_; }
     void endRecord(DWORD rank);
-    // Of the records since the last call. `keys` gets their distinct keys in order, each behind its size.
+    // Returns the order of the records added since the last call. `keys` receives their distinct keys in
+    // order, each after its size.
     BatchOrder sort(KeptVector<BYTE>* keys = nullptr);
     ErrorNumber sort(FilledBatches& batches, SortKeyMaker& maker, BatchOrder& order,
                      KeptVector<BYTE>* keys = nullptr);

@@ -6,7 +6,7 @@ namespace varnock {
 
 namespace {
 
-// The reader goes on while no more than this waits, by either measure.
+// The thread that reads records waits only while the queue exceeds both limits.
 constexpr std::size_t mostWaitingBatches = 3;
 constexpr std::size_t mostWaitingBytes = 1 << 20;
 
@@ -48,7 +48,7 @@ void BatchThread::serve() {
 }
 
 void BatchThread::queueBatch(std::unique_ptr<Job> job) {
-    // A process that can't have another thread is only slower.
+    // Runs the job here if no thread can be started. This is only slower.
     if (!startBatchThread()) {
         job->run();
         return job->complete();

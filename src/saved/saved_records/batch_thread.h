@@ -1,4 +1,4 @@
-// The thread that puts full batches away while more records are read.
+// The thread that packs full batches while more records are read.
 #pragma once
 
 #include <condition_variable>
@@ -9,30 +9,30 @@
 
 namespace varnock {
 
-// All its operations are for the thread that owns it.
+// Only the thread that owns this object may call its functions.
 class BatchThread {
 public:
     class Job {
     public:
         virtual ~Job() = default;
-        // What it holds in memory until it has run.
+        // Returns how many bytes of memory the job uses until it has run.
         virtual std::size_t size() const noexcept = 0;
-        // On the batch thread, in the order of queueing.
+        // Does the job's work on the batch thread. Jobs run in the order in which they were queued.
         virtual void run() noexcept = 0;
-        // Afterwards, on the owner's thread.
+        // Finishes the job on the owner's thread after `run`.
         virtual void complete() = 0;
     };
 
     BatchThread() = default;
-    // Jobs that haven't run are dropped, and none is completed.
+    // Drops jobs that haven't run, and doesn't complete any job.
     ~BatchThread() { stopBatchThread(); }
     BatchThread(const BatchThread&) = delete;
     BatchThread& operator=(const BatchThread&) = delete;
 
-    // Starts the thread when none runs, and waits while it is too far behind. Completes the jobs that have
-    // run.
+    // Queues a job, and starts the thread if necessary. Waits while the queue is too long, and completes the
+    // jobs that have run.
     void queueBatch(std::unique_ptr<Job> job);
-    // Until all jobs are completed.
+    // Waits until all jobs have run, and completes them.
     void waitForBatches();
 
 private:
@@ -43,7 +43,7 @@ private:
 
     std::mutex mutex_;
     std::condition_variable changed_;
-    // The first `doneCount_` have run; the next one may be running.
+    // The first `doneCount_` jobs have run. The next one may be running.
     std::deque<std::unique_ptr<Job>> jobs_;
     std::size_t doneCount_ = 0;
     std::size_t waitingBytes_ = 0;

@@ -1,4 +1,4 @@
-// Saved records: reading them, their long values and their keys.
+// The functions of `SRSavedRecords` that read records, their long values and their keys.
 #include "foundation/errors/error_chain.h"
 #include "foundation/errors/machine_failures.h"
 #include "rows/buffers/record_value_buffer.h"
@@ -72,7 +72,7 @@ ErrorNumber SRSavedRecords::awaitFinalOrder(WORD batch) {
 ErrorNumber SRSavedRecords::failToRead(ErrorNumber failed, ErrorNumber error) const {
     const CZErrorInfoPtr reason = ensureCurrentError(error);
     const ErrorNumber cause = reason->rootCode();
-    // A file that has become shorter since it was opened looks like a broken disk.
+    // Includes hardware errors: a file that has become shorter since it was opened causes one.
     const bool isLost =
         cause == errors::hardwareError || (!reason->isOfMachine() && cause != errors::diskFull);
     if (comesFromFile_ && isLost)
@@ -135,7 +135,8 @@ ErrorNumber SRSavedRecords::loadMemoValues(DSRecordValueBuffer& record) {
 }
 
 ErrorNumber SRSavedRecords::loadLongValue(DSRecordValueBuffer& record, const FieldPlace& place) {
-    // Sorting moves a record only inside its batch, and its memos not at all.
+    // The sequence number finds the batch and the memos, because sorting moves a record only within its
+    // batch, and doesn't move memos.
     const DWORD number = record.getSequenceNumber();
     if (!place.isMemoOrBlob()) {
         if (!place.isInImage() || !place.holdsLongText(record.image(place.area).data())) return errors::none;
@@ -201,7 +202,7 @@ ErrorNumber SRSavedRecords::sortBatch(WORD batch, const DSKeyList& keys, SortKey
     return errors::none;
 }
 
-// Records with equal keys stay in their order of arrival, and without keys all are equal.
+// Sorts the batch without keys, so that all records are equal and stay in their order of arrival.
 ErrorNumber SRSavedRecords::findArrivalOrder(WORD batch, BatchOrder& order) {
     const DSKeyList noKeys;
     SortKeyMaker maker(noKeys);

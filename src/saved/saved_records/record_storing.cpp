@@ -1,4 +1,4 @@
-// Saved records in the report's file.
+// The functions of `SRSavedRecords` that save records in the report's file and load them.
 #include "fields/manager/field_manager.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
@@ -23,7 +23,7 @@ constexpr BatchShape recordIndexShape{.kind = StoreKind::recordIndex, .recordSiz
 
 using DirectoryForm = SavedRecordsDirectory::Form;
 
-// A stream of an older form, expanded into a spill stream.
+// The data of a stream from an older file, expanded into a spill stream.
 class ExpandedStream {
 public:
     ErrorNumber expand(const StoredStream& stored, DirectoryForm form, KindEntryTable& streams,
@@ -33,7 +33,8 @@ public:
             DWORD offset = 0;
             const ErrorNumber error = stream_.append(bytes, offset);
             if (size_ == 0) start_ = offset;
-            // No batch thread of another store may write in between.
+            // Fails if another store's batch thread has written in between, because the data must be
+            // contiguous.
             if (!error && offset != start_ + size_) return setError(errors::sharingViolation);
             size_ += static_cast<DWORD>(bytes.size());
             return error;
@@ -129,7 +130,7 @@ ErrorNumber SRSavedRecords::storeStreams(SavedRecordsDirectory& directory) {
     if (!error && formula_)
         error = formula_->storeBatches(writers[formulaStream], &writers[formulaLongStream],
                                        directory.formulaBatches);
-    // No new file has the index; a view that hasn't taken it over yet may still ask for it.
+    // Loads the index of an older file, which isn't saved again, because a view may still need it.
     if (!error && recordIndex_) error = recordIndex_->bringAllBatchesIn();
     if (sink_) sink_->finishTask();
     if (error) return error;
@@ -236,12 +237,13 @@ void SRSavedRecords::dropUnfitIndex() {
     if (recordIndex_ && recordIndex_->recordCount() != recordCount_) resetIndexStore();
 }
 
-// The next save writes the data in the present form.
+// Converts the data of an older file to batches. The next save writes it in the current format.
 ErrorNumber SRSavedRecords::expandOlderData() {
     if (!older_) return errors::none;
     const bool isWhole = older_->form != DirectoryForm::batches;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
-        // An attempt that failed, as for want of a key or of memory, may have filled a part of the stores.
+        // Creates the stores again, because an earlier attempt may have failed after filling some of them,
+        // for instance without the key or for lack of memory.
         createBatchStores(older_->databaseSize, older_->formulaSize,
                           older_->keepsMemos ? older_->memoCount : 0, 0);
         createIndexStore(*older_);
@@ -267,7 +269,7 @@ ErrorNumber SRSavedRecords::buildBatches(const SavedRecordsDirectory& directory)
     return error;
 }
 
-// Older streams can't be read batch by batch.
+// Loads whole streams, because those of older files can't be read batch by batch.
 ErrorNumber SRSavedRecords::loadOlderStreams(const SavedRecordsDirectory& directory) {
     const DiagnosticsEvent event(u"Loading saved data for pre-8.0");
     if (recordCount_ == 0) return errors::none;
@@ -278,7 +280,7 @@ ErrorNumber SRSavedRecords::loadOlderStreams(const SavedRecordsDirectory& direct
             expanded.expand(streams_->stored[stream], directory.form, streams_->spilled, store.shape().kind);
         if (!error) error = expanded.fill(store);
         if (!error && second) error = expanded.fill(*second);
-        // The report can do without all but the records themselves.
+        // Ignores a missing stream, unless it has the records themselves: the report can do without the rest.
         return error == batchErrors::missingStream && stream != databaseStream ? errors::none : error;
     };
     ErrorNumber error = reload(databaseStream, *database_, memos_ ? &memos_->items() : nullptr);

@@ -1,4 +1,4 @@
-// Saved records: their stores, and writing to them.
+// The functions of `SRSavedRecords` that create its stores and write records to them.
 #include "saved/saved_records/saved_records.h"
 
 #include <algorithm>
@@ -19,7 +19,8 @@ namespace {
 
 constexpr DWORD usualBatchBytes = 512 << 10;
 
-// The slot gets a marker; a text that `texts` doesn't have becomes an empty one.
+// Appends the field's long text to `longValues`, and writes a marker with its place into `slot`. If `texts`
+// doesn't have the text, it becomes empty.
 ErrorNumber keepLongText(std::span<const DSMemoBlobValue> texts, DWORD slotOffset, BYTE* slot,
                          LongValuePart& longValues) {
     const auto found = std::ranges::find(texts, slotOffset, &DSMemoBlobValue::slotOffset);
@@ -141,7 +142,7 @@ RecordBatchStore* SRSavedRecords::storeOf(RecordArea area) const noexcept {
 void SRSavedRecords::forgetOrder() {
     endPacker();
     duplicateFlags_.clear();
-    // A view may still merge by the old runs.
+    // Creates a new object, because a view may still be merging the old runs.
     sortedRuns_ = std::make_shared<SortedRuns>();
 }
 
@@ -190,7 +191,7 @@ ErrorNumber SRSavedRecords::closeBatches(bool withDatabase, bool isLast) {
     const BatchPacker::Stores stores{withDatabase ? database_.get() : nullptr, formula_.get()};
     const RecordBatchStore* leading = withDatabase ? stores[0] : stores[1];
     if (!leading || leading->fillCount() == 0) return errors::none;
-    // An index is of use only when it has all batches.
+    // Creates the indexes before the first batch, because they are useful only if they include all batches.
     if (leading->batchCount() == 0) {
         if (withDatabase) bursting_->createIndexes(RecordArea::database, *layout_);
         bursting_->createIndexes(RecordArea::formula, *layout_);
@@ -200,7 +201,8 @@ ErrorNumber SRSavedRecords::closeBatches(bool withDatabase, bool isLast) {
     return packer().closeBatches(stores, sort, isLast);
 }
 
-// Half a record leaves the stores out of step with each other, so that nothing more may be added.
+// Stores the error, so that nothing more can be added: after a partly written record, the stores no longer
+// match each other.
 ErrorNumber SRSavedRecords::failWriting(ErrorNumber number, ErrorNumber cause) {
     failure_ = cause;
     return setError(number, cause);
@@ -208,7 +210,7 @@ ErrorNumber SRSavedRecords::failWriting(ErrorNumber number, ErrorNumber cause) {
 
 ErrorNumber SRSavedRecords::addRecord(const DSRecordValueBuffer& record, bool keepSorted) {
     if (failure_ || finished_) return setError(savedErrors::addingRecord, failure_);
-    // Both images of a record are in batches of the same number.
+    // Closes both batches together, because both images of a record must be in batches with the same number.
     if (database_->isFillBufferFull() || (formula_ && formula_->isFillBufferFull())) {
         if (ErrorNumber error = closeBatches(true, false))
             return failWriting(savedErrors::addingRecord, error);

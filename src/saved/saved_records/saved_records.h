@@ -1,5 +1,5 @@
-// The records that a data source kept of its last run, so that the report can be sorted, formatted and shown
-// again without the database. Any number of them fit: only a few batches are in memory.
+// The records that a data source has kept from its last run, so that the report can be sorted, formatted and
+// shown again without the database. Their number isn't limited by memory, which has only a few batches.
 #pragma once
 
 #include <array>
@@ -24,142 +24,156 @@ class SavedRecordStreams;
 struct SavedRecordsDirectory;
 
 enum class StoreMode : WORD {
-    sortedInBatches = 0,  // each batch is in the order of the keys; a view merges them
+    sortedInBatches = 0,  // each batch is sorted by the keys; a view merges the batches
     arrivalOrder = 1      // the records need no sorting
 };
 
-// What is wanted of a record. Long texts come with their image.
+// Which parts of a record to read. Long texts are read together with their image.
 struct RecordParts {
     bool database = true;
     bool formula = true;
     bool memos = false;
 };
 
-// The order of one batch's records under some keys.
+// The sort order of the records in one batch.
 struct BatchOrder {
-    // Entry i is the record that comes i-th.
+    // Entry i is the index of the record at position i.
     std::vector<WORD> order;
-    // By record: its keys are those of the one that comes before it.
+    // Marks, by index, the records with the same keys as the previous record in this order.
     BatchBits duplicates;
 };
 
-// Records in a row, of one batch or of a run of them, and what is known of their order.
+// Successive records, from one batch or from a run of batches, with what is known about their order.
 struct DSDataViewBlock {
     DWORD firstRecord = 0;
     WORD recordCount = 0;
-    // Entry i is the record that comes i-th; empty when they stand in order.
+    // Entry i is the index of the record at position i. Empty if the records are stored in order.
     std::vector<WORD> indexMap;
-    // By record: its keys are those of the one that comes before it. Empty where that isn't known.
+    // Marks, by index, the records with the same keys as the previous record in this order. Empty if this
+    // isn't known.
     BatchBits duplicates;
 
     WORD recordAt(WORD position) const noexcept { return indexMap.empty() ? position : indexMap[position]; }
 };
 
-// Counted: data sources that show the same data share it. For one thread at a time; full batches are sorted
-// and written by a thread of its own. Records are numbered as they stand in the batches, which for sorted
-// batches is not the order in which they came.
+// Reference-counted, because data sources that show the same data share it. Not thread-safe, but full batches
+// are sorted and written on a thread of its own. Records are numbered by their position in the batches. In
+// sorted batches this isn't the order of arrival.
 class SRSavedRecords final : public Counted<SRSavedRecords> {
 public:
     static constexpr DWORD batchCapacity = 1000;
 
-    // Empty, for records of this layout, or to be loaded.
+    // Creates an empty object, which is then filled with records of this layout or loaded.
     SRSavedRecords(DSReportContext& context, RecordLayoutPtr layout,
                    StoreMode mode = StoreMode::sortedInBatches);
     ~SRSavedRecords();
 
     DSReportContext& context() const noexcept { return *context_; }
     const RecordLayout& layout() const noexcept { return *layout_; }
-    // That of a new analysis. What is stored stays, and is read only by a layout with images of its lengths:
-    // otherwise `reset` or `resetFormulaLayout` must follow.
+    // Sets the layout of a new analysis, but doesn't change the stored records. If its images have another
+    // length, reading fails until `reset` or `resetFormulaLayout` is called.
     void setRecordLayout(RecordLayoutPtr layout);
-    // Learns how far loading and saving have come.
+    // Sets the sink that receives the progress of loading and saving.
     void setProgressSink(DSStatusSink* sink);
     DSStatusSink* progressSink() const noexcept { return sink_.get(); }
 
     StoreMode storeMode() const noexcept { return mode_; }
     void setStoreMode(StoreMode mode) noexcept { mode_ = mode; }
     const DSKeyList& keys() const noexcept { return keys_; }
-    // For records to come. `chooseMode`: sorted when there are keys, otherwise in their order of arrival.
+    // Sets the sort keys for new records. With `chooseMode`, also sets the mode: sorted if there are keys,
+    // otherwise in order of arrival.
     void setModeAndKeys(const DSKeyList& keys, bool chooseMode);
-    // Somebody had sorted them when they came, so nothing tells the database's own order.
+    // Whether the records were already sorted when they were added, so that the database's own order isn't
+    // known.
     bool cameSorted() const noexcept { return cameSorted_; }
     void setCameSorted(bool cameSorted) noexcept { cameSorted_ = cameSorted; }
 
-    // --- Starting again. `batchBytes` bounds a batch; 0 for the usual size.
+    // --- Resetting.
+    // Deletes all records. `batchBytes` limits the size of a batch; 0 means the usual size.
     void reset(RecordLayoutPtr layout, StoreMode mode, DWORD batchBytes = 0);
-    // Only the formula images go. `appendFormulaRecord` brings new ones.
+    // Deletes only the formula values. New ones are added by `appendFormulaRecord`.
     void resetFormulaLayout(RecordLayoutPtr layout);
 
-    // --- Writing. The copy gets the record count so far as its sequence number. Memos are taken from the
-    // buffer as they are, so they must have been read.
+    // --- Writing.
+    // Adds a copy of the record, with the number of records so far as its sequence number. The record's memos
+    // must already have been read.
     ErrorNumber addRecord(const DSRecordValueBuffer& record, bool keepSorted = true);
     ErrorNumber finishWriting();
-    // Called once for each record, in the order of their numbers.
+    // Adds the formula values of the next record. Called once for each record, in the order of their numbers.
     ErrorNumber appendFormulaRecord(const DSRecordValueBuffer& record);
     ErrorNumber finishFormulaWriting();
     bool isFinished() const noexcept { return finished_; }
 
     // --- Reading, also while records are added.
     DWORD recordCount() const noexcept { return recordCount_; }
-    // Of the closed batches; after `finishWriting` these are all.
+    // Returns the number of closed batches. After `finishWriting`, all batches are closed.
     WORD getBatchCount() const noexcept;
     DWORD getBatchRecordCount(WORD batch) const noexcept;
     BatchPlace locateRecord(DWORD number) const noexcept;
     std::optional<DWORD> recordNumberAt(BatchPlace place) const noexcept;
-    // Writes the wanted images into a buffer that holds no record (`forgetRecord`, `beginRecord`), and calls
-    // its `setImagesLoaded`. A record that isn't there is an error.
+    // Reads the wanted parts into `record`, which must be empty (see `forgetRecord` and `beginRecord`), and
+    // calls its `setImagesLoaded`. Fails if there is no such record.
     ErrorNumber fetchRecord(DWORD number, DSRecordValueBuffer& record, RecordParts parts = {}) {
         return fetchRecordAt(locateRecord(number), record, parts);
     }
     ErrorNumber fetchRecordAt(BatchPlace place, DSRecordValueBuffer& record, RecordParts parts = {});
-    // These find the values by the sequence number in the buffer's database image: all memos and blobs, or
-    // the memo, blob or long text of one field.
+    // Load all memos and blobs, or the memo, blob or long text of one field. The sequence number in the
+    // buffer's database image says which record is meant.
     ErrorNumber loadMemoValues(DSRecordValueBuffer& record);
     ErrorNumber loadLongValue(DSRecordValueBuffer& record, const FieldPlace& place);
-    // For a record that will be read soon.
+    // Brings a record that will soon be read into the processor's cache.
     void touchRecord(BatchPlace place) const noexcept;
     void clearBatchCaches() noexcept;
     std::size_t getMemoryUse() const noexcept;
 
     // --- For views.
-    // Empty where they aren't known.
+    // Marks, by index, the batch's records with the same keys as the previous record. Empty if this isn't
+    // known.
     std::span<const BYTE> duplicateFlags(WORD batch) const noexcept;
-    // All records in the order of their keys, as runs of many batches, which leave less to merge; or none.
+    // The order of all records by their keys, in runs of many batches, so that fewer orders must be merged.
+    // `sortedRuns` returns null if it isn't known for all records.
     using SortedRuns = std::vector<DSDataViewBlock>;
     std::shared_ptr<const SortedRuns> sortedRuns() const noexcept;
     bool fitsKeys(const DSKeyList& keys) const noexcept;
-    // Appends the record's keys, as `maker` makes them. `keys` must fit the images.
+    // Appends the record's sort key, which `maker` makes, to `key`. `keys` must fit the stored images.
     ErrorNumber readSortKey(BatchPlace place, const DSKeyList& keys, SortKeyMaker& maker,
                             std::vector<BYTE>& key);
-    // By other keys than those it was stored under. Records with equal keys stay in their order of arrival.
+    // Finds the order of a batch's records by keys other than those it is stored by. Records with equal keys
+    // stay in their order of arrival.
     ErrorNumber sortBatch(WORD batch, const DSKeyList& keys, SortKeyMaker& maker, BatchOrder& order);
     ErrorNumber findArrivalOrder(WORD batch, BatchOrder& order);
-    // Older files hold the order of all records themselves.
+    // Whether the records are from an older file, which stores the order of all records.
     bool hasRecordIndex() const noexcept { return recordIndex_ != nullptr; }
     ErrorNumber lookupIndex(DWORD position, BatchPlace& place);
-    // Says what to do about records that a file has lost.
+    // Records the error of a failed read. If a file's records are lost, the message says what the user can
+    // do.
     ErrorNumber failToRead(ErrorNumber failed, ErrorNumber error) const;
     void resetIndexStore();
     SRBurstingIndexSet& burstingIndexes() const noexcept { return *bursting_; }
 
-    // --- In the report's file. The streams are written with `store`; this object goes on with them only when
-    // the document keeps that save.
+    // --- In the report's file.
     ErrorNumber verifyStores() const;
+    // Saves the records. This object uses the streams written here only once the document continues with the
+    // saved file.
     ErrorNumber store(TslvStream& stream);
-    // Into a new object. `format` is that of the document's saved data. No record is read yet.
+    // Loads the directory of the records into a new object, but no records yet. `format` is the format of the
+    // document's saved data.
     ErrorNumber load(TslvStream& stream, WORD format);
-    // The oldest files. `records` stays as it is when the archive has none.
+    // Loads records from the oldest files. Leaves `records` unchanged if the archive has none.
     static ErrorNumber loadFromArchive(CArchive& archive, DSReportContext& context, RecordLayoutPtr layout,
                                        CountedPtr<SRSavedRecords>& records);
-    // False between a load and `loadSavedData`, which checks the records against the layout.
+    // False after `load` until `loadSavedData` has checked the records against the layout.
     bool isLoaded() const noexcept { return !awaitsLoading_; }
-    // Older files hold their records in one piece, which is expanded on first use. When that fails, as
-    // without their key, it may be tried again.
+    // Whether the records are from an older file and haven't been expanded yet. Such files store them in one
+    // piece, which is expanded on first use. If this fails, for instance without the key, it can be tried
+    // again.
     bool awaitsExpansion() const noexcept { return older_ != nullptr; }
     ErrorNumber expandOlderData();
-    // `formulasInvalid`: the formula images don't go with the records, and must be evaluated again.
+    // Checks the loaded records against the layout. Sets `formulasInvalid` if the formula values don't match
+    // the records and must be evaluated again.
     ErrorNumber loadSavedData(bool& formulasInvalid);
-    // Lets go of the file. `bringIn` reads the stored records first; else they are gone.
+    // Releases the streams in the report's file. With `bringIn`, first moves the records out of the file;
+    // otherwise, they are lost.
     ErrorNumber discardAllStreams(bool bringIn);
 
 private:
@@ -187,7 +201,8 @@ private:
     ErrorNumber fetchImage(RecordArea area, BatchPlace place, DSRecordValueBuffer& record);
     ErrorNumber readLongText(WORD batch, const ValuePlace& place, DSRecordValueBuffer& record);
 
-    // False when the save must write them.
+    // Describes the streams in the current file, which a save can leave as they are. Returns false if the
+    // save must write the records.
     bool keepStreams(SavedRecordsDirectory& directory) const;
     ErrorNumber storeStreams(SavedRecordsDirectory& directory);
     void adoptStreams(const SavedRecordsDirectory& directory);
@@ -195,7 +210,7 @@ private:
     ErrorNumber buildBatches(const SavedRecordsDirectory& directory);
     ErrorNumber loadOlderStreams(const SavedRecordsDirectory& directory);
     ErrorNumber loadOlderMemoData(const SavedRecordsDirectory& directory);
-    // Why the formula images don't go with the records; empty when they do.
+    // Returns why the formula values don't match the records, or an empty text if they do.
     TextView findFormulaMismatch() const;
 
     CountedPtr<DSReportContext> context_;
@@ -206,16 +221,15 @@ private:
     bool cameSorted_ = false;
     DWORD recordCount_ = 0;
     bool finished_ = false;
-    // Why no more can be written.
+    // The error after which nothing more can be written.
     ErrorNumber failure_;
-    // The batch that is being filled is to be sorted; and the record count at which a reader last had that
-    // done.
+    // Whether the current batch must be sorted, and the record count when it was last sorted for a reader.
     bool needsSorting_ = false;
     DWORD sortedCount_ = 0;
     bool awaitsLoading_ = false;
-    // Then nothing in an image is trusted.
+    // If true, the contents of images aren't trusted.
     bool comesFromFile_ = false;
-    // Kept for older readers.
+    // Loaded and saved unchanged, for older programs.
     std::array<WORD, 2> reservedWords_{};
 
     std::unique_ptr<SavedRecordsDirectory> older_;
@@ -228,7 +242,7 @@ private:
     std::vector<BatchBits> duplicateFlags_;
     std::shared_ptr<SortedRuns> sortedRuns_;
     std::unique_ptr<StoredKeyReader> keyReader_;
-    // Last, since its thread works on the others.
+    // Declared last, so that its thread stops before the other members are destroyed.
     std::unique_ptr<BatchPacker> packer_;
 };
 

@@ -42,7 +42,7 @@ ErrorNumber SavedRecordsDirectory::save(TslvStream& stream) const {
 
 ErrorNumber SavedRecordsDirectory::load(TslvStream& stream) {
     if (ErrorNumber error = loadRecord(stream, wideDirectoryRecord, *this)) return error;
-    // Earlier programs copied older streams into a newer file as they were.
+    // Recognises older streams that earlier programs have copied unchanged into a newer file.
     if (form == Form::batches && recordCount > 0 && databaseBatches.empty()) form = Form::whole;
     return errors::none;
 }
@@ -92,7 +92,8 @@ void SavedRecordsDirectory::streamFields(RecordFields& record) {
     }
 }
 
-// The file has `memoBatches` in two lists: the items behind `databaseBatches`, and their values apart.
+// Loads or saves the lists of batches. The file splits `memoBatches` into two lists: their items follow
+// `databaseBatches`, and their values are separate.
 void SavedRecordsDirectory::batchFields(RecordFields& record) {
     BatchStates records = databaseBatches;
     BatchStates memoValues;
@@ -129,7 +130,7 @@ ErrorNumber SavedRecordsDirectory::loadArchive(CArchive& archive) {
     fields.int16(databaseSize);
     fields.int16(formulaSize);
     fields.int16(memoCount);
-    fields.skip16();  // memos of formulas, which were never kept
+    fields.skip16();  // memos of formulas, which were never stored
     fields.int32(recordCount);
     fields.int16(mode);
     if (mode > StoreMode::arrivalOrder) fields.fail(errors::invalidRecord);

@@ -1,4 +1,4 @@
-// The streams of one set of saved records, and the directory by which a file finds them again.
+// The streams of one set of saved records, and the directory with their places in a file.
 #pragma once
 
 #include "saved/batches/spill_streams.h"
@@ -9,7 +9,7 @@ namespace varnock {
 
 // The streams in the order of the directory.
 enum SavedStream : std::size_t {
-    databaseStream,  // the database batches, then those of the memo items
+    databaseStream,  // the batches of records, then those of memo items
     memoStream,
     formulaStream,
     indexStream,
@@ -27,24 +27,25 @@ public:
     SaveAdoption adoption;
 };
 
-// Record 45, as a value: a save makes a new one, and nothing else changes until the save is kept.
+// The directory of the streams, record 45 in files. Each save fills a new one, and nothing else changes until
+// the document continues with the saved file.
 struct SavedRecordsDirectory {
-    // How streams are laid out.
+    // How the streams are divided.
     enum class Form {
-        imploded,  // a stream for each store, in one piece
-        whole,     // a part of a stream for each store, in one piece
-        batches,   // each batch by itself
-        unknown    // of a later program
+        imploded,  // each store has a stream of its own, in one piece
+        whole,     // each store has a part of a shared stream, in one piece
+        batches,   // each batch is stored separately
+        unknown    // written by a later program
     };
 
-    // `format` is that of the document's saved data.
+    // `format` is the format of the document's saved data.
     explicit SavedRecordsDirectory(WORD format);
 
     ErrorNumber save(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive);
     void fields(RecordFields& record);
-    // Otherwise the values of all memos are in one piece.
+    // Whether the memos are stored by batches. Otherwise, the values of all memos are in one piece.
     bool hasMemosInBatches() const noexcept;
 
     Form form;
@@ -64,7 +65,7 @@ struct SavedRecordsDirectory {
     BatchStates databaseBatches;
     BatchStates formulaBatches;
     BatchStates indexBatches;
-    // With the values of each batch as its long values.
+    // The batches of memo items. Their long values are the memos.
     BatchStates memoBatches;
 
 private:

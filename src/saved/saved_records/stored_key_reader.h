@@ -1,4 +1,4 @@
-// The room in which saved records are laid out whole to get at their keys.
+// The reader that makes sort keys from stored records.
 #pragma once
 
 #include "saved/batches/batch_store.h"
@@ -14,7 +14,7 @@ public:
           }) {}
 
     ErrorNumber appendKey(BatchPlace place, bool withFormulas, SortKeyMaker& maker, std::vector<BYTE>& key);
-    // Of the record whose key was read last.
+    // Returns the sequence number of the record whose key was read last.
     DWORD sequenceNumber() const noexcept;
 
 private:

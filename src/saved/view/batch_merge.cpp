@@ -26,7 +26,7 @@ ErrorNumber BatchMerge::advance(WORD number, bool& sameKey) {
         const BatchPlace place = records_.locateRecord(block.firstRecord + record);
         sameKey = sameKey && testBatchBit(block.duplicates, record);
         if (filter_ && !filter_->testBit(place)) continue;
-        // A block that is alone is compared with nothing.
+        // Doesn't read the key if there is only one block, which isn't compared with others.
         if (sameKey || blocks_.size() == 1) return errors::none;
         head.key.clear();
         return records_.readSortKey(place, keys_, keyMaker_, head.key);
@@ -40,7 +40,7 @@ bool BatchMerge::comesFirst(WORD first, WORD second) const noexcept {
     const Head& one = heads_[first];
     const Head& other = heads_[second];
     if (one.ended || other.ended) return other.ended;
-    // No key is the beginning of another.
+    // Compares only the common length, because no key is the beginning of another.
     const std::size_t common = std::min(one.key.size(), other.key.size());
     const int order = common == 0 ? 0 : std::memcmp(one.key.data(), other.key.data(), common);
     return order != 0 ? order < 0 : first < second;
@@ -65,7 +65,8 @@ bool BatchMerge::hasSameKeyNext() const noexcept {
 }
 
 ErrorNumber BatchMerge::next(BatchPlace& place) {
-    // The last winner moves on only now, so that its record was still in the batch's window for its reader.
+    // Advances the last winner only now, so that its record stayed in its batch's window until the caller had
+    // read it.
     if (!order_.hasStarted()) {
         if (ErrorNumber error = start()) return error;
     } else {

@@ -1,4 +1,4 @@
-// Makes one order of blocks that are each in order.
+// The merge of several sorted blocks of records into one order.
 #pragma once
 
 #include "saved/batches/tournament.h"
@@ -6,29 +6,30 @@
 
 namespace varnock {
 
-// Records with equal keys come in the order of their blocks, which is that of their arrival. Nothing that it
-// was given may change while it lives.
+// Records with equal keys come in the order of their blocks, which is the order of arrival. The constructor's
+// arguments must not change during the merge.
 class BatchMerge {
 public:
     BatchMerge(SRSavedRecords& records, std::span<const DSDataViewBlock> blocks,
                const DSDataViewRecordFilter* filter, const DSKeyList& keys);
 
-    // After a failure the merge is of no further use.
+    // Returns the place of the next record. After an error, the merge can't be continued.
     ErrorNumber next(BatchPlace& place);
-    // The next record's keys are those of the last: it costs next to nothing.
+    // Whether the next record has the same keys as the last one. `next` is then very fast.
     bool hasSameKeyNext() const noexcept;
 
 private:
-    // A block's first selected record that hasn't come yet.
+    // The next selected record of a block.
     struct Head {
-        // In the block's order; -1 before the first.
+        // The position in the block's order; -1 before the first record.
         LONG position = -1;
         bool ended = false;
         std::vector<BYTE> key;
     };
 
     ErrorNumber start();
-    // `sameKey`: the head's key is that of the last one, so the order of the blocks holds.
+    // Moves to the block's next selected record. Sets `sameKey` if its key hasn't changed, so that the blocks
+    // needn't be compared again.
     ErrorNumber advance(WORD number, bool& sameKey);
     bool comesFirst(WORD first, WORD second) const noexcept;
 

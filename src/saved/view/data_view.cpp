@@ -45,7 +45,7 @@ void DSDataView::reset() {
 void DSDataView::buildBlocks() {
     if (blocksMade_ || !records_ || !records_->isFinished()) return;
     if (!hasOwnKeys_) keys_ = records_->keys();
-    // Which neighbours have equal keys is known only for the records' own keys.
+    // Uses the marks of equal keys only if the view has the records' own keys, for which they were made.
     const bool hasSameKeys = keys_.isEqual(records_->keys());
     blocks_.clear();
     DWORD firstRecord = 0;
@@ -154,7 +154,8 @@ ErrorNumber DSDataView::mergeUpTo(DWORD position) {
     while (sortIndex_->recordCount() <= position) {
         if (ErrorNumber error = mergeNext(comingUp[0])) return error;
     }
-    // Each record lies elsewhere in memory: the processor fetches several at once in the time of one.
+    // Loads several records at once into the processor's cache. They are far apart in memory, and loading
+    // them together takes no longer than loading one.
     std::size_t count = 1;
     while (count < comingUp.size() && !isSortIndexComplete() && merge_->hasSameKeyNext()) {
         if (ErrorNumber error = mergeNext(comingUp[count++])) return error;

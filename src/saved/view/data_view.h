@@ -1,5 +1,6 @@
-// A data source's saved records in the order in which they are printed, without those that it doesn't select.
-// No record is copied: a view has a bit for each, and four bytes for each position that was asked for.
+// The view of a data source's saved records: in print order, and without the records that its selection
+// rejects. A view doesn't copy records, but needs a bit for each record and four bytes for each position
+// requested so far.
 #pragma once
 
 #include <functional>
@@ -19,62 +20,67 @@ public:
     DSDataView(const DSDataView&) = delete;
     DSDataView& operator=(const DSDataView&) = delete;
 
-    // The records that it shows, or none. Other ones than before reset the view. Until its blocks are built
-    // it shows them as they stand, also while more are added.
+    // Sets the records to show, or null for none. Resets the view if they differ from the current ones. Until
+    // `buildBlocks` is called, the view shows the records in their stored order, even while more are added.
     void setSavedRecords(SRSavedRecords* records);
-    // Forgets blocks, filter and order; also for records that were reset.
+    // Drops blocks, filter and order. Must also be called after the records themselves are reset.
     void reset();
-    // Only once the records are finished, and only once between resets.
+    // Creates a block for each batch. Does nothing before the records are finished, or if there are blocks
+    // already.
     void buildBlocks();
 
-    // --- Order. Batches that were stored under these keys need nothing more: they are merged as far as
-    // positions are asked for. For other keys: `clearSortIndex`, then `loadBlockIndex` for each batch.
+    // --- Order.
+    // Sets the sort keys. If the batches are stored in this order, they are merged as positions are
+    // requested. For other keys, callers must call `clearSortIndex`, and then `loadBlockIndex` for each
+    // batch.
     void setKeyList(const DSKeyList& keys);
     void clearSortIndex();
     ErrorNumber loadBlockIndex(WORD batch);
-    // After the last batch: frees what sorting needed.
+    // Releases the memory that sorting needed. Called after the last batch.
     void finishSorting() noexcept;
-    // Batches were sorted anew, or a merge has begun.
+    // Whether batches have been sorted by `loadBlockIndex`, or merging has begun.
     bool hasSortOrder() const noexcept;
-    // Positions go through the records in the order of their numbers.
+    // Whether positions follow the order of the record numbers.
     bool isInStoredOrder() const noexcept;
     bool isSortIndexComplete() const noexcept;
 
-    // --- Selection. Without a filter all records are selected; a new one selects none.
+    // --- Selection. Without a filter, all records are selected. A new filter selects none.
     bool hasRecordFilter() const noexcept { return filter_ != nullptr; }
     void createRecordFilter();
     void clearRecordFilter();
-    // These make the filter when there is none.
+    // Select or deselect a record. They create the filter if there is none.
     void selectRecord(DWORD number) { selectRecordAt(findBlockForPosition(number)); }
     void selectRecordAt(BatchPlace place);
     void deselectRecordAt(BatchPlace place);
-    // Fills each batch's bits, which are clear before: see `SRBurstingSelectionTree::getBatchRecordMask`.
+    // Sets the bits of a batch's selected records in `mask`, which is initially clear. See
+    // `SRBurstingSelectionTree::getBatchRecordMask`.
     using BatchMasks = std::function<ErrorNumber(WORD batch, DWORD recordCount, std::span<BYTE> mask)>;
     ErrorNumber applyBlockSelections(const BatchMasks& masks);
     bool isRecordSelected(DWORD number) const noexcept { return isSelectedAt(findBlockForPosition(number)); }
     bool isSelectedAt(BatchPlace place) const noexcept;
     BatchPlace findBlockForPosition(DWORD number) const noexcept;
 
-    // --- Reading. A position at or beyond the count is an error.
+    // --- Reading. Fails if the position isn't less than the record count.
     DWORD getRecordCount() const noexcept;
     ErrorNumber readRecord(DWORD position, DSRecordValueBuffer& record, RecordParts parts = {});
     ErrorNumber mapViewPosition(DWORD position, DWORD& recordNumber);
     void freeBatchCaches() noexcept;
 
-    // --- In the report's file. The saved records must be set first, where there are any. A stream without
-    // the view's record answers recordNotFound.
+    // --- In the report's file.
     ErrorNumber store(TslvStream& stream);
+    // Loads the view. If there are saved records, they must be set first. Fails with recordNotFound if the
+    // stream doesn't have the view's record.
     ErrorNumber load(TslvStream& stream);
-    // Which records are selected isn't known: they must be selected again. So it is where the file's filter
-    // can't be read, or was lost before the save.
+    // Whether the filter has been lost, so that the records must be selected again. This is so if the file's
+    // filter can't be read, or was lost before the save.
     bool lostRecordFilter() const noexcept { return lostFilter_; }
     void loseRecordFilter();
-    // Older files hold their records in one piece, and the order with them: `openStoredParts` follows when
-    // they are loaded.
+    // Whether the order and filter in the file have been read. In older files, they can be read only after
+    // the records are loaded: callers then call `openStoredParts`.
     bool areStoredPartsOpened() const noexcept { return !awaitsOpening_; }
     ErrorNumber openStoredParts();
-    // Lets go of the file. `bringIn` reads the stored order first; else it is merged again when it is next
-    // needed.
+    // Releases the streams in the report's file. With `bringIn`, first reads the stored order; otherwise, the
+    // order is merged again when needed.
     ErrorNumber refresh(bool bringIn);
 
 private:
@@ -98,7 +104,7 @@ private:
     bool blocksFitRecords() const noexcept;
 
     CountedPtr<SRSavedRecords> records_;
-    // Those of the records, unless it was given its own.
+    // The keys of the records, unless `setKeyList` has set others.
     DSKeyList keys_;
     bool hasOwnKeys_ = false;
     std::vector<DSDataViewBlock> blocks_;
@@ -109,9 +115,9 @@ private:
     std::shared_ptr<const DataViewDirectory> unopened_;
     std::unique_ptr<Streams> streams_;
     std::unique_ptr<DSDataViewRecordFilter> filter_;
-    // The place of each position's record, as far as the merge has come.
+    // The place of the record at each position, as far as the records have been merged.
     std::unique_ptr<RecordBatchStore> sortIndex_;
-    // What is merged in place of the blocks.
+    // If set, these runs are merged instead of the blocks.
     std::shared_ptr<const SRSavedRecords::SortedRuns> runs_;
     std::unique_ptr<BatchMerge> merge_;
     std::unique_ptr<SortKeyMaker> keyMaker_;

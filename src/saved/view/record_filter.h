@@ -1,4 +1,4 @@
-// Which records belong to a view: a row of bits for each batch.
+// The selection of records that a view shows, as a row of bits for each batch.
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@ namespace varnock {
 
 class DSDataViewRecordFilter {
 public:
-    // Room for the records of any batch, in whole words.
+    // Enough bits for the records of any batch, rounded up to whole words.
     static constexpr std::size_t rowBytes = 128;
 
     DWORD selectedCount() const noexcept { return selectedCount_; }
@@ -17,14 +17,14 @@ public:
         return place.batch < rows_.size() && place.index < rowBytes * 8 &&
                testBatchBit(rows_[place.batch].bits, place.index);
     }
-    // The place must be that of a record.
+    // `place` must be the place of a record.
     void setBit(BatchPlace place, bool selected);
-    // Bits beyond the record count don't count.
+    // Replaces the bits of a batch. Ignores bits after the record count.
     void setRow(WORD batch, std::span<const BYTE> bits, DWORD recordCount);
-    // Empty for a batch of which nothing was ever selected.
+    // Returns the bits of a batch. May be empty if no record of the batch was ever selected.
     std::span<const BYTE> row(WORD batch) const noexcept;
     DWORD countRow(WORD batch) const noexcept { return batch < rows_.size() ? rows_[batch].count : 0; }
-    // Counted from 0 over all rows; it must be below the selected count.
+    // Returns the place of selected record `n`, counted from 0, which must be less than the selected count.
     BatchPlace findNthSetBit(DWORD n);
 
 private:
@@ -37,7 +37,8 @@ private:
 
     std::vector<Row> rows_;
     DWORD selectedCount_ = 0;
-    // The selected records up to the end of each row, as far as they were asked for since the row changed.
+    // The number of selected records up to the end of each row. Extended on demand, and shortened when a row
+    // changes.
     std::vector<DWORD> runningCounts_;
 };
 

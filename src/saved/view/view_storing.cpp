@@ -1,4 +1,5 @@
-// A data view in the report's file: its record, and the streams of its sort index and its filter.
+// The functions of `DSDataView` that save its record, sort index and filter in the report's file and load
+// them.
 #include <algorithm>
 
 #include "foundation/errors/error_chain.h"
@@ -13,13 +14,13 @@ namespace varnock {
 
 namespace {
 
-// The data source's own records end with 47.
+// The search for the view's record stops at record 47, with which the data source's own records end.
 constexpr RecordKind dataViewRecord{.tag = 95, .version = 0x0801, .width = LengthWidth::four, .stopTag = 47};
 constexpr RecordKind viewBlockRecord{.tag = 94, .version = 0x0800};
 constexpr RecordKind viewFilterRecord{.tag = 96, .version = 0x0801, .width = LengthWidth::one};
 constexpr DWORD filterBlockBytes = 65536;
 
-// Rows of bits of one length, which files group into blocks.
+// The size of a filter in a file, which stores rows of equal length in blocks.
 struct StoredFilterShape {
     bool isReadable = false;
     DWORD recordCount = 0;
@@ -53,9 +54,9 @@ void viewBlockFields(RecordFields& record, DSDataViewBlock& block, WORD batch) {
     constexpr WORD unknown = 0xFFFF;
     record.spare16(batch);
     record.int32(block.firstRecord);
-    record.spare16(block.recordCount);  // where the merge stands: only finished ones are saved
+    record.spare16(block.recordCount);  // position of the merge; only finished merges are saved
     record.int16(block.recordCount);
-    record.spare16(unknown);  // selected records
+    record.spare16(unknown);  // number of selected records
     bool hasIndexMap = !block.indexMap.empty();
     record.int16(hasIndexMap);
     if (hasIndexMap)
@@ -90,7 +91,7 @@ struct DataViewDirectory {
             record.record(viewBlockRecord,
                           [&](RecordFields& inner) { viewBlockFields(inner, block, batch++); });
         });
-        // The batches of a merge under way; one that isn't finished starts again.
+        // The batches of an unfinished merge. They are ignored, because the merge starts again.
         std::vector<WORD> merging;
         record.list16(merging, [&](WORD& index) { record.int16(index); });
         record.int16(hasFilter);
@@ -111,8 +112,8 @@ struct DataViewDirectory {
 
 ErrorNumber DSDataView::store(TslvStream& stream) {
     buildBlocks();
-    // With the whole order in the file, a page needs only its own records. The order can always be made
-    // again.
+    // Completes the order before the save, so that a page of the loaded report needs only its own records.
+    // Ignores errors, because the order can always be made again.
     if (needsSortIndex() && getRecordCount() > 0 && mergeUpTo(getRecordCount() - 1)) clearCurrentError();
 
     DataViewDirectory directory{.blocks = blocks_, .blocksMade = blocksMade_};
@@ -124,7 +125,7 @@ ErrorNumber DSDataView::store(TslvStream& stream) {
         if (ErrorNumber error = writeRecordFilter(directory))
             return setError(batchErrors::storedStream, error);
     } else {
-        // A filter without its stream can't be read.
+        // Saves a lost filter as a filter without a stream, which can't be read.
         directory.hasFilter = lostFilter_;
     }
     return saveRecord(stream, dataViewRecord, directory);
@@ -198,7 +199,7 @@ ErrorNumber DSDataView::load(TslvStream& stream) {
     if (records_ && !hasOwnKeys_) keys_ = records_->keys();
     auto directory = std::make_shared<DataViewDirectory>(DataViewDirectory{.blocks = blocks_});
     ErrorNumber error = loadRecord(stream, dataViewRecord, *directory);
-    // The directory can't be compared with records that nobody has expanded yet.
+    // The directory is checked later if the records of an older file haven't been expanded yet.
     const bool isEarly = records_ && records_->awaitsExpansion();
     if (!error && records_ && !isEarly) error = takeDirectory(*directory);
     if (error || !records_) reset();
