@@ -1,4 +1,4 @@
-// The series of a chart whose columns have groups of their own: each of these is a point of one of them.
+// The series of a chart whose columns have inner groups. Each inner group is a point of one series.
 #pragma once
 
 #include "totals/chart_values/chart_value_grid.h"
@@ -11,15 +11,15 @@ struct ChartPoint {
     WORD column;
     CString name;
     CountedPtr<DSCachedDataValue> item;
-    // Series are in the order of their places, and by value within one.
+    // Series are sorted by this number, and then by value.
     std::ptrdiff_t place = 0;
-    // None where the grid is full.
+    // Unset if the grid is full.
     std::optional<WORD> row = std::nullopt;
 };
 
-// Gives each point the row of its series. Series stand in the order of their groups, also those that the
-// first columns lack. Where totals or a hierarchy decide about that order (`isReordered`), it may differ from
-// column to column, and series stand as they are found.
+// Gives each point the row of its series. Series are in the order of their groups, even if the first columns
+// don't have all of them. With `isReordered`, totals or a hierarchy decide the order of the groups, which may
+// differ between columns: series are then in the order in which they are found.
 void findRows(std::vector<ChartPoint>& points, const RDGroupOptions& options, bool isReordered,
               DSGridValueBase& grid);
 

@@ -118,7 +118,7 @@ std::optional<WORD> DSGridValueBase::addColumnItem(DataValuePtr item, const CStr
 }
 
 bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
-    // The name of a group without a value is no value, and may be that of another group.
+    // Puts groups without a value first. They are compared by name, which may be the value of another group.
     const bool hasValue = value->getFieldDefinition() != nullptr;
     if (hasValue != (other.value->getFieldDefinition() != nullptr)) return !hasValue;
     if (value->valueType() != other.value->valueType()) return value->valueType() < other.value->valueType();
@@ -129,7 +129,7 @@ bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
 std::optional<WORD> DSGridValueBase::findOrAddRowItem(WORD column, const CountedPtr<DSCachedDataValue>& item,
                                                       LONG condition, const CString& label) {
     const RDReportDefinition* report = owner_ ? owner_->getReportDefinition() : nullptr;
-    // A boolean's condition tells where a group ends, and is no order.
+    // Ignores the condition of a boolean, which only says where a group ends.
     const RowItem wanted{item, item->valueType() == ValueType::boolean ? 0 : condition,
                          report ? TextOrder(*report) : TextOrder()};
     EqualRows& equal = rowItems_[wanted];
@@ -212,7 +212,7 @@ bool DSMapValueGrid::hasPlainSpecifiedGroups() const {
         static_cast<const RDStandardValueGridDefinition&>(*getOwner()->getValueGridDefinition());
     const RDValueRangeList* groups =
         values.getConditionCount() > 0 ? values.getGroupOptions(0).specifiedGroups() : nullptr;
-    // Such as {Orders.Region} in ["North", "South"]
+    // Whether the formula is a list, such as {Orders.Region} in ["North", "South"].
     return groups && std::ranges::all_of(groups->ranges, [](const RDValueRange& group) {
                const TextView formula = group.formula;
                const std::size_t fieldEnd = formula.find(u'}');

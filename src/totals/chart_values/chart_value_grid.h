@@ -18,94 +18,97 @@ class RDReportDefinition;
 class RecordFields;
 struct VARIANT;
 
-// Which data a grid was computed from. Whether two data sources count as the same is for their owner to say.
+// The data from which a grid was computed. Its owner decides whether two data sources count as the same.
 struct DSGridKey {
     static constexpr DWORD noDataSource = 0xFFFFFFFF;
 
-    // Tells the groups of the level apart.
+    // Identifies the group on its level.
     DWORD instanceNumber = 0;
     WORD groupLevel = 0;
-    // Any number that the owner of the grid knows the source by.
+    // Any number by which the grid's owner identifies the source.
     DWORD dataSource = noDataSource;
 
     friend bool operator==(const DSGridKey&, const DSGridKey&) = default;
 };
 
-// How files know data sources: by their indexes, 0xFFFF for none.
+// Converts between data sources and their indexes in files. 0xFFFF means no source.
 struct GridSourceIndexes {
     std::function<WORD(DWORD dataSource)> indexOf;
     std::function<DWORD(WORD index)> sourceAt;
 };
 
-// Columns are the groups of a chart and rows its series; a cell has a value for each summary. Numbers are
-// plain, not times 100. Dependants hear of the grid's end.
+// Columns are the groups of a chart, and rows are its series. A cell has a value for each summary. Numbers
+// are stored as they are, not multiplied by 100. Dependants are notified when the grid is deleted.
 class DSGridValueBase : public CZObjectWithDependencies {
 public:
     // Nothing, a number or a label.
     using GridValue = std::variant<std::monostate, double, CString>;
-    // The table's counts are stored in 16 bits, with the line of the labels. What lies beyond is dropped.
+    // Files store the table's size in 16 bits, including the row or column of labels. Further rows and
+    // columns are dropped.
     static constexpr WORD mostLines = 0xFFFE;
     static constexpr COLORREF noColour = 0xFF000000;
 
-    // A chart's grid or a map's.
+    // Creates the grid of a chart or map.
     static std::unique_ptr<DSGridValueBase> create(RDAnalysisObject& owner);
     ~DSGridValueBase() override;
 
-    // None once it has been deleted.
+    // Null if the owner has been deleted.
     RDAnalysisObject* getOwner() const noexcept;
     DSGridKey key;
-    // The generation of the data source when the grid was last handed out.
+    // The data source's generation when the grid was last used.
     DWORD stamp = 0;
-    // It has no use count of its own, and ends with the grid.
+    // Valid as long as the grid, whatever its reference count.
     IGridValueData& dataInterface();
 
     // --- Reading.
     virtual WORD getCount(GridAxis axis) const = 0;
     WORD getRowCount() const { return getCount(GridAxis::rows); }
     WORD getColumnCount() const { return getCount(GridAxis::columns); }
-    // A map has its groups in the rows of the table, and no line of labels before them.
+    // Whether the table has the groups in its rows and no labels, as for a map.
     virtual bool isTransposed() const { return false; }
-    // Counts all lines of the table, the first of which hold a chart's labels; none where there is nothing.
+    // Returns null if the cell is empty. In a chart's table, row 0 and column 0 have the labels.
     const GridValue* getCellValue(DWORD row, DWORD column, WORD series) const noexcept;
-    // Counts from behind the table's first row and column, even for a map, which has no labels there.
+    // Returns a number from the table without its first row and column. This applies to maps as well,
+    // although they have no labels there.
     const double* getValuePtr(DWORD row, DWORD column, WORD series) const noexcept;
     double getValueAsDouble(DWORD row, DWORD column, WORD series) const noexcept;
-    // Empty past the end.
+    // Returns an empty text if there is no such label.
     virtual CString getLabel(GridAxis axis, DWORD index) const = 0;
-    // "North: 2004 : 12.5"; only the column's label without a row.
+    // Returns a text such as "North: 2004 : 12.5", or only the column's label if there is no row.
     CString getValueText(std::optional<DWORD> row, std::optional<DWORD> column) const;
-    // The value behind the label of a column; none past the end.
+    // Returns the value that a column's label stands for, or null.
     DSDataValue* getColumnItem(WORD index) const noexcept;
     COLORREF getHighlightColour(GridAxis axis, DWORD index) const;
-    // Only maps: the groups are specified ones, and each of them a list of values.
+    // Whether this is a map of specified groups, each of which is a list of values.
     virtual bool hasPlainSpecifiedGroups() const { return false; }
 
     // --- Filling.
-    // The index that the next label gets; none when the grid is full.
+    // Returns the index for the next label, or none if the grid is full.
     std::optional<WORD> nextIndex(GridAxis axis) const;
     virtual std::optional<WORD> findLabel(GridAxis axis, TextView text) const = 0;
     virtual void setLabel(GridAxis axis, WORD index, const CString& text) = 0;
-    // A further column; none when the grid is full.
+    // Adds a column and returns its index, or none if the grid is full.
     std::optional<WORD> addColumnItem(DataValuePtr item, const CString& label);
-    // The row of an item in another column that equals this one under `condition`, or a further row. Equal
-    // items of one column have a row each, since finished totals can't be added up. Columns are filled one
-    // after the other.
+    // Returns the row of an item in another column that is equal under `condition`, or adds a row. Equal
+    // items of the same column have separate rows, because finished totals can't be added up. Columns must be
+    // filled one after the other.
     std::optional<WORD> findOrAddRowItem(WORD column, const CountedPtr<DSCachedDataValue>& item,
                                          LONG condition, const CString& label);
-    // Adds to the value that the cell has already.
+    // Adds `value` to the cell's current value.
     virtual void addValue(WORD row, WORD column, WORD series, double value) = 0;
-    // A chart passes over nulls and takes dates and times as days since 1899; a map has 0 for all of these.
+    // Add a value of any type, but ignore nulls. A chart has dates and times from `setValueFromTyped` as days
+    // since 1899. All other values that aren't numbers count as 0.
     void setValueFromTyped(WORD row, WORD column, WORD series, const void* value, ValueType type);
     void setValueFromVariant(WORD row, WORD column, WORD series, const VARIANT& value);
     void setHighlightColour(GridAxis axis, WORD index, COLORREF colour) { colours_[axis][index] = colour; }
     void clearHighlightColours() { colours_ = {}; }
 
     // --- Records (chart_value_records.cpp).
-    // Files hold a place for every pair of a row and a column. Grids with too many are made again from the
-    // saved records.
+    // Whether the grid is small enough to be saved: files store every pair of a row and a column. Larger
+    // grids are computed again from the saved records.
     bool isStorable() const noexcept;
     ErrorNumber store(TslvStream& stream, const GridSourceIndexes& sources) const;
-    // notSupported for another record, and when the report has no such object.
+    // Fails with notSupported if the next record isn't a grid, or if the report doesn't have its object.
     static ErrorNumber loadValueGrid(TslvStream& stream, RDReportDefinition& report,
                                      const GridSourceIndexes& sources, bool hasUnicodeTexts,
                                      std::unique_ptr<DSGridValueBase>& grid);
@@ -113,12 +116,13 @@ public:
 protected:
     DSGridValueBase();
 
-    // The table grows as it must.
+    // Returns a cell, and enlarges the table if necessary.
     GridValue& cellValue(DWORD row, DWORD column, WORD series);
-    // Answers the sum.
+    // Adds `value` to the cell, and returns the sum.
     double addToCell(DWORD row, DWORD column, WORD series, double value);
     WORD tableSize(GridAxis axis) const noexcept { return tableSize_[axis]; }
-    // The fields that only charts or only maps have, stored before those of all grids.
+    // Loads or saves the fields that only charts or only maps have, which are stored before the common
+    // fields.
     virtual void ownFields(RecordFields& record) = 0;
 
 private:
@@ -131,7 +135,7 @@ private:
     };
     struct EqualRows {
         std::vector<WORD> rows;
-        // Of the column that was filled last, so many have their row.
+        // The column that was filled last, and how many of the rows it uses.
         WORD column = 0;
         std::size_t taken = 0;
     };
@@ -143,7 +147,7 @@ private:
     void keyFields(RecordFields& record, RDReportDefinition& report, const GridSourceIndexes& sources);
 
     ObservedPtr<RDAnalysisObject> owner_;
-    // Most pairs of a row and a column may be empty, so only what was set is here.
+    // Contains only cells that have been set, because most may be empty.
     std::unordered_map<std::uint64_t, GridValue> cells_;
     PerAxis<WORD> tableSize_{1, 1};
     WORD depth_ = 1;
@@ -153,18 +157,18 @@ private:
     std::shared_ptr<IGridValueData> interface_;
 };
 
-// Its labels stand in the first row and column of the table, without their trailing blanks.
+// The grid of a chart. Its labels are in the first row and column of the table, without trailing blanks.
 class DSChartValueGrid final : public DSGridValueBase {
 public:
     static constexpr WORD firstTag = 104;
 
     WORD getCount(GridAxis axis) const override { return tableSize(axis) - 1; }
     CString getLabel(GridAxis axis, DWORD index) const override;
-    // Knows the labels that `setLabel` has set, not those that were loaded.
+    // Finds only labels that were set by `setLabel`, not loaded ones.
     std::optional<WORD> findLabel(GridAxis axis, TextView text) const override;
     void setLabel(GridAxis axis, WORD index, const CString& text) override;
     void addValue(WORD row, WORD column, WORD series, double value) override;
-    // Of all values and sums that were added, and at least 0.
+    // Returns the largest of all values and sums so far, and at least 0.
     double largestValue() const noexcept { return largestValue_; }
 
 private:
@@ -174,7 +178,8 @@ private:
     double largestValue_ = 0;
 };
 
-// It is filled like a chart's grid, with its groups as columns; readers find them as rows.
+// The grid of a map. It is filled like a chart's grid, with the groups as columns, but read with the groups
+// as rows.
 class DSMapValueGrid final : public DSGridValueBase {
 public:
     static constexpr WORD firstTag = 102;
@@ -183,7 +188,7 @@ public:
     bool isTransposed() const override { return true; }
     CString getLabel(GridAxis axis, DWORD index) const override;
     std::optional<WORD> findLabel(GridAxis axis, TextView text) const override;
-    // Inserts the text before the label that has the index.
+    // Inserts the text before the label with this index.
     void setLabel(GridAxis axis, WORD index, const CString& text) override;
     void addValue(WORD row, WORD column, WORD series, double value) override;
     bool hasPlainSpecifiedGroups() const override;

@@ -1,4 +1,4 @@
-// How the numbers of charts and maps stand in saved data.
+// The format of the numbers of charts and maps in saved data.
 #include "foundation/records/record_fields.h"
 #include "model/analysis/analysis_object.h"
 #include "model/report/report_definition.h"
@@ -17,7 +17,8 @@ void markChartValues(RecordFields& record, WORD tag) {
     record.mark(chartValueRecord(tag, LengthWidth::none));
 }
 
-// A value's type, its length, and its bytes in words; in files without Unicode, byte by byte.
+// Loads or saves a value's type, its length, and its data in 16-bit words, or in bytes if the file has no
+// Unicode texts.
 void gridValueFields(RecordFields& record, DSGridValueBase::GridValue& value, bool hasUnicodeTexts) {
     const CString* label = std::get_if<CString>(&value);
     ValueType type = label ? ValueType::string : ValueType::number;

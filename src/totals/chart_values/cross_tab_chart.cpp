@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// The outermost groups of one axis become the groups of the chart.
+// Fills a chart's grid from a cross-tab. The outermost groups of one axis become the groups of the chart.
 class CrossTabChart {
 public:
     CrossTabChart(const DSValueGrid& cells, const RDFieldDefinition& summary, GridAxis axis,
@@ -23,7 +23,7 @@ public:
         });
     }
 
-    // The groups inside the outermost ones become the chart's series.
+    // Makes the groups inside the outermost ones the chart's series.
     ErrorNumber fillWithInnerGroups() {
         std::vector<ChartPoint> points;
         std::vector<const DSGridHeaderNode*> headers;
@@ -41,7 +41,6 @@ public:
         const RDCrossTabGroup* const inner = headers.empty() ? nullptr : groupOf(*headers.front());
         if (error || !inner) return error;
         findRows(points, inner->groupOptions(), !inner->groupOptions().sortPairs().empty(), grid_);
-        // A map has 0 where there is no value.
         const WORD rows = grid_.isTransposed() ? grid_.nextIndex(GridAxis::rows).value_or(0) : 0;
         for (WORD row = 0; row < rows; ++row) {
             for (WORD column = 0; column < columns; ++column)
@@ -54,7 +53,7 @@ public:
         return errors::none;
     }
 
-    // The chart's series are the outermost groups of the other axis, or the grand total of that axis.
+    // Makes the outermost groups of the other axis, or its grand total, the chart's series.
     ErrorNumber fillWithOtherAxis(bool withGroups) {
         const DSGridHeaderNode& total = grandTotal(otherAxis(axis_));
         std::vector<std::pair<const DSGridHeaderNode*, WORD>> series;
@@ -76,7 +75,7 @@ private:
         return cells_.getHeader(axis, cells_.getCount(axis) - 1, false);
     }
 
-    // None once the cross-tab has lost that group.
+    // Returns null if the cross-tab no longer has this group.
     const RDCrossTabGroup* groupOf(const DSGridHeaderNode& header) const {
         return objectCast<RDCrossTabGroup>(header.getGroup(*cells_.gridObject()));
     }

@@ -1,4 +1,4 @@
-// A grid of values as the engine that draws charts sees it.
+// The interface through which the chart engine reads a grid of values.
 #include "platform/com/bstr.h"
 #include "platform/com/variant.h"
 #include "totals/chart_values/chart_value_grid.h"

@@ -20,8 +20,8 @@ namespace varnock {
 
 namespace {
 
-// Gives the column the colour of the first highlighting rule that matches. `valueOf` answers the value of a
-// field and its type, or false where it has none.
+// Gives the column the colour of the first highlighting rule that matches. `valueOf` finds the value and type
+// of a field, or returns false.
 template <class ValueOf>
 void highlightColumn(DSGridValueBase& grid, WORD column, ValueOf&& valueOf) {
     for (const auto& rule : grid.getOwner()->definition()->getHighlightingItems()) {
@@ -35,8 +35,8 @@ void highlightColumn(DSGridValueBase& grid, WORD column, ValueOf&& valueOf) {
     }
 }
 
-// A chart draws each row as a series: one for each summary, or for each group of a second condition. A map
-// has its summaries behind one another in each cell.
+// Whether each summary has a row of its own. In a chart, rows are series: one for each summary, or for each
+// group of a second condition. In a map, each cell has all summaries.
 bool summariesAreRows(const RDStandardValueGridDefinition& definition, const DSGridValueBase& grid) {
     return !grid.isTransposed() && definition.getConditionCount() < 2;
 }
@@ -57,9 +57,9 @@ void storeSummaryValue(const RDStandardValueGridDefinition& definition, DSGridVa
     grid.setValueFromTyped(row, column, summary, value, type);
 }
 
-// --- From groups: those of the report, or those that a chart has made of the records.
+// --- From groups, which are those of the report or are made by the chart
 
-// A cell, and the group that has its totals there.
+// A cell, and the group whose totals it has.
 struct GroupOfCell {
     DWORD row;
     DWORD column;
@@ -68,13 +68,14 @@ struct GroupOfCell {
 
 class GroupValues {
 public:
-    // With a `wanted` cell, its group is looked for, and the grid gets only its labels.
+    // If `wanted` is set, only finds the group of this cell: the grid gets labels, but no values.
     GroupValues(const RDStandardValueGridDefinition& definition, DSGridValueBase& grid,
                 GroupOfCell* wanted = nullptr)
         : definition_(definition), grid_(grid), wanted_(wanted) {}
 
     ErrorNumber fill(const TotallerGroup& whole) {
-        // Without groups, a chart shows the totals of all its records, for which a map has no region.
+        // Without groups, a chart shows the totals of all its records. A map can't, because they have no
+        // region.
         const bool hasGroups = definition_.getConditionCount() > 0;
         if (definition_.summariesAsCategories || (!hasGroups && !grid_.isTransposed())) {
             const std::optional<WORD> column = grid_.addColumnItem(nullptr, {});
@@ -146,8 +147,8 @@ private:
         return errors::none;
     }
 
-    // From `totals_`, which holds those of the group that was stored last. A highlighting rule may name the
-    // same summary by another field.
+    // Finds a total in `totals_`, which has those of the group stored last. Compares what summaries compute,
+    // because a highlighting rule may have another field for the same summary.
     const void* findTotal(const RDFieldDefinition& field) const {
         const auto* wanted = objectCast<const RDSummaryFieldDefinition>(&field);
         for (WORD i = 0; wanted && i < totals_.size(); ++i) {
@@ -171,7 +172,8 @@ private:
 
 // --- From records
 
-// A point shows the value of its record where a group shows a summary.
+// Returns the summarised field of a summary, because a point for a single record shows the record's own
+// value.
 const RDFieldDefinition& fieldOfPoints(const RDFieldDefinition& field) {
     const auto* summary = objectCast<const RDSummaryFieldDefinition>(&field);
     return summary && summary->valueGrid() && summary->getSummarizedField() ? *summary->getSummarizedField()
@@ -282,7 +284,7 @@ ErrorNumber makeLabelItem(const RDGroupOptions* options, DSFieldDataValue* value
     const ValueType type = raw ? value->valueType() : ValueType::string;
     LONG beginning[2] = {};
     if (options && groupValueByPeriod(raw, type, options->condition(), false, beginning)) {
-        // A day begins at midnight.
+        // Sets the time to midnight if only the day is known.
         if (beginning[0] != noDay) beginning[1] = std::max<LONG>(beginning[1], 0);
         raw = beginning;
     }

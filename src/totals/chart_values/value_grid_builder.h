@@ -1,4 +1,5 @@
-// From the totals and records of one group of the report to the numbers of a chart or map.
+// Functions that compute the numbers of a chart or map from the totals and records of one group of the
+// report.
 #pragma once
 
 #include "totals/chart_values/chart_value_grid.h"
@@ -10,23 +11,23 @@ class RDAnalysisObject;
 class RDCrossTabValueGridDefinition;
 class RDGroupOptions;
 
-// Fills an empty grid for the group that holds the record, on the level of the grid's owner; nothing without
-// records. `records` serve where values are known only while printing. Values of OLAP grids don't come from
-// here (totals/olap/olap_slices.h).
+// Fills an empty grid for the record's group on the level of the grid's owner. Does nothing if there are no
+// records. Uses `records` for values that are known only while printing. Doesn't handle OLAP grids (see
+// totals/olap/olap_slices.h).
 ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
                            DSGridValueBase& grid);
 
-// What stands behind the label of a group: its value or, without one, its name. Dates and times become the
-// beginning of their period, since `value` is that of any one record.
+// Returns what a group's label stands for: its value or, if it has none, its name. Dates and times are moved
+// to the beginning of their period, because `value` may be from any record of the group.
 ErrorNumber makeLabelItem(const RDGroupOptions* options, DSFieldDataValue* value, const CString& name,
                           CountedPtr<DSCachedDataValue>& item);
 
-// The group whose totals stand in that cell of the grid of a chart of groups; none where none do. `whole` is
-// the group that the grid was filled for.
+// Finds the group whose totals are in this cell of a chart that shows groups, if any. `whole` is the group
+// for which the grid was filled.
 ErrorNumber findGroupOfCell(RDAnalysisObject& chart, const TotallerGroup& whole, DWORD row, DWORD column,
                             std::optional<TotallerGroup>& group);
 
-// Fills an empty grid for a chart or map of a cross-tab, from its `cells`.
+// Fills an empty grid for a chart or map that shows a cross-tab, whose values are in `cells`.
 ErrorNumber fillChartFromCrossTab(const RDCrossTabValueGridDefinition& definition, const DSValueGrid& cells,
                                   DSGridValueBase& grid);
 

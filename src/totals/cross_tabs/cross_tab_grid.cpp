@@ -10,12 +10,12 @@ namespace varnock {
 
 namespace {
 
-// Along which axis the whole of a percentage is found.
+// The kinds of percentages: of the total of an outer row, or of an outer column.
 constexpr DWORD percentageOfOuterRow = 1;
 constexpr DWORD percentageOfOuterColumn = 2;
 
-// `whole` keeps the last value on the level that counts as 100%. Cells come in reverse order, so that totals
-// precede their parts.
+// Replaces a cell's value by its percentage. `whole` stores the last value on the level that counts as 100%.
+// Callers visit the cells in reverse order, so that totals come before their parts.
 void makePercentage(DSSummaryValues& values, WORD summary, WORD level, double& whole) {
     const DSSummaryInfo& info = (*values.infos())[summary];
     const WORD wholeLevel = info.summaryField()->percentageOfLevel();
@@ -34,7 +34,7 @@ void makePercentage(DSSummaryValues& values, WORD summary, WORD level, double& w
     }
 }
 
-// The sum of no records is 0, and so is their number; they have no average and no maximum.
+// Returns the value of an empty cell: 0 for sums and counts. Averages, maximums and others are null.
 const void* valueOfNothing(const RDFieldDefinition& summaryField) {
     static constexpr double zero = 0;
     const auto* summary = objectCast<const RDSummaryFieldDefinitionBase>(&summaryField);

@@ -12,23 +12,23 @@ public:
         WORD column;
         DSSummaryValues values;
     };
-    // Only the cells that have records, by their columns.
+    // The cells that have records, sorted by column.
     using Row = std::vector<Cell>;
 
-    // Headers and rows in stored order; the cells are frozen.
+    // Headers and rows must be in stored order, and the cells' values must be frozen.
     DSCrossTabGrid(RDGridObject& crossTab, const DSSummaryInfoList& summaries,
                    PerAxis<std::vector<DSGridHeaderNode>> headers, std::vector<Row> rows);
 
     const DSSummaryInfoList& summaries() const noexcept { return *summaries_; }
     const Row& cellsOfRow(WORD row) const noexcept { return rows_[row]; }
-    // None for an empty cell.
+    // Returns null for an empty cell.
     const DSSummaryValues* findCell(WORD row, WORD column) const noexcept;
 
     bool hasCell(WORD row, WORD column) const override { return findCell(row, column) != nullptr; }
     const void* getValueSlot(WORD row, WORD column, const RDFieldDefinition& summaryField) const override;
 
-    // Once, for a grid that has just been totalled: makes percentages of the summaries that are shown as
-    // parts of the total of a row or column.
+    // Replaces the values of summaries that are shown as percentages of a row's or column's total. Must be
+    // called only once, after the grid has been totalled.
     void computePercentages();
 
 private:

@@ -71,7 +71,7 @@ DSCrossTabTotaller::Line& DSCrossTabTotaller::takeLine(Axis& axis, Line& other) 
     std::size_t depth = 0;
     for (const GroupNode* outer = parent.parent; outer; outer = outer->parent) ++depth;
     Level& level = axis.levels[depth];
-    // In record order, equal lines stay apart, as groups do.
+    // Doesn't merge equal lines if groups are in record order, because such groups aren't merged either.
     bool needsName = level.info.usesRecordOrder();
     Line& line = needsName ? addLine(axis, parent, other.key())
                            : findLineBelow(parent, other.key(), level, axis, needsName);
@@ -193,7 +193,7 @@ void DSCrossTabTotaller::addCells(Line& row, const Line& other) {
     }
 }
 
-// Rows that are discarded stay in the totals. The row of the others has no rows below it.
+// Discarded rows still count in the totals. The row of the "others" has no rows below it.
 void DSCrossTabTotaller::applyGroupOptions(Line& parent, WORD level, WORD totalColumn) {
     std::vector<Line*>& rows = parent.children;
     if (rows.empty()) return;

@@ -1,4 +1,4 @@
-// Takes the records of one group of the report, and makes the grid of one cross-tab of them.
+// The totaller of a cross-tab, which makes its grid from the records of one group of the report.
 #pragma once
 
 #include <deque>
@@ -11,7 +11,7 @@
 
 namespace varnock {
 
-// A record is totalled only in the cell of its innermost row and column; all totals are merged from those.
+// Adds each record only to the cell of its innermost row and column. All totals are merged from these cells.
 class DSCrossTabTotaller {
 public:
     // `info` must outlive the totaller.
@@ -20,24 +20,25 @@ public:
     DSCrossTabTotaller& operator=(const DSCrossTabTotaller&) = delete;
 
     ErrorNumber addRecord(DSRecordValueBuffer& record);
-    // Once, of the same cross-tab for the records of another group.
+    // Adds the records of another group from a totaller of the same cross-tab. That totaller can't be used
+    // again.
     void addAll(DSCrossTabTotaller& other);
-    // Once, after the last record. No grid when the cross-tab has been deleted; an error for too many rows or
-    // columns.
+    // Makes the grid. Must be called only once, after the last record. Returns no grid if the cross-tab has
+    // been deleted. Fails if there are too many rows or columns.
     ErrorNumber buildGrid(CountedPtr<DSCrossTabGrid>& grid);
 
 private:
     // A row or column.
     struct Line : GroupNode {
         std::vector<Line*> children;
-        // The line that another totaller has added this one to.
+        // The line of another totaller to which this line has been added.
         Line* takenAs = nullptr;
-        // What the group's name formula answered.
+        // The result of the group's name formula.
         std::optional<CString> name;
         bool isOthersGroup = false;
-        // Of a column, once all are known.
+        // The position among the headers, once these have been made.
         WORD position = 0;
-        // Of a row, by the positions of their columns.
+        // The cells of a row, by the positions of their columns.
         std::map<WORD, DSSummaryValues> cells;
     };
     struct Level {
@@ -50,7 +51,7 @@ private:
     };
     struct Axis {
         std::deque<Level> levels;
-        // The first is the grand total.
+        // The first line is the grand total.
         std::deque<Line> lines = std::deque<Line>(1);
     };
     using Crossing = std::pair<Line*, Line*>;
@@ -62,12 +63,12 @@ private:
 
     ErrorNumber findLine(Axis& axis, DSRecordValueBuffer& record, Line*& line);
     static Line& takeLine(Axis& axis, Line& other);
-    // `needsName`: it is new, or another text stands for its values from now on.
+    // Finds or adds a line. Sets `needsName` if it is new, or if another text now represents its values.
     static Line& findLineBelow(Line& parent, const GroupKeyView& key, Level& level, Axis& axis,
                                bool& needsName);
     static Line& addLine(Axis& axis, Line& parent, const GroupKeyView& key);
     DSSummaryValues& findCell(const Crossing& crossing);
-    // In stored order.
+    // Adds the headers of a line and of all lines below it, in stored order.
     void addHeaders(GridAxis axis, Line& line, WORD level, std::vector<DSGridHeaderNode>& headers,
                     std::vector<Line*>& lines);
     void totalCells();
@@ -78,7 +79,7 @@ private:
 
     const DSCrossTabTotallerInfo& info_;
     PerAxis<Axis> axes_;
-    // In the order in which they came, so that sums don't depend on addresses.
+    // In order of arrival, so that sums don't depend on memory addresses.
     std::deque<std::pair<Crossing, DSSummaryValues>> innermostCells_;
     std::unordered_map<Crossing, DSSummaryValues*, CrossingHash> cellsByCrossing_;
 };

@@ -13,7 +13,8 @@ GridValueMap::GridValueMap(const DSGridHeaderNode* row, const DSGridHeaderNode* 
             const RDGridGroup* group = node->getGroup(grid);
             if (!group || !group->getConditionField()) continue;
             Entry& entry = entries_.emplace_back(Entry{group, node->groupValue});
-            // Specified groups and the others have only names; one that can't be made is a null.
+            // Specified groups and "others" have only names, not values. If a name can't be made, the value
+            // is null.
             if (group->isSpecifiedOrder() || node->isOthersGroup)
                 node->makeShownValue(grid, nullptr, entry.value).ignore();
         }
@@ -28,8 +29,8 @@ DSFieldDataValue* GridValueMap::findValue(const RDGridGroup& group) const {
 DSFieldDataValue* GridValueMap::findValue(TextView name) const {
     for (const auto& [group, value] : entries_) {
         if (compareStringsNoCase(group->fieldName(), name) != 0) continue;
-        // Formulas read the value as the type that they were compiled for, and "Others" is neither a number
-        // nor a date.
+        // Returns null if the type is wrong: formulas read the value as the type for which they were
+        // compiled, but "Others" is neither a number nor a date.
         ValueType expected;
         return value && group->grid().findGroupValueType(name, expected) && value->valueType() == expected
                    ? value.get()

@@ -1,4 +1,4 @@
-// The values of the groups that one cell or header of a grid stands in, for its formulas.
+// The values of the groups to which a cell or header of a grid belongs, for use in its formulas.
 #pragma once
 
 #include "model/grids/grid_object.h"
@@ -6,10 +6,10 @@
 
 namespace varnock {
 
-// An `RDGridObject::ShownCell` makes it known to formulas while the cell or header is formatted.
+// `RDGridObject::ShownCell` makes this map available to formulas while the cell or header is formatted.
 class GridValueMap final : public GridCellValues {
 public:
-    // A header has only a row, or only a column.
+    // For a header, either the row or the column is null.
     GridValueMap(const DSGridHeaderNode* row, const DSGridHeaderNode* column, const RDGridObject& grid);
 
     DSFieldDataValue* findValue(const RDGridGroup& group) const override;
@@ -22,7 +22,7 @@ private:
     };
 
     std::vector<Entry> entries_;
-    // In an OLAP grid, what formulas get for a level that the cell doesn't stand in.
+    // The value that formulas get in an OLAP grid for a level to which the cell doesn't belong.
     mutable CountedPtr<DSFieldDataValue> undefined_;
     bool isOfCube_;
 };

@@ -24,7 +24,7 @@ ErrorNumber DSGridHeaderNode::makeShownValue(const RDGridObject& grid, const RDF
     if (grid.isOlapGrid()) value = groupValue;
     const auto* group = objectCast<RDCrossTabGroup>(getGroup(grid));
     if (!group || !group->getConditionField()) return errors::none;
-    // A value from before a change of the group is passed over.
+    // Ignores a value of another type, which is from before a change of the group.
     const auto rawValue = [](const CountedPtr<DSFieldDataValue>& kept, ValueType type) {
         const void* raw = nullptr;
         return kept && kept->valueType() == type && !kept->getValue(raw) ? raw : nullptr;
@@ -74,7 +74,8 @@ const DSGridHeaderNode& DSValueGrid::getHeader(GridAxis axis, WORD index, bool a
 void DSValueGrid::rebuildTree() {
     for (const GridAxis axis : gridAxes) {
         std::vector<DSGridHeaderNode>& headers = headers_[axis];
-        // A total follows all that it sums up: the headers before it that are deeper and have no parent yet.
+        // Headers that have no parent yet. A total comes after everything that it sums up, so it becomes the
+        // parent of the deeper headers among these.
         std::vector<WORD> waiting;
         for (WORD position = 0; position < headers.size(); ++position) {
             DSGridHeaderNode& header = headers[position];

@@ -10,8 +10,8 @@ namespace varnock {
 
 namespace {
 
-// The index of the data source, which is left out for the first, and the group numbers, each with a
-// semicolon.
+// Returns the index of the data source and the group numbers, each followed by a semicolon. The index 0 is
+// left out.
 CString gridKeyText(WORD sourceIndex, const CrossTabGridKey& key) {
     const auto part = [](LONG number) {
         CString digits;
@@ -23,7 +23,7 @@ CString gridKeyText(WORD sourceIndex, const CrossTabGridKey& key) {
     return text;
 }
 
-// Reads what `gridKeyText` wrote, the index first; nothing for any other text.
+// Reads a text from `gridKeyText`, and returns the index first. Returns nothing for any other text.
 std::vector<LONG> numbersOfGridKey(TextView text) {
     std::vector<LONG> numbers;
     std::int64_t number = 0;
@@ -42,7 +42,8 @@ bool fitsCrossTab(const DSCrossTabGrid& grid, const DSCrossTabTotallerInfo& info
     const auto isSame = [](const DSSummaryInfo& kept, const DSSummaryInfo& wanted) {
         return kept.summaryField() == wanted.summaryField() && kept.computation() == wanted.computation();
     };
-    // The first line of a grid with any records is one of the innermost group, or the others of an outer one.
+    // Checks the number of groups by the first header. It is on the innermost level, unless it stands for the
+    // "others" of an outer group or is the only header, the grand total.
     const auto hasTheGroups = [&](GridAxis axis) {
         const DSGridHeaderNode& first = grid.getHeader(axis, 0, false);
         return first.level == info.groups[axis].size() || first.isOthersGroup || grid.getCount(axis) == 1;
@@ -70,7 +71,7 @@ CountedPtr<DSCrossTabGrid> DSCrossTabGridManager::gridOf(RDCrossTabObject& cross
     CountedPtr<DSCrossTabGrid> grid = entry.grid;
     if (!grid) {
         SpillReader reader = stream_.readerAt(entry.offset);
-        // A grid that can't be read is computed anew.
+        // Ignores errors, because a grid that can't be read is computed again.
         readGrid(reader, stream_.loadedForm(), info, grid).ignore();
     }
     return grid && fitsCrossTab(*grid, info) ? grid : nullptr;

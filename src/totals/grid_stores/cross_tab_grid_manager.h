@@ -1,4 +1,5 @@
-// The grids of cross-tabs with values that are known only while printing: totallers keep none of these.
+// The store for grids of cross-tabs with values that are known only while printing. Totallers store all other
+// grids.
 #pragma once
 
 #include <functional>
@@ -10,44 +11,45 @@ namespace varnock {
 
 class RDCrossTabObject;
 
-// Which group of which data source a grid was computed for.
+// The data source and group for which a grid was computed.
 struct CrossTabGridKey {
-    // Any number that the owner of the manager knows the source by.
+    // Any number by which the manager's owner identifies the source.
     DWORD dataSource = 0;
     std::vector<LONG> groupNumbers;
 
     friend auto operator<=>(const CrossTabGridKey&, const CrossTabGridKey&) = default;
 };
 
-// One for each report. The grids of a cross-tab go when it does, and when it discards them. Those of a file
-// are read when they are first asked for.
+// Each report has one manager. It deletes the grids of a cross-tab when the cross-tab is deleted or discards
+// them. Grids in a file are read on first use.
 class DSCrossTabGridManager final : public CZObject {
 public:
     explicit DSCrossTabGridManager(RDReportDocument& document);
 
-    // None when there is no grid, and for one that doesn't fit the cross-tab any more.
+    // Returns null if there is no grid, or if it no longer fits the cross-tab.
     CountedPtr<DSValueGrid> findGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
-    // What a totaller has built for the cross-tab.
+    // Stores a grid that a totaller has built for the cross-tab.
     void addGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key, const CountedPtr<DSValueGrid>& grid);
     void removeGrids(RDCrossTabObject& crossTab);
-    // The grids whose group numbers begin with those of the key.
+    // Removes the grids whose group numbers begin with those of the key.
     void removeGridsBelow(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
     void removeGridsOfDataSource(DWORD dataSource);
-    // Also those in the file.
+    // Deletes all grids, including those in the report's file.
     void discardAll();
 
-    // --- With the saved data: a record in the document's stream, and a stream of their own. Files know data
-    // sources by their indexes; the grids of a source without one are left out.
+    // --- With the saved data.
+    // Files identify data sources by their indexes. The grids of a source without an index aren't saved.
     using IndexOfSource = std::function<std::optional<WORD>(DWORD dataSource)>;
     using SourceAtIndex = std::function<std::optional<DWORD>(WORD index)>;
     ErrorNumber save(TslvStream& stream, const IndexOfSource& indexOf);
-    // Without the record there is nothing to load. After an error there are no grids.
+    // Loads the index of the saved grids. Does nothing if the stream doesn't have their record. After an
+    // error, there are no grids.
     ErrorNumber load(TslvStream& stream, const SourceAtIndex& sourceAt);
 
 private:
     struct Entry {
         CountedPtr<DSCrossTabGrid> grid;
-        // Where the loaded stream has the grid, until `grid` holds it.
+        // The position of the grid in the loaded stream, until `grid` is set.
         DWORD offset = 0;
     };
     using Entries = std::map<CrossTabGridKey, Entry>;
@@ -55,12 +57,12 @@ private:
     using CZObject::save;
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     Entries& entriesOf(RDCrossTabObject& crossTab);
-    // None for a grid that can't be read, or doesn't fit the cross-tab any more.
+    // Returns null if the grid can't be read, or no longer fits the cross-tab.
     CountedPtr<DSCrossTabGrid> gridOf(RDCrossTabObject& crossTab, const Entry& entry) const;
     ErrorNumber writeGrids(const GridStream::AddGrid& add, const IndexOfSource& indexOf) const;
 
     RDReportDocument& document_;
-    // The manager is a dependant of each.
+    // The manager is registered as a dependant of each cross-tab.
     std::map<RDCrossTabObject*, Entries> grids_;
     GridStream stream_;
 };

@@ -21,12 +21,13 @@ constexpr GridAxis axesInGridRecord[] = {GridAxis::columns, GridAxis::rows};
 ErrorNumber writeHeaderValue(DSFieldDataValue* value, SpillWriter& writer) {
     const void* raw = nullptr;
     if (ErrorNumber error = value ? value->getValue(raw) : errors::none) return error;
-    // Of a long text the beginning, which is more than any heading shows.
+    // Writes only the beginning of a long text, which is more than any heading shows.
     const DWORD size = raw ? std::min<DWORD>(sizeOfValue(value->valueType(), raw), 0xFFFE) : 0;
     writer.value<WORD>(static_cast<WORD>(size));
     if (size == 0) return errors::none;
     writer.bytes(raw, size);
-    // Readers of cross-tabs take the field from the group, whatever stands here.
+    // Writes the field as well, although it is ignored when a cross-tab is loaded: the group has the same
+    // field.
     const auto* withField = dynamic_cast<DSDataValue*>(value);
     const StoredFieldReference field(withField ? withField->getFieldDefinition() : nullptr);
     const bool hasField = field.index != StoredFieldReference::noIndex;
@@ -101,8 +102,8 @@ public:
     }
 
 private:
-    // Behind a header comes a deeper one, one of its level or the total right above; the only grand total is
-    // last.
+    // Whether each header is followed by a deeper one, by one on its level, or by the total one level above.
+    // The only grand total must be last.
     static bool isInStoredOrder(const std::vector<DSGridHeaderNode>& headers) {
         for (std::size_t i = 0; i + 1 < headers.size(); ++i) {
             if (headers[i].level == 0 || headers[i + 1].level + 1 < headers[i].level) return false;

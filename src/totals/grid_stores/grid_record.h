@@ -16,17 +16,16 @@ struct GridRecordForm {
     ValueRecordForm values{};
 };
 
-// --- What the records of OLAP grids have, too.
+// --- Shared with the records of OLAP grids.
 inline constexpr WORD nonLeafHeaderFlag = 2;
-// Its level, two values and its flags.
+// Writes the header's level, two values and flags.
 ErrorNumber writeGridHeader(const DSGridHeaderNode& header, SpillWriter& writer);
 CountedPtr<DSFieldDataValue> readHeaderValue(SpillReader& reader, const GridRecordForm& form,
                                              const RDFieldDefinition* field, ValueType type);
 
-// In the current form, for a grid whose cross-tab hasn't been deleted.
+// Writes a grid in the current format. Its cross-tab must still exist.
 ErrorNumber writeGrid(const DSCrossTabGrid& grid, SpillWriter& writer);
-// For a cross-tab that hasn't been deleted. Whatever the record holds, the grid fits `info` or there is an
-// error.
+// Reads a grid. The cross-tab must still exist. Fails if the record is damaged or doesn't fit `info`.
 ErrorNumber readGrid(SpillReader& reader, const GridRecordForm& form, const DSCrossTabTotallerInfo& info,
                      CountedPtr<DSCrossTabGrid>& grid);
 

@@ -41,7 +41,7 @@ ErrorNumber GridStream::save(TslvStream& stream,
         if (!error) error = writeGridStream(store, number, length);
         if (error) return setError(savedGridsFailed, error);
     }
-    // `load` has read the whole of the old stream into `loaded_`, so it can go.
+    // Deletes the old stream, because `load` has read all of it into `loaded_`.
     if (streamNumber_ != 0 && document_.homeStorage() == document_.rootStorage())
         document_.destroyBinaryData(streamNumber_, name_);
     adoption_.expect(document_, [this, number] { streamNumber_ = number; });
@@ -137,7 +137,7 @@ ErrorNumber GridStream::readIndex(bool hasUnicodeTexts, const TakeEntry& takeEnt
     const DWORD dataLength = reader.value<DWORD>();
     loadedForm_ = {headerSize >= gridStoreHeaderSize ? reader.value<WORD>() : gridStoreMark,
                    {hasUnicodeTexts}};
-    // Versions without grid ids kept only OLAP grids here, in a form that isn't shown any more.
+    // Refuses versions without grid IDs. They stored only OLAP grids here, in a form that is no longer shown.
     if (count != 0 && loadedForm_.version < GridRecordForm::firstWithGridIds)
         return setError(errors::notSupported);
     reader.check(std::uint64_t{dataOffset} + dataLength <= loaded_->size());

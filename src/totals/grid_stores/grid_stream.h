@@ -1,5 +1,5 @@
-// The stream of a report file that holds the computed grids of one kind: a header, the records of the grids,
-// and their index. A record in the document's own stream tells where it is.
+// The stream of a report file with all computed grids of one kind: a header, the records of the grids, and
+// their index. A record in the document's own stream has its number.
 #pragma once
 
 #include <functional>
@@ -13,19 +13,20 @@ class GridStream {
 public:
     GridStream(RDReportDocument& document, TextView name) : document_(document), name_(name) {}
 
-    // `key` tells the grids of one object apart.
+    // `key` identifies the grid among those of the same object.
     using AddGrid = std::function<ErrorNumber(BYTE gridId, const CString& key, const SpillWriter& record)>;
-    // Without the function there are no grids, and no stream.
+    // Saves the grids that `writeGrids` adds. If the function is empty, writes no stream.
     ErrorNumber save(TslvStream& stream, const std::function<ErrorNumber(const AddGrid&)>& writeGrids);
 
     using TakeEntry = std::function<ErrorNumber(WORD gridId, const CString& key, DWORD offset)>;
-    // Reads the index alone. Without the record there is nothing to load.
+    // Passes the entries of the index to `takeEntry`, but doesn't read the grids. Does nothing if the
+    // document doesn't have their record.
     ErrorNumber load(TslvStream& stream, const TakeEntry& takeEntry);
-    // `offset`: one that `load` has handed to `takeEntry`.
+    // Returns a reader for a grid. `load` has passed its `offset` to `takeEntry`.
     SpillReader readerAt(DWORD offset) const { return SpillReader(*loaded_, offset); }
     const GridRecordForm& loadedForm() const noexcept { return loadedForm_; }
 
-    // What was loaded, and the stream in the file.
+    // Drops the loaded grids, and deletes the stream from the file.
     void discard();
 
 private:

@@ -62,7 +62,8 @@ void DSSpilledCrossTabGrids::writeKeys(SpillWriter& writer) const {
     }
 }
 
-// Older versions name a cross-tab by its place among those of the report.
+// Finds the cross-tab of a stored grid. Older versions identify it by its position among the report's
+// cross-tabs.
 const DSCrossTabTotallerInfo* DSSpilledCrossTabGrids::findStoredCrossTab(WORD level, WORD gridKey,
                                                                          WORD version) const {
     if (level > info_.getGroupCount()) return nullptr;
@@ -95,12 +96,12 @@ ErrorNumber DSSpilledCrossTabGrids::load(SpillFile& region, const StoredPlace& p
         const Stored stored{findStoredCrossTab(level, keys.value<WORD>(), place.version),
                             keys.value<DWORD>(),
                             {keys.value<DWORD>(), place.keySize == keyRecordSize ? keys.value<DWORD>() : 1}};
-        // Nobody asks for the grids of a deleted cross-tab.
+        // Skips the grids of deleted cross-tabs, which nothing uses.
         if (stored.crossTab) grids.push_back(stored);
     }
     if (keys.error()) return setError(totallerErrors::gridStoreUnreadable, keys.error());
 
-    // In one pass over the records, so that none is read twice.
+    // Sorts the grids by position, so that one pass over the records is enough.
     std::ranges::sort(grids, {}, [](const Stored& stored) { return stored.place.offset; });
     SpillReader reader(region, place.dataPosition);
     for (const Stored& stored : grids) {

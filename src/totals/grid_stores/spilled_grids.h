@@ -1,4 +1,4 @@
-// The cross-tabs of all groups of one totaller.
+// The computed cross-tabs of all groups of one totaller.
 #pragma once
 
 #include <map>
@@ -9,11 +9,11 @@ namespace varnock {
 
 class DSTotallerInfo;
 
-// A grid is written as soon as it is made, and only the last few that were used stay in memory.
+// Writes each grid to a spill file at once. Only the last few grids used stay in memory.
 class DSSpilledCrossTabGrids {
 public:
     static constexpr WORD keyRecordSize = 16;
-    // In the region of a stored totaller.
+    // The place of the grids in the region of a stored totaller.
     struct StoredPlace {
         WORD version = GridRecordForm::currentVersion;
         WORD keySize = keyRecordSize;
@@ -26,10 +26,10 @@ public:
     DSSpilledCrossTabGrids(const DSTotallerInfo& info, RDReportDocument* document)
         : info_(info), records_(document) {}
 
-    // A group is known by its level and the index of its first record.
+    // A group is identified by its level and the index of its first record.
     ErrorNumber addGrid(WORD level, DWORD firstRecord, DWORD recordCount,
                         const CountedPtr<DSCrossTabGrid>& grid);
-    // None when there is none.
+    // Returns null if there is no such grid.
     ErrorNumber findGrid(WORD level, DWORD firstRecord, const DSCrossTabTotallerInfo& crossTab,
                          CountedPtr<DSCrossTabGrid>& grid);
     void releaseBuffers() noexcept;
@@ -38,7 +38,7 @@ public:
     DWORD count() const noexcept { return static_cast<DWORD>(places_.size()); }
     SpillFile& records() noexcept { return records_; }
     void writeKeys(SpillWriter& writer) const;
-    // Into an empty store.
+    // Loads the grids of a stored totaller. There must be no grids yet.
     ErrorNumber load(SpillFile& region, const StoredPlace& place, const ValueRecordForm& values);
 
 private:

@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// Turns the positions of one axis into headers.
+// Makes headers from the positions of one axis.
 class DSOLAPGrid::AxisBuilder {
 public:
     AxisBuilder(DSOLAPGrid& grid, const RDOlapGridObject& object, GridAxis axis,
@@ -20,7 +20,7 @@ public:
         }
     }
 
-    // Answers the leaf of each position.
+    // Adds the headers, and returns the last one of each position in `leaves`.
     ErrorNumber build(std::vector<WORD>& leaves) {
         for (DWORD position = 0; position < positions_.count; ++position) {
             const std::span<const OlapMemberIndex> members = positions_.at(position);
@@ -40,8 +40,7 @@ private:
         WORD firstEntry;
         WORD entryCount;
         LONG firstLevel;
-        // The member of each level that got a header last. Empty again when the dimension before this one
-        // changes.
+        // The last member with a header on each level. Cleared when the previous dimension changes.
         std::vector<std::optional<OlapMemberIndex>> lastOfLevel{};
     };
 
@@ -56,7 +55,8 @@ private:
                text == textOf(dimension, b);
     }
 
-    // The outermost dimension whose header differs from that of the position before, or the innermost one.
+    // Returns the outermost dimension whose header differs from that of the previous position, or otherwise
+    // the innermost dimension.
     std::size_t findChangedDimension(DWORD position) const {
         std::size_t index = 0;
         for (; position > 0 && index + 1 < dimensions_.size(); ++index) {
@@ -67,11 +67,11 @@ private:
         return index;
     }
 
-    // Adds the member's header, behind those of its ancestors that have none yet.
+    // Adds headers for those of the member's ancestors that have none yet, and then for the member.
     void addMember(Dimension& dimension, OlapMemberIndex member, bool isNonLeaf) {
         const LONG ownLevel = dimension.ofCube.member(member).level;
         dimension.lastOfLevel.resize(static_cast<std::size_t>(ownLevel) + 1);
-        // Levels outside those of the design get the entry of its first or its last one.
+        // Levels outside those of the design have the entry of its first or last level.
         const LONG lastLevel = dimension.firstLevel + dimension.entryCount - 1;
         for (LONG level = std::clamp(dimension.firstLevel, 1, ownLevel); level <= ownLevel; ++level) {
             const OlapMemberIndex shown = *dimension.ofCube.findAncestor(member, level);

@@ -10,11 +10,11 @@ class RDOlapGridObject;
 struct GridRecordForm;
 struct OlapCellSet;
 
-// Each member has a header, on the level of its entry in the design and before those below it. Only the
-// leaves, which are members of the innermost dimension, have rows and columns of cells.
+// Each member has a header, on the level of its entry in the design and before the headers below it. Only
+// leaves, which are members of the innermost dimension, have rows or columns of cells.
 class DSOLAPGrid final : public DSValueGrid {
 public:
-    // From the cells of the grid's own view.
+    // Makes a grid from cells that were read with its own view.
     static ErrorNumber build(RDOlapGridObject& object, const OlapCellSet& cells,
                              CountedPtr<DSOLAPGrid>& grid);
 
@@ -25,7 +25,7 @@ public:
 
     // --- olap_grid_record.cpp
     ErrorNumber write(SpillWriter& writer) const;
-    // Whatever the record holds, the grid fits the object or there is an error.
+    // Reads a grid. Fails if the record is damaged or doesn't fit the object.
     static ErrorNumber read(SpillReader& reader, const GridRecordForm& form, RDOlapGridObject& object,
                             CountedPtr<DSOLAPGrid>& grid);
 
@@ -33,21 +33,22 @@ private:
     class AxisBuilder;
     struct Cell {
         WORD column;
-        // Times 100, as all numbers of a report.
+        // Multiplied by 100, like all numbers in a report.
         double value;
     };
-    // The member's unique name, then how other programs have filtered and sorted its line.
+    // The member's unique name, and texts that say how other programs have filtered and sorted its row or
+    // column.
     using MemberTexts = std::array<CString, 3>;
 
     explicit DSOLAPGrid(RDOlapGridObject& object);
 
     const double* findValue(WORD row, WORD column) const;
     void addHeader(GridAxis axis, WORD level, bool isNonLeaf, const CString& shown, MemberTexts texts);
-    // Older files have each header behind those below it.
+    // Sets the parents of all headers. In older files, each header comes after the headers below it.
     void linkHeaders(bool parentsFirst);
 
     PerAxis<std::vector<MemberTexts>> texts_;
-    // For each row header, by their columns.
+    // The cells for each row header, sorted by column.
     std::vector<std::vector<Cell>> rows_;
 };
 

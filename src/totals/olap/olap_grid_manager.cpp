@@ -10,10 +10,10 @@ namespace varnock {
 namespace {
 
 constexpr TextView olapStreamName = u"OlapGridStream";
-// Grids of earlier versions are computed anew.
+// Grids from earlier versions are computed again.
 constexpr WORD oldestShownGrids = 0x0900;
 
-// A semicolon behind each member; one alone for no members.
+// Returns the members, each followed by a semicolon, or a single semicolon if there are none.
 CString olapKeyText(const RDOlapGridObject& object, const OlapSliceMembers& members) {
     const bool arePaths = object.hasPendingSelections() && object.getCubeInfo();
     CString text;
@@ -35,7 +35,8 @@ OlapSliceMembers membersOfKeyText(const CString& text) {
     return members;
 }
 
-// Files of other programs name the slice of several fields by the first one that has a value.
+// Reduces each member to its first key that isn't empty. Files of other programs identify the slice of
+// several fields by this key.
 OlapSliceMembers firstKeysOf(OlapSliceMembers members) {
     for (CString& member : members) {
         const TextView keys = member;
@@ -45,7 +46,8 @@ OlapSliceMembers firstKeysOf(OlapSliceMembers members) {
     return members;
 }
 
-// A grid with a view that another program has written shows its saved data only.
+// Whether the grid can be read from its cube. If another program has written its view, only its saved data
+// can be shown.
 bool canBeComputed(const RDOlapGridObject& object) {
     return object.getView() || object.hasPendingSelections();
 }
@@ -65,7 +67,7 @@ CountedPtr<DSOLAPGrid> DSOlapGridManager::gridOf(RDOlapGridObject& object, const
     CountedPtr<DSOLAPGrid> grid = entry.grid;
     if (grid) return grid;
     SpillReader reader = stream_.readerAt(entry.offset);
-    // A grid that can't be read is computed anew.
+    // Ignores the error, because a grid that can't be read is computed again.
     if (DSOLAPGrid::read(reader, stream_.loadedForm(), object, grid)) clearCurrentError();
     return grid;
 }
@@ -85,7 +87,8 @@ ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSlice
     CountedPtr<DSOLAPGrid> made;
     if (ErrorNumber error = readOlapGridCells(object, members, cells)) return error;
     if (ErrorNumber error = DSOLAPGrid::build(object, cells, made)) return error;
-    // Preparing the view may have discarded `entries`, and given fixed members their full names.
+    // Gets the entries and names again, because preparing the view may have discarded `entries` and completed
+    // the names of fixed members.
     OlapSliceMembers named = members;
     for (std::size_t index = 0; index < object.qualifyDimConditions().size(); ++index) {
         if (object.qualifyDimConditions()[index].isFixed())

@@ -1,4 +1,5 @@
-// The computed OLAP grids of a report. They are saved with its data, and then need their cubes no more.
+// The store for the computed OLAP grids of a report. They are saved with its data, and can then be shown
+// without their cubes.
 #pragma once
 
 #include <map>
@@ -11,41 +12,43 @@ namespace varnock {
 
 class DSStatusSink;
 
-// The grids of an object go when it does, and when it discards them. Those of a file are read when they are
-// first asked for.
+// Deletes the grids of an object when the object is deleted or discards them. Grids in a file are read on
+// first use.
 class DSOlapGridManager final : public CZObject {
 public:
     explicit DSOlapGridManager(RDReportDocument& document);
 
-    // A grid that isn't there yet is computed, and the sink hears of that.
+    // Returns the grid for these members. If there is none yet, computes it and reports the progress to
+    // `sink`.
     ErrorNumber getGrid(RDOlapGridObject& object, const OlapSliceMembers& members,
                         CountedPtr<DSValueGrid>& grid, DSStatusSink* sink);
-    // Also those in the file; and the cubes are read anew.
+    // Deletes all grids, including those in the report's file, so that the cubes are read again.
     void discardAll();
-    // For a refresh: all are computed anew. `takeGridsBack`: as before.
+    // Sets the grids aside for a refresh, so that all are computed again. `takeGridsBack` restores them.
     void setGridsAside();
     bool hasGridsAside(RDOlapGridObject& object) const;
     void takeGridsBack();
 
-    // --- With the saved data: a record in the document's stream, and a stream of their own.
-    // `hasFormerRecords`: those from before a refresh are saved, and so are the grids of that time.
+    // --- With the saved data.
+    // With `hasFormerRecords`, the records from before a refresh are saved, so the grids from before it are
+    // as well.
     ErrorNumber store(TslvStream& stream, bool hasFormerRecords);
-    // After an error there are no grids.
+    // After an error, there are no grids.
     ErrorNumber load(TslvStream& stream);
-    // The grids of the oldest files aren't shown any more.
+    // Deletes the grids of the oldest files, which are no longer shown.
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
     struct Entry {
         CountedPtr<DSOLAPGrid> grid;
-        // Where the loaded stream has the grid, until `grid` holds it.
+        // The position of the grid in the loaded stream, until `grid` is set.
         DWORD offset = 0;
     };
-    // By the texts of their keys.
+    // The keys are texts from `olapKeyText`.
     using Entries = std::map<CString, Entry>;
     struct Grids {
         Entries present;
-        // From before a refresh.
+        // The grids from before a refresh.
         Entries former;
 
         const Entries& toStore(bool hasFormerRecords) const {
@@ -56,16 +59,16 @@ private:
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     Entries& entriesOf(RDOlapGridObject& object);
     void removeGrids(RDOlapGridObject& object);
-    // By other ones, the slices that keys choose go.
+    // If the key rules have changed, deletes the grids whose slices are chosen by keys.
     void followKeyRules();
-    // None for a record that can't be read.
+    // Returns null if the grid can't be read.
     CountedPtr<DSOLAPGrid> gridOf(RDOlapGridObject& object, const Entry& entry) const;
     ErrorNumber writeGrids(const GridStream::AddGrid& add, bool hasFormerRecords) const;
 
     RDReportDocument& document_;
-    // The manager is a dependant of each.
+    // The manager is registered as a dependant of each object.
     std::map<RDOlapGridObject*, Grids> grids_;
-    // By which the slices were found.
+    // The rules with which the current slices were found.
     std::optional<OlapKeyRules> keyRules_;
     GridStream stream_;
 };

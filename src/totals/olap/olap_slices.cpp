@@ -21,7 +21,8 @@ const OlapConnection& openCubeOf(const RDOlapGridObject& grid) {
 }
 
 OlapSliceKey sliceKeyOf(const CString& text, const RDFieldDefinition& field, const OlapKeyRules& rules) {
-    // Other nulls that are converted have the key of null all the same.
+    // Only numbers and booleans need `includesNull`: other nulls that are converted still have the key of
+    // null.
     const ValueType type = field.recordValueType();
     const bool isZero = (isNumericType(type) || type == ValueType::boolean) && text == olapKeyOfNumber(0);
     const CZComObjectRef* const column = columnOf(field);
@@ -48,7 +49,7 @@ std::vector<OlapSliceKey> sliceKeysOf(const RDOlapGridQualifyDimCondition& condi
     return path;
 }
 
-// The grid's own view stays as it is.
+// Makes a view of the slice. The grid's own view isn't changed.
 ErrorNumber makeViewOfSlice(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapView& view) {
     if (ErrorNumber error = grid.prepareView()) return error;
     if (members.size() < grid.qualifyDimConditions().size()) return setError(errors::notSupported);
@@ -81,7 +82,7 @@ public:
         for (const auto& [position, value] : cells_.cells) setValue(position.rows, position.columns, value);
     }
 
-    // Each member becomes a series, with a value in the group of its ancestor.
+    // Makes each member a series, with a value in the group of its ancestor.
     ErrorNumber fillByAncestors(LONG level) {
         const OlapPositions& positions = cells_.axes.columns;
         const OlapDimension& dimension = *positions.dimensions.front();

@@ -1,4 +1,4 @@
-// What is read of a cube for the members that a record names. Each of these opens the cube when it must.
+// Functions that read the part of a cube that belongs to a record. They open the cube if necessary.
 #pragma once
 
 #include "model/olap/olap_value_grid.h"
@@ -9,15 +9,16 @@ namespace varnock {
 class DSGridValueBase;
 class RDReportDefinition;
 
-// One for each condition of a grid: the key that its field or parameter holds, or the keys of several fields
-// with separators. Null is the empty key. A member that the cube doesn't have gives no values; those of fixed
-// conditions only tell slices apart.
+// The members that choose a slice, one for each condition of a grid: the key in its field or parameter, or
+// the keys of several fields with separators. Null is the empty key. If the cube doesn't have a member, there
+// are no values. For fixed conditions, members only distinguish slices.
 using OlapSliceMembers = std::vector<CString>;
 inline constexpr char16_t olapKeySeparator = u'\x1E';
 // The key of a report without records.
 inline constexpr TextView noOlapKey = u"\x1D";
 
-// Which keys of a cube a report reads as one value. By other rules a key chooses other members.
+// The settings that decide which keys of a cube count as equal. If they change, a key may choose other
+// members.
 struct OlapKeyRules {
     TextOrder texts;
     bool convertsNulls;
@@ -28,10 +29,11 @@ struct OlapKeyRules {
 };
 
 ErrorNumber readOlapGridCells(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapCellSet& cells);
-// Into an empty grid of a chart or map.
+// Fills an empty grid of a chart or map.
 ErrorNumber fillChartValueGrid(const RDOlapValueGridDefinition& definition, const OlapSliceMembers& members,
                                DSGridValueBase& values);
-// Appends the captions of all members on one level whose ancestor on another level has that caption.
+// Appends the captions of all members on level `memberLevel` whose ancestor on `ancestorLevel` has the
+// caption `ancestorCaption`.
 ErrorNumber listMemberCaptions(RDOlapGridObject& grid, const CString& dimension, LONG ancestorLevel,
                                const CString& ancestorCaption, LONG memberLevel,
                                std::vector<CString>& captions);

@@ -1,4 +1,4 @@
-// All that a totaller keeps of its groups once they stand in print order.
+// The index of a totaller's groups in print order.
 #pragma once
 
 #include <deque>
@@ -25,10 +25,10 @@ struct GroupIndex {
     }
 
     RDReportDocument* document;
-    // How many records the blocks of each level cover.
+    // The number of records in the blocks of each level.
     DWORD recordCount = 0;
     std::deque<SpilledLevel> levels;
-    // By level and block; only for the totallers of charts and maps.
+    // By level and block. Used only by the totallers of charts and maps.
     std::vector<std::vector<GroupLabel>> labels;
     DSSpilledCrossTabGrids grids;
 };

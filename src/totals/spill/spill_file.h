@@ -1,4 +1,4 @@
-// Bytes that are appended once and read again and again.
+// A spill file, to which bytes are appended once and from which they are read many times.
 #pragma once
 
 #include <span>
@@ -13,29 +13,29 @@ class CZFileBase;
 class CZStatusSink;
 class RDReportDocument;
 
-// The bytes stay in memory while they are few, and go to a temporary file of the document once they are many.
+// Stores the bytes in memory if there are few of them, and otherwise in a temporary file of the document.
 class SpillFile {
 public:
-    // The document must outlive it; without one, all stays in memory.
+    // `document` must outlive this object. If it is null, all bytes stay in memory.
     explicit SpillFile(RDReportDocument* document) : document_(document) {}
     SpillFile(const SpillFile&) = delete;
     SpillFile& operator=(const SpillFile&) = delete;
     ~SpillFile();
 
     DWORD size() const noexcept { return writtenSize_ + static_cast<DWORD>(tail_.size()); }
-    // An error past 4 GB.
+    // Fails if the size would reach 4 GiB.
     ErrorNumber append(std::span<const BYTE> bytes);
     ErrorNumber append(SpillFile& source, DWORD offset, DWORD length);
-    // Valid until the next call. An error when they aren't all there.
+    // Returns bytes that are valid until the next call. Fails if the file doesn't have all of them.
     ErrorNumber view(DWORD offset, DWORD length, std::span<const BYTE>& bytes);
     void releaseBuffers() noexcept { window_ = {}; }
 
     // --- As a part of a report file.
-    // At the stream's position.
+    // Compresses the bytes to the stream's current position.
     ErrorNumber compressTo(CZFileBase& stream, DWORD& length, CZStatusSink* sink);
-    // Into an empty file, from what `compressTo` has written.
+    // Expands bytes from `compressTo`. This file must be empty.
     ErrorNumber expandFrom(CZFileBase& stream, DWORD offset, DWORD length);
-    // The oldest form, up to the stream's end.
+    // Expands data of the oldest format, which extends to the end of the stream.
     ErrorNumber explodeFrom(CZFileBase& stream, DWORD offset);
 
 private:
@@ -50,20 +50,20 @@ private:
     DWORD windowOffset_ = 0;
 };
 
-// Little-endian fields from a part of a spill file. The first error sticks, and all reads as 0 from then on.
+// Reads little-endian fields from a part of a spill file. After the first error, all fields are read as 0.
 class SpillReader {
 public:
     SpillReader(SpillFile& file, DWORD offset, DWORD end);
     explicit SpillReader(SpillFile& file, DWORD offset = 0) : SpillReader(file, offset, file.size()) {}
 
     ErrorNumber error() const noexcept { return error_; }
-    // Notes an error if what was read isn't `sound`. False after any error.
+    // Records an error if `sound` is false. Returns false after any error.
     bool check(bool sound);
     DWORD position() const noexcept { return position_; }
     DWORD remaining() const noexcept { return end_ - position_; }
     void skipTo(std::uint64_t position);
 
-    // Valid until the file is asked again.
+    // Returns the next bytes, which are valid until the file is read again.
     std::span<const BYTE> bytes(std::uint64_t count);
     template <class T>
     T value() {
@@ -78,7 +78,7 @@ private:
     ErrorNumber error_;
 };
 
-// Gathers the fields that a SpillReader reads, in memory that serves again.
+// Collects fields in the format that `SpillReader` reads. Its memory can be reused after `clear`.
 class SpillWriter {
 public:
     std::span<const BYTE> written() const noexcept { return bytes_; }

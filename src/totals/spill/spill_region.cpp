@@ -14,10 +14,11 @@ constexpr DWORD absent = 0xFFFFFFFF;
 constexpr WORD blockRecordSize = 16;
 constexpr DWORD mergedBlockFlag = 1u << 30;
 constexpr DWORD othersBlockFlag = 1u << 31;
-// In bytes, with the closing zero.
+// In bytes, including the terminating zero.
 constexpr DWORD longestStoredName = 100;
 
-// Where the record with that index of a list begins; past every end for a place that can't be.
+// Returns the position of a list's record with this index. If it is too large for 32 bits, returns a position
+// after the end of any file.
 DWORD placeInList(DWORD list, DWORD index, DWORD recordSize) {
     return static_cast<DWORD>(std::min<std::uint64_t>(list + std::uint64_t{index} * recordSize, absent));
 }
@@ -94,7 +95,7 @@ struct SpillRegion::LevelHeader {
         for (DWORD* word : {&blockCount, &blocks, &subBlockCount, &subBlocks, &values, &valueLength}) {
             *word = reader.value<DWORD>();
         }
-        // Later versions have a word without meaning before `names`, which is therefore read twice.
+        // Reads `names` twice, because later versions have an unused word before it.
         for (DWORD* word : {&hierarchy, &names, &names}) {
             if (reader.position() < end) *word = reader.value<DWORD>();
         }
@@ -122,7 +123,7 @@ ErrorNumber SpillRegion::write(GroupIndex& index, std::span<const CString> names
     header.levelCount = static_cast<WORD>(index.levels.size());
     std::vector<LevelHeader> levels(index.levels.size());
 
-    // Positions that don't fit 32 bits are never written: the region refuses to grow that far.
+    // Ignores overflows, because the region can't grow so large: `append` then fails.
     DWORD position = Header::size + header.levelCount * LevelHeader::size;
     header.grids.dataLength = index.grids.records().size();
     if (index.grids.count() != 0) header.grids.dataPosition = position;
@@ -189,7 +190,7 @@ void SpillRegion::writeLists(const SpilledLevel& level, std::span<const CString>
         lists.value<DWORD>(place.childCount);
     }
 
-    // The names follow their table, from the last to the first.
+    // The names follow their table, from last to first.
     if (names.empty()) return;
     header.names = here();
     const auto storedSize = [](const CString& name) {
@@ -216,8 +217,8 @@ ErrorNumber SpillRegion::read(SpillFile& region, bool hasUnicodeTexts, GroupInde
     for (LevelHeader& level : levels) {
         if (ErrorNumber error = level.read(reader)) return setError(totallerErrors::headerUnreadable, error);
     }
-    // The oldest regions count both positions of the grids from the beginning of a file that they share with
-    // others. The grids stand right behind the headers.
+    // Corrects the positions of the grids in the oldest regions, which are relative to the beginning of a
+    // larger file. The grids follow the headers directly.
     if (!header.hasOwnGridPositions) {
         header.grids.keyPosition -= header.grids.dataPosition - reader.position();
         header.grids.dataPosition = reader.position();
@@ -233,7 +234,7 @@ ErrorNumber SpillRegion::read(SpillFile& region, bool hasUnicodeTexts, GroupInde
         if (!error && (recordCount != index.recordCount || (i == 0 && level.blockCount() != 1))) {
             error = errors::invalidRecord;
         }
-        // Each group begins with one of the next level.
+        // Checks that each outer group begins with a group of this level.
         for (DWORD outer = 0; !error && i > 0 && recordCount > 0 && outer < index.levels[i - 1].blockCount();
              ++outer) {
             const DWORD first = index.levels[i - 1].position(outer);
@@ -267,7 +268,7 @@ ErrorNumber SpillRegion::readBlocks(SpillFile& region, const LevelHeader& header
     if (ErrorNumber error = readList(header.subBlocks, header.subBlockCount, header.subBlockSize, subBlocks))
         return error;
 
-    // Sub-blocks and totals come in the order of their groups, so none can be used twice.
+    // Reads sub-blocks and totals in the order of their groups, so that none can be used twice.
     const bool hasValues = !level.info_.summaries->empty();
     SpillReader reader(region, hasValues ? header.values : 0,
                        hasValues ? placeInList(header.values, 1, header.valueLength) : 0);
@@ -290,7 +291,8 @@ ErrorNumber SpillRegion::readBlocks(SpillFile& region, const LevelHeader& header
             for (nextSubBlock = key; nextSubBlock <= block.last; ++nextSubBlock) {
                 const Record& range = subBlocks[nextSubBlock];
                 reader.check(fitsRecords(range.key, range.count));
-                // The ranges of an outer group may include records that were discarded below it.
+                // Limits the ranges to the block's record count, because those of an outer group may include
+                // records that were discarded below it.
                 if (covered < block.count) {
                     ranges.push_back(
                         {range.key, std::min(range.count, static_cast<DWORD>(block.count - covered))});

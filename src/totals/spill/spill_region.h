@@ -1,5 +1,6 @@
-// A totaller as the saved data of a report holds it: a header, a header for each level, the grids of its
-// cross-tabs, the totals of all groups, and the lists that lead to them. Positions count from its beginning.
+// The stored form of a totaller in the saved data of a report: a header, a header for each level, the grids
+// of its cross-tabs, the totals of all groups, and the lists of their positions. All positions are relative
+// to its beginning.
 #pragma once
 
 #include "totals/spill/group_index.h"
@@ -8,10 +9,10 @@ namespace varnock {
 
 class SpillRegion {
 public:
-    // `names`: of the groups of level 1.
+    // Writes a totaller. `names` are those of the groups on level 1.
     static ErrorNumber write(GroupIndex& index, std::span<const CString> names, SpillFile& region);
-    // Into an empty index; older forms become the present one. Whatever the region holds, the index is sound
-    // afterwards or the answer is an error.
+    // Reads a totaller into an empty index. Converts older forms to the current one, and fails if the region
+    // is damaged.
     static ErrorNumber read(SpillFile& region, bool hasUnicodeTexts, GroupIndex& index);
 
 private:

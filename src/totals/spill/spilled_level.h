@@ -11,8 +11,7 @@ namespace varnock {
 
 struct DSSubtotalInfo;
 
-// A block stands for one group. The blocks cover the records without gaps, so each ends where the next
-// begins.
+// Each block is a group. There are no gaps between the blocks, so each ends where the next begins.
 class SpilledLevel {
 public:
     using Range = TotallerGroup::Range;
@@ -23,11 +22,11 @@ public:
     // Stored keys have 30 bits.
     static constexpr DWORD mostRecords = 1u << 30;
 
-    // `recordCount` is that of the totaller, where the last block ends.
+    // The last block ends at `recordCount`, the record count of the totaller.
     SpilledLevel(const DSSubtotalInfo& info, const DWORD& recordCount, RDReportDocument* document);
 
-    // --- Writing. The totals follow their blocks in the same order, but may lag behind.
-    // `ranges`: only for a group that was made of several.
+    // --- Writing. Totals are added in the order of their blocks, but may be added later.
+    // Adds a group. `ranges` is set only for a group that was merged from several.
     void addBlock(DWORD key, DWORD position, bool isOthersGroup = false, std::span<const Range> ranges = {});
     void addHierarchyPlace(const HierarchyPlace& place) { hierarchy_.push_back(place); }
     ErrorNumber addValues(const DSSummaryValues& values);
@@ -44,18 +43,20 @@ public:
     DWORD rangeCount(DWORD block) const noexcept;
     Range getRange(DWORD block, DWORD index) const noexcept;
     HierarchyPlace getHierarchyPlace(DWORD block) const noexcept;
-    // For an index below the record count. Reading in order needs no search.
+    // Returns the block of a record, whose index must be less than the record count. Needs no search if
+    // records are read in order.
     DWORD findBlock(DWORD recordIndex) const noexcept;
-    // From a record's index to its number and back, on the innermost level. A discarded record has no index.
+    // Convert a record's index to its number and back. They work only on the innermost level. A discarded
+    // record has no index.
     DWORD numberOf(DWORD block, DWORD recordIndex) const noexcept;
     std::optional<DWORD> indexOf(DWORD recordNumber) const;
 
     // --- Totals and names.
     bool hasValues(DWORD block) const noexcept { return block < completeCount_; }
-    // Valid until the next call; without results for a block that has no totals yet.
+    // Returns totals that are valid until the next call. They are empty if the block doesn't have any yet.
     ErrorNumber readValues(DWORD block, const DSSummaryValues*& values);
     DWORD valueLength() const noexcept { return values_.size(); }
-    // Only a level that was loaded has names here.
+    // Returns null unless the name was loaded from a file.
     const CString* findStoredName(DWORD block) const noexcept;
     void dropNameTable() noexcept { names_ = {}; }
     void releaseBuffers() noexcept;
@@ -77,7 +78,7 @@ private:
     };
     struct Merged {
         DWORD firstSubBlock;
-        DWORD subBlockCount;  // 0 when the group has one range like any other
+        DWORD subBlockCount;  // 0 if the group has only one range
         bool isOthersGroup;
     };
 
@@ -95,7 +96,7 @@ private:
     SpillWriter writer_;
 
     mutable DWORD lastFound_ = 0;
-    // All ranges by their keys, once `indexOf` has needed them.
+    // All ranges, sorted by their keys. Filled when `indexOf` is first called.
     mutable std::vector<SubBlock> byNumber_;
     DSSummaryValues lastValues_;
     DWORD lastValuesBlock_ = none;

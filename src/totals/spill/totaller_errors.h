@@ -1,4 +1,5 @@
-// The errors of totals. They have no texts of their own: each names the step that failed, above its cause.
+// Errors that name the failed step of totalling. They have no messages: the error that caused them tells what
+// happened.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -29,7 +30,7 @@ inline constexpr ErrorNumber gridUnreadable{30383};
 inline constexpr ErrorNumber gridLookupFailed{30390};
 inline constexpr ErrorNumber recordOutOfRange{30392};
 
-// No error without a cause.
+// Returns `step` as the error if there is a cause, otherwise none.
 inline ErrorNumber because(ErrorNumber step, ErrorNumber cause) {
     return cause ? setError(step, cause) : errors::none;
 }

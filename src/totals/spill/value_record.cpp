@@ -58,7 +58,7 @@ CString readStoredText(SpillReader& reader, const ValueRecordForm& form) {
 void readStoredValue(SpillReader& reader, const ValueRecordForm& form, StoredState state, WORD index,
                      DSSummaryValues& values) {
     const ValueType type = (*values.infos())[index].resultType();
-    // Zero in every layout.
+    // This is zero in the layout of every type.
     double fixed = 0;
     if (state == StoredState::null) return;
     if (state == StoredState::compact && type == ValueType::int32u) {
@@ -90,7 +90,7 @@ void writeValueRecord(const DSSummaryValues& values, SpillWriter& writer) {
 
 ErrorNumber readValueRecord(SpillReader& reader, const ValueRecordForm& form, DSSummaryValues& values) {
     values.bind(values.infos());
-    // A string keeps the states of all usual records without allocating.
+    // Uses a string, which can store the states of all usual records without allocating memory.
     const std::span<const BYTE> stored = reader.bytes(stateBytes(values.size()));
     const std::string states(stored.begin(), stored.end());
     for (WORD i = 0; i < values.size() && !reader.error(); ++i) {

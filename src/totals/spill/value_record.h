@@ -1,5 +1,5 @@
-// The stored form of the totals of one group or cell: two bits for each, then the bytes of those that need
-// any.
+// The stored form of a group's or cell's totals: two bits for each total, followed by the bytes of those that
+// need any.
 #pragma once
 
 #include "platform/text/string.h"
@@ -15,12 +15,12 @@ struct ValueRecordForm {
     bool isOldest = false;
 };
 
-// Of a frozen set. The plain totals that only serve percentages are left out.
+// Writes a frozen set, without the totals that are used only to compute percentages.
 void writeValueRecord(const DSSummaryValues& values, SpillWriter& writer);
-// Into a bound set, which is frozen afterwards.
+// Reads values into a bound set, which is then frozen.
 ErrorNumber readValueRecord(SpillReader& reader, const ValueRecordForm& form, DSSummaryValues& values);
 
-// Up to its closing zero, where it has one.
+// Returns the text up to the terminating zero, or all of it if there is none.
 CString storedText(std::span<const BYTE> bytes, bool isUnicode);
 
 }  // namespace varnock

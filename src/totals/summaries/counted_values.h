@@ -1,4 +1,4 @@
-// Distinct values in ascending order, each with the number of times that it came.
+// A list of distinct values in ascending order, with the number of occurrences of each.
 #pragma once
 
 #include <algorithm>
@@ -9,9 +9,9 @@
 
 namespace varnock {
 
-// The entries lie in short sorted runs, so that adding one moves few others and a rank is found without
-// visiting them all. `Order` has the types `Key`, which is kept, and `View`, which is looked for; it
-// compares two views, and decides which of two equal ones stays.
+// Entries are in short sorted runs, so that adding one moves few others, and a rank is found without visiting
+// them all. `Order` has the types `Key`, which is stored, and `View`, which is searched for. It compares two
+// views, and decides which of two equal values is stored.
 template <class Order>
 class CountedValues {
 public:
@@ -47,7 +47,7 @@ public:
         if (run->entries.size() == longestRun) split(run);
     }
 
-    // One occurrence of a value that is there.
+    // Removes one occurrence of a value that is in the list.
     void remove(View value) {
         const auto [run, entry] = find(value);
         --run->count;
@@ -58,7 +58,7 @@ public:
         if (run->entries.empty()) runs_.erase(run);
     }
 
-    // Keeps the entries that hold the `count` largest or smallest occurrences, at least one.
+    // Keeps only the entries with the `count` largest or smallest occurrences, and at least one entry.
     void trim(DWORD count, bool keepLargest) {
         while (distinctCount_ > 1) {
             const auto run = keepLargest ? runs_.begin() : runs_.end() - 1;
@@ -72,7 +72,8 @@ public:
         }
     }
 
-    // The occurrence at that place in ascending order, from 0 and below the total count.
+    // Returns the occurrence at this position in ascending order, counted from 0. `rank` must be less than
+    // the total count.
     const Key& atRank(DWORD rank) const {
         auto run = runs_.begin();
         for (; rank >= run->count; ++run) rank -= run->count;
@@ -81,8 +82,8 @@ public:
         return entry->key;
     }
 
-    // The value that comes at that place, from 1, when the more frequent ones go first and the smaller one of
-    // those that are equally frequent. None beyond the last.
+    // Returns the value at this place, counted from 1, if the most frequent values come first, and of equally
+    // frequent ones the smaller. Returns null if there are fewer values.
     const Key* atFrequencyRank(WORD place) const {
         if (place == 0 || place > distinctCount_) return nullptr;
         std::vector<const Entry*> ranking;
@@ -113,12 +114,12 @@ private:
     struct Run {
         std::vector<Entry> entries;
         DWORD count = 0;
-        // No entry has more. Running totals ask for the most frequent value at each record, and leave out
-        // nearly all runs by this.
+        // No entry has a higher count. Running totals need the most frequent value at each record, and can
+        // skip nearly all runs because of this.
         DWORD highestCount = 0;
     };
 
-    // The first entry that isn't smaller, or the end of the last run.
+    // Returns the first entry that isn't less than `value`, or the end of the last run.
     auto find(View value) {
         const auto isSmaller = [&](const Entry& entry) { return order_.compare(entry.key, value) < 0; };
         const auto run = std::partition_point(runs_.begin(), runs_.end() - 1,

@@ -1,4 +1,4 @@
-// A copy of a raw value that is replaced again and again.
+// A copy of a value that is replaced often.
 #pragma once
 
 #include <cstring>
@@ -9,13 +9,13 @@
 
 namespace varnock {
 
-// Which of two texts that count as equal, such as "Anna" and "anna", stands for both: the same one in
-// whatever order the records bring them.
+// Whether `text` represents both texts if they count as equal, such as "Anna" and "anna". The choice doesn't
+// depend on the order of the records.
 constexpr bool standsForEqual(TextView text, TextView equal) noexcept {
     return text < equal;
 }
 
-// Short values lie in the object itself, and the memory of a long one serves the next.
+// Stores short values in the object itself, and reuses the memory of long ones.
 class KeptValue {
 public:
     KeptValue() = default;
@@ -24,7 +24,7 @@ public:
     KeptValue(KeptValue&&) noexcept = default;
     KeptValue& operator=(KeptValue&&) noexcept = default;
 
-    // Empty for a null.
+    // Returns an empty view for null.
     static std::string_view bytesOf(ValueType type, const void* value) noexcept {
         return value ? std::string_view(static_cast<const char*>(value), sizeOfValue(type, value))
                      : std::string_view();
@@ -40,7 +40,7 @@ public:
         if (size_ != 0) std::memcpy(long_ ? long_.get() : short_, bytes.data(), size_);
     }
 
-    // None for a null.
+    // Returns a null pointer for null.
     const void* get() const noexcept { return size_ != 0 ? data() : nullptr; }
     std::string_view bytes() const noexcept { return {data(), size_}; }
 

@@ -1,4 +1,4 @@
-// Summaries that keep a few numbers, or one value.
+// The summaries that need only a few numbers or a single value.
 #include <algorithm>
 #include <cmath>
 
@@ -21,7 +21,8 @@ public:
         sum_.add(static_cast<const MomentsSummary&>(other).sum_);
     }
 
-    // A product of two engine numbers has the factor 100 once too often, a quotient lacks it.
+    // Corrects the factor 100 of engine numbers: a product of two numbers has it twice, and a quotient
+    // doesn't have it.
     const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
         using enum QVSummaryType;
         const QVSummaryType operation = info.operation();

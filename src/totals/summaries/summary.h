@@ -1,4 +1,4 @@
-// What a summary remembers of its values, where one number isn't enough.
+// The state of a summary that needs more than a single number.
 #pragma once
 
 #include <memory>
@@ -7,25 +7,26 @@
 
 namespace varnock {
 
-// Numbers come and go as engine numbers, which are doubles times 100; other values in their own layout. Nulls
-// are never added.
+// Numbers are passed and returned as engine numbers, which are doubles multiplied by 100. Other values have
+// their own layout. Nulls are never added.
 class DSSummary {
 public:
     virtual ~DSSummary() = default;
     virtual std::unique_ptr<DSSummary> clone() const = 0;
 
     virtual void addValue(const DSSummaryInfo& info, const void* value, double secondValue) = 0;
-    // `other` was made for a summary that computes the same, or shares its values with one.
+    // `other` must belong to a summary that computes the same, or that shares its values with such a summary.
     virtual void merge(const DSSummaryInfo& info, const DSSummary& other) = 0;
-    // None where the result is undefined. `scratch` may hold it.
+    // Returns null if the result is undefined. The result may be in `scratch`.
     virtual const void* getResult(const DSSummaryInfo& info, double& scratch) const = 0;
 };
 
-// Variances, deviations, covariance, correlation and the weighted average.
+// Creates the state for variances, deviations, covariance, correlation and the weighted average.
 std::unique_ptr<DSSummary> makeStatisticsSummary(const DSSummaryInfo& info);
-// The largest or smallest of values that are no numbers.
+// Creates the state for the largest or smallest of values that aren't numbers.
 std::unique_ptr<DSSummary> makeExtremeSummary();
-// Distinct count, median, percentile, mode and the three N-th values.
+// Creates the state for distinct counts, medians, percentiles, modes, and the N-th largest, smallest or most
+// frequent value.
 std::unique_ptr<DSSummary> makeValueListSummary(const DSSummaryInfo& info);
 
 }  // namespace varnock

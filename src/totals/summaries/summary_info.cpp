@@ -39,8 +39,8 @@ DSSummaryInfo::DSSummaryInfo(RDSummaryFieldDefinitionBase& field, TextOrder text
                                      summarizedField_->usesRunningTotals())),
       tellsValuesApart_(operation_ == QVSummaryType::distinctCount || operation_ == QVSummaryType::mode ||
                         operation_ == QVSummaryType::nthMostFrequent) {
-    // A summary whose types don't fit its operation, as a damaged file may have it, or that lacks its second
-    // field takes no values.
+    // Makes a summary ignore all values if its second field is missing, or if its types don't fit its
+    // operation, which may happen in a damaged file.
     const bool lacksSecondField = takesSecondField(operation_) && !secondField_;
     if (lacksSecondField || !fitsOperation(operation_, valueType_, resultType_))
         summarizedField_.set(nullptr);

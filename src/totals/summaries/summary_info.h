@@ -1,4 +1,5 @@
-// What one summary computes, and the ordered summaries of a group level, a cross-tab or a cursor.
+// The description of what a summary computes, and the list of summaries of a group level, a cross-tab or a
+// cursor.
 #pragma once
 
 #include <optional>
@@ -13,25 +14,26 @@ namespace varnock {
 
 class RDSummaryFieldDefinitionBase;
 
-// Where the values of a summary come from.
+// The source of a summary's values.
 enum class SummarySource : BYTE {
     records,        // the summarised field of each record
-    preSummarised,  // the server grouped the records, and each brings the summary of its group
-    notComputed,    // a drill-down takes the level's totals from the source above it
+    preSummarised,  // the server grouped the records, so each has the summary of its group
+    notComputed,    // a drill-down takes the level's totals from its parent source
     deeperLevel     // the same summary of the groups below
 };
 
-// All but the fields themselves is as it was when the info was made.
+// Everything except the fields themselves is copied when this object is created, and doesn't change with the
+// report.
 class DSSummaryInfo {
 public:
     DSSummaryInfo(RDSummaryFieldDefinitionBase& field, TextOrder texts);
 
-    // None once the field has been deleted.
+    // Null if the field has been deleted.
     RDSummaryFieldDefinitionBase* summaryField() const noexcept;
     RDFieldDefinition* summarizedField() const noexcept { return summarizedField_.get(); }
     RDFieldDefinition* secondField() const noexcept { return secondField_.get(); }
     QVSummaryType operation() const noexcept { return operation_; }
-    // N or P, where the operation has one.
+    // Returns the N or the percentage, if the operation has one.
     WORD option() const noexcept { return option_; }
     TextOrder textOrder() const noexcept { return texts_; }
     ValueType valueType() const noexcept { return valueType_; }
@@ -39,22 +41,23 @@ public:
     ValueType resultType() const noexcept { return resultType_; }
     bool isPercentage() const noexcept { return isPercentage_ && !percentageOff; }
     bool isRunningTotal() const noexcept { return isRunningTotal_; }
-    // Its values are running totals, of which only the last one counts.
+    // Whether the values are running totals, of which only the last one counts.
     bool restartsSummaries() const noexcept { return restarts_; }
     SummaryComputation computation() const noexcept {
         return {summarizedField(), secondField(), operation_, option_};
     }
-    // It needs every value with the number of times that it came.
+    // Whether the summary needs every value with its number of occurrences.
     bool countsAllValues() const noexcept;
-    // It, or one whose values it keeps, depends on which values are equal.
+    // Whether it matters which values are equal, for this summary or for another that uses its stored values.
     bool tellsValuesApart() const noexcept { return tellsValuesApart_; }
-    // The summary of its list that keeps the values from which this one's result comes; mostly itself.
+    // Returns the index of the summary that stores the values for this one. Usually, this is the summary
+    // itself.
     WORD keeperIndex() const noexcept { return keeperIndex_; }
 
     SummarySource sourceKind = SummarySource::records;
-    // Takes only values that are added with `onRequest`.
+    // Whether values are ignored unless they are added with `onRequest`.
     bool onRequestOnly = false;
-    // A copy of a percentage that computes the plain total by which it is divided.
+    // Whether this is a copy of a percentage that computes the total by which it is divided.
     bool percentageOff = false;
 
 private:
@@ -82,7 +85,7 @@ class DSSummaryInfoList : public Counted<DSSummaryInfoList> {
 public:
     static CountedPtr<DSSummaryInfoList> create() { return new DSSummaryInfoList; }
 
-    // Before any set is bound to the list. Answers the index.
+    // Adds a summary and returns its index. Must be called before any set is bound to the list.
     WORD add(const DSSummaryInfo& info);
 
     WORD size() const noexcept { return static_cast<WORD>(infos_.size()); }
@@ -90,7 +93,7 @@ public:
     const DSSummaryInfo& operator[](WORD index) const noexcept { return infos_[index]; }
     auto begin() const noexcept { return infos_.begin(); }
     auto end() const noexcept { return infos_.end(); }
-    // The first one of that field.
+    // Returns the index of the first summary with this field.
     std::optional<WORD> findSummaryIndex(const RDFieldDefinition& field) const noexcept;
 
 private:

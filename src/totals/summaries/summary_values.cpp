@@ -13,17 +13,18 @@
 
 namespace varnock {
 
-// Sums, counts, averages and the extremes of numbers need nothing but the slot.
+// The state of one summary. Sums, counts, averages, and the largest and smallest numbers need no other
+// object.
 struct SummarySlot {
     enum class State : BYTE { empty, accumulating, frozen };
 
-    // Its number is also the extreme of all values, and once frozen, any result of a fixed length in the
-    // layout of the summary field.
+    // For the largest or smallest number, `total.number` is that number. In a frozen slot, it is any result
+    // with a fixed length, in the layout of the summary field.
     DecimalSum total;
-    DWORD count = 0;  // of the values of an average
+    DWORD count = 0;  // the number of values of an average
     State state = State::empty;
-    bool mayBeLong = false;  // once `checkLongKeys` has let a value pass
-    // Once frozen, it only holds a text.
+    bool mayBeLong = false;  // set after `checkLongKeys` has accepted the field
+    // In a frozen slot, this has only a text.
     std::unique_ptr<DSSummary> summary;
 };
 
@@ -41,7 +42,7 @@ bool isKeptInSlot(const DSSummaryInfo& info) {
 
 std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
     using enum QVSummaryType;
-    // Without a default, the compiler asks where a new one belongs.
+    // Has no default case, so that the compiler warns if a new operation is missing.
     switch (info.operation()) {
         case maximum:
         case minimum:
@@ -69,7 +70,8 @@ std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
     return makeStatisticsSummary(info);
 }
 
-// Takes in one value, or the total of another slot, whose number may be an extreme.
+// Adds one value, or the total of another slot. If the operation is a maximum or minimum, compares `number`
+// instead.
 void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, const auto& total,
                    DWORD count) {
     double& extreme = slot.total.number;
@@ -90,7 +92,7 @@ bool hasWholeResult(const DSSummaryInfo& info) {
     return isIntegerType(info.resultType());
 }
 
-// A field that the records don't have adds nothing.
+// Ignores the error for a field that the records don't have, which then adds no values.
 ErrorNumber unlessUnplaced(ErrorNumber error) {
     return error == errors::fieldHasNoPlace ? errors::none : error;
 }
@@ -161,7 +163,7 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
     return addTypedValue(index, type, value, secondValue);
 }
 
-// Makes counts 0 where only nulls come, also a distinct count that shares the values of a median.
+// Makes a count 0 if there are only nulls, even a distinct count that uses the values of a median.
 void DSSummaryValues::startCount(WORD index) {
     const DSSummaryInfo& info = (*infos_)[index];
     SummarySlot& slot = slots_[index];
@@ -230,7 +232,7 @@ void DSSummaryValues::resetSummary(WORD index) {
 }
 
 ErrorNumber DSSummaryValues::freeze() {
-    // From the last on, since summaries share the values of earlier ones.
+    // Starts with the last summary, because summaries may use the values of earlier ones.
     for (WORD i = size(); i-- > 0;) {
         const DSSummaryInfo& info = (*infos_)[i];
         if (slots_[info.keeperIndex()].state != SummarySlot::State::accumulating) continue;
@@ -257,7 +259,7 @@ const void* DSSummaryValues::getWorkingResult(WORD index, Scratch& scratch) cons
 const void* DSSummaryValues::getResult(WORD index, Scratch& scratch) const {
     if (slots_[index].state == SummarySlot::State::frozen) return getValueSlotAt(index);
     const void* result = getWorkingResult(index, scratch);
-    // Infinite values may leave what is no number.
+    // Returns null for NaN, which infinite values can cause.
     if (result == &scratch && std::isnan(scratch)) return nullptr;
     if (!result || !hasWholeResult((*infos_)[index])) return result;
     const auto whole = static_cast<LONG>(std::fabs(scratch) <= largestCount ? scratch / engineOne : 0);
@@ -283,7 +285,7 @@ const void* DSSummaryValues::getValueSlotAt(WORD index) const {
 
 void DSSummaryValues::setValue(WORD index, const void* value) {
     const DSSummaryInfo& info = (*infos_)[index];
-    // The value may lie in the slot that it replaces.
+    // Makes a new slot first, because `value` may be in the slot that is replaced.
     SummarySlot result;
     if (value) result.state = SummarySlot::State::frozen;
     if (value && isStringOrMemoValueType(info.resultType())) {

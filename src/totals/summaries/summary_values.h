@@ -12,8 +12,8 @@ namespace varnock {
 class DSRecordValueBuffer;
 struct SummarySlot;
 
-// A set first accumulates values. Once frozen, it holds only the results. Copies are independent; those of
-// running totals are cheap, however many values they have seen.
+// A set first accumulates values. Once frozen, it has only the results. Copies are independent. Running
+// totals are fast to copy, however many values were added.
 class DSSummaryValues {
 public:
     DSSummaryValues() noexcept;
@@ -24,7 +24,7 @@ public:
     DSSummaryValues& operator=(DSSummaryValues&& other) noexcept;
     ~DSSummaryValues();
 
-    // Starts anew, accumulating; none leaves the set unbound.
+    // Clears the set and binds it to `list`. If this is null, the set is unbound.
     void bind(const DSSummaryInfoList* list);
     const DSSummaryInfoList* infos() const noexcept { return infos_.get(); }
     WORD size() const noexcept { return infos_ ? infos_->size() : 0; }
@@ -35,54 +35,55 @@ public:
         return infos_ ? infos_->findSummaryIndex(field) : std::nullopt;
     }
 
-    // --- While accumulating. Nulls add nothing, not even to counts; but these are 0 where only nulls came.
+    // --- While accumulating. Nulls are ignored, but counts are 0 if there are only nulls.
     ErrorNumber addValue(WORD index, DSRecordValueBuffer& record, bool onRequest = false);
     ErrorNumber addValues(DSRecordValueBuffer& record, std::span<const WORD> indexes, bool onRequest = false);
-    // `mergeSet` takes a set of the same list, `mergeSlot` one summary of any set that computes the same.
+    // Add the values of a set with the same list, or those of one summary in any set that computes the same.
     void mergeSet(const DSSummaryValues& other);
     void mergeSlot(WORD index, const DSSummaryValues& other, WORD otherIndex);
     void resetSummary(WORD index);
-    // An error when a count is too large for its field.
+    // Replaces the accumulated values by their results. Fails if a count is too large for its field.
     ErrorNumber freeze();
 
     // --- Results, at any time.
-    // In the layout of the summary field; none without a result. `scratch` may hold it; it is valid until the
-    // set or the scratch changes.
+    // Returns a result in the layout of the summary field, or null. It may be in `scratch`, and is valid
+    // until the set or `scratch` changes.
     using Scratch = double;
     const void* getResult(WORD index, Scratch& scratch) const;
-    // Sums, counts and distinct counts as engine numbers; none for other operations.
+    // Returns sums, counts and distinct counts as engine numbers, and none for other operations.
     std::optional<double> getResultAsDouble(WORD index) const;
 
     // --- Frozen sets.
     const void* getValueSlotAt(WORD index) const;
-    // A copy of a value in the layout of the summary field, or none, becomes the result.
+    // Sets the result to a copy of `value`, which is in the layout of the summary field or null.
     void setValue(WORD index, const void* value);
-    // The result becomes its percentage of the whole. Where that is missing or 0, only a 0 stays.
+    // Replaces the result by its percentage of the whole. If the whole is missing or 0, a result of 0 stays
+    // 0, and others become null.
     void computePercentage(WORD index, const DSSummaryValues& whole, WORD wholeIndex);
 
 private:
     void startCount(WORD index);
     ErrorNumber addTypedValue(WORD index, ValueType type, const void* value, const void* secondValue);
-    // Numbers as engine numbers, whatever the summary field's type.
+    // Returns numbers as engine numbers, whatever the type of the summary field.
     const void* getWorkingResult(WORD index, Scratch& scratch) const;
 
     CountedPtr<const DSSummaryInfoList> infos_;
     std::unique_ptr<SummarySlot[]> slots_;
 };
 
-// Running totals, and beside them the totals of the whole periods for those that are shown as percentages.
+// Running totals, with the totals of the whole periods for those that are shown as percentages.
 class DSGroupSummaryPair {
 public:
     void build(const DSSummaryInfoList& list);
 
     DSSummaryValues values;
-    // Only the percentages, so with indexes of its own; unbound when there are none.
+    // Has only the percentages, which therefore have other indexes here. Unbound if there are none.
     DSSummaryValues baseValues;
 
-    // In both sets.
+    // Resets the summary in both sets.
     void resetSummary(WORD index);
-    // As in a single set, but a percentage is the running value over the total of its period: none when that
-    // is 0 or nothing has been added yet.
+    // Returns a result as `DSSummaryValues` does, but a percentage is the running value divided by the total
+    // of its period. It is null if this total is 0 or nothing has been added yet.
     ErrorNumber getResult(WORD index, DSSummaryValues::Scratch& scratch, const void*& result) const;
 };
 

@@ -1,4 +1,4 @@
-// Summaries that need the values themselves.
+// The summaries that need a list of the values.
 #include <array>
 #include <bit>
 #include <cmath>
@@ -17,7 +17,7 @@ namespace {
 
 // --- Keys
 
-// Values of a fixed length, as integers that order as the values do.
+// Converts values with a fixed length to integers in the same order.
 struct FixedOrder {
     using Key = std::int64_t;
     using View = Key;
@@ -88,8 +88,8 @@ struct TextValueOrder {
         : texts(info.textOrder()), isRunning(info.isRunningTotal()) {}
 
     int compare(TextView first, TextView second) const { return texts.compare(first, second); }
-    // The list of a running total may lose values again, so its texts stay as they came: always in the order
-    // of the records.
+    // Keeps the first of equal texts in a running total: its list may lose values again, and always gets them
+    // in the order of the records.
     void unite(CString& kept, TextView other) const {
         if (!isRunning && standsForEqual(other, kept)) kept = other;
     }
@@ -103,7 +103,7 @@ struct TextValueOrder {
 
 // --- Results
 
-// A position between two values gives the middle between them.
+// Returns the average of the two values if the position is between them.
 template <class Order>
 const void* percentileOf(const CountedValues<Order>& values, WORD percent, double& scratch) {
     const std::uint64_t count = values.totalCount();
@@ -175,8 +175,8 @@ private:
     CountedValues<Order> values_;
 };
 
-// Every page keeps a copy of the running totals at its start. The copies of one period share the list of its
-// values, and each knows only how many of them it has seen.
+// Each page has a copy of the running totals at its start. The copies of one period share a list of its
+// values, and each stores only how many of these it has seen.
 template <class Order>
 class RunningListSummary final : public DSSummary {
 public:
@@ -191,8 +191,8 @@ public:
         for (std::size_t i = 0; i < more.seen_; ++i) add(typename Order::Key(more.period_->values[i]));
     }
     const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
-        // The copies share `counted`: it is brought to the values that this one has seen, mostly by adding or
-        // removing one at most.
+        // Adjusts `counted`, which the copies share, to the values that this copy has seen. Usually, this
+        // adds or removes at most one value.
         auto& [values, counted] = *period_;
         while (counted.totalCount() > seen_) counted.remove(values[counted.totalCount() - 1]);
         while (counted.totalCount() < seen_) counted.add(values[counted.totalCount()]);
@@ -207,8 +207,8 @@ private:
     };
 
     void add(typename Order::View value) {
-        // A page that is formatted again mostly meets the same values; where it doesn't, its copy goes its
-        // own way.
+        // Uses the shared list as long as the values are the same, as they usually are if a page is formatted
+        // again. Otherwise, this copy gets a list of its own.
         if (seen_ < period_->values.size() && !Order::isSame(period_->values[seen_], value)) {
             auto own = std::make_shared<Period>(period_->counted.order());
             own->values.assign(period_->values.begin(),

@@ -28,7 +28,8 @@ GroupKeys::GroupKeys(const DSGroupSubtotalInfo& level, TextOrder texts)
                                            : ValueType::none),
       condition_(level.options.condition()),
       direction_(level.options.sortDirection()) {
-    // The conditions of booleans look at the record before, which only makes sense in record order.
+    // Ignores the condition of a boolean unless groups are in record order, because it refers to the previous
+    // record.
     if (type_ == ValueType::boolean && !level.usesRecordOrder()) condition_ = 0;
 }
 
@@ -69,7 +70,7 @@ bool GroupKeys::continues(GroupNode& last, const GroupKeyView& key, bool& isRena
         isRenamed = rename(last, key);
         return true;
     }
-    // For a condition of booleans the group has the value of its last record, not of its first.
+    // With a condition on a boolean, the group has the value of its last record, not of its first.
     if (compare(last.key(), key) != 0) return false;
     last.setKey(key);
     return true;
@@ -130,7 +131,7 @@ void GroupFinder::remember(const Remembered& entry) {
 }
 
 std::vector<GroupNode*> GroupFinder::takeInOrder() {
-    // Holds the whole key of all but texts.
+    // The beginning of a key. Only keys of texts may be longer.
     using KeyStart = std::array<BYTE, 16>;
     struct Place {
         GroupNode* group;
@@ -143,7 +144,7 @@ std::vector<GroupNode*> GroupFinder::takeInOrder() {
         if (!entry.isBySortKey) continue;
         Place& place = places.emplace_back(Place{entry.group, entry.group->parent, {}});
         const GroupKeyView key = entry.group->key();
-        // Codes below 0 come first.
+        // Inverts the sign bit, so that negative codes come first.
         storeBig(place.start.data(), static_cast<DWORD>(key.code) ^ 0x80000000);
         const std::string_view bytes = sortKeyOf(key);
         std::memcpy(&place.start[sizeof(DWORD)], bytes.data(),

@@ -1,4 +1,4 @@
-// Which group of a level a record belongs to: for the groups of reports, cross-tabs and charts alike.
+// The search for the group of a level to which a record belongs, in reports, cross-tabs and charts.
 #pragma once
 
 #include <limits>
@@ -11,10 +11,10 @@ namespace varnock {
 
 struct DSGroupSubtotalInfo;
 
-// What tells a group from its siblings. `code` is `groupCode::ownGroup` except in a specified order, whose
-// groups with other codes have no value.
+// The key that distinguishes a group from its siblings. `code` is `groupCode::ownGroup`, except in a
+// specified order. Groups with other codes have no value.
 struct GroupKeyView {
-    // For a record whose order formula has no value.
+    // The code of a record whose order formula has no value.
     static constexpr LONG noCode = std::numeric_limits<LONG>::min();
 
     LONG code = groupCode::ownGroup;
@@ -37,16 +37,18 @@ struct GroupNode {
 
 class GroupKeys {
 public:
-    // The level must outlive it.
+    // `level` must outlive this object.
     GroupKeys(const DSGroupSubtotalInfo& level, TextOrder texts);
 
-    // Valid as long as the record.
+    // Reads a record's key, which is valid as long as the record.
     ErrorNumber read(DSRecordValueBuffer& record, GroupKeyView& key) const;
-    // In the order of the groups, which is that of the data view.
+    // Compares in the order of the groups, which is the order of the data view.
     int compare(const GroupKeyView& first, const GroupKeyView& second) const;
-    // For records that come group by group: whether one with this key still belongs to the last group.
+    // Whether a record with this key still belongs to the last group, if records come group by group.
+    // `isRenamed` is the result of `rename`.
     bool continues(GroupNode& last, const GroupKeyView& key, bool& isRenamed) const;
-    // For an equal key: the group takes it if its text is the one that stands for both. True when it did.
+    // Gives the group this equal key if the key's text represents both (see `standsForEqual`). Returns
+    // whether it does.
     bool rename(GroupNode& group, const GroupKeyView& key) const;
     void appendSortKey(const GroupKeyView& key, TextSortKeys& texts, std::vector<BYTE>& bytes) const;
     ValueType valueType() const noexcept { return type_; }
@@ -58,19 +60,20 @@ private:
     ValueType type_;
     LONG condition_;
     QVSortDirection direction_;
-    mutable bool mayBeLong_ = false;  // once `checkLongKeys` has let one pass
+    mutable bool mayBeLong_ = false;  // set after `checkLongKeys` has accepted the field
 };
 
-// Knows all groups of one level, under whatever parent, for records that come in any order. The groups are
-// the caller's, and stay where they are.
+// Finds the groups of one level, under any parent, for records in any order. The caller owns the groups and
+// must not move them.
 class GroupFinder {
 public:
     explicit GroupFinder(const GroupKeys& keys) : keys_(keys), sortKeysOfTexts_(keys.texts()) {}
 
-    // `make` answers a new group, which gets its parent and key here.
+    // Returns the group with this parent and key. If there is none, `make` returns a new group, which gets
+    // the parent and key here.
     template <class Make>
     GroupNode& findOrAdd(GroupNode& parent, const GroupKeyView& key, bool& isRenamed, Make&& make) {
-        // Most texts are the very first one of their group, and are found without a sort key.
+        // Searches for the same text first, which most records of a group have. This needs no sort key.
         const bool isText = isStringOrMemoValueType(keys_.valueType());
         const DWORD hashOfText = isText ? hashOf(parent, key.code, key.value) : 0;
         if (GroupNode* same = isText ? findSame(parent, key, hashOfText) : nullptr) return *same;
@@ -88,18 +91,18 @@ public:
         return added;
     }
 
-    // The children of each parent come in their order. Forgets them all.
+    // Returns all groups, with the children of each parent in order, and forgets them.
     std::vector<GroupNode*> takeInOrder();
 
 private:
     struct Remembered {
         GroupNode* group = nullptr;
         DWORD hash = 0;
-        bool isBySortKey = false;  // once for each group; otherwise by a text that it has or had
+        bool isBySortKey = false;  // true for one entry of each group; its others are by text
     };
 
     static DWORD hashOf(const GroupNode& parent, LONG code, std::string_view bytes) noexcept;
-    // Valid until the next call.
+    // Returns a sort key, which is valid until the next call.
     std::string_view sortKeyOf(const GroupKeyView& key);
     template <class Test>
     GroupNode* find(const GroupNode& parent, DWORD hash, Test&& test) const;
@@ -110,7 +113,7 @@ private:
     const GroupKeys& keys_;
     TextSortKeys sortKeysOfTexts_;
     std::vector<BYTE> sortKey_;
-    // Open addressing: a power of two, at most half full.
+    // A hash table with open addressing. Its size is a power of two, and it is at most half full.
     KeptVector<Remembered> entries_;
     std::size_t rememberedCount_ = 0;
 };

@@ -1,4 +1,5 @@
-// Groups that name each other as parents. The data decides how deep that goes, so nothing here is recursive.
+// The hierarchies of groups that name each other as parents. Nothing here is recursive, because the data
+// decides how deep a hierarchy is.
 #include <numeric>
 #include <ranges>
 
@@ -18,7 +19,8 @@ ValueType typeOfIds(const RDFieldDefinition& field) {
     return isNumericType(field.recordValueType()) ? ValueType::number : plainType(field.recordValueType());
 }
 
-// For each group the first one whose instance ID is its parent ID. A null names nobody.
+// Finds the parent of each group: the first group whose instance ID is its parent ID. A null means that there
+// is no parent.
 std::vector<DWORD> findParents(std::span<DSSubtotaller* const> groups, ValueType type, TextOrder texts) {
     const auto isLess = [&](const void* first, const void* second) {
         return compareFieldValues(first, second, type, texts) < 0;
@@ -39,7 +41,7 @@ std::vector<DWORD> findParents(std::span<DSSubtotaller* const> groups, ValueType
     return parents;
 }
 
-// The groups without a parent, and after them the first of each ring, which loses its parent.
+// Returns the groups without a parent, followed by the first group of each cycle, whose parent is removed.
 std::vector<DWORD> findRoots(std::vector<DWORD>& parents) {
     std::vector<DWORD> roots;
     for (DWORD group = 0; group < parents.size(); ++group) {
@@ -83,7 +85,7 @@ void buildHierarchy(const DSSubtotalInfo& level, TextOrder texts, std::vector<DS
     std::vector<DWORD> waiting = findRoots(parents);
     std::ranges::reverse(waiting);
 
-    // Each list of children runs from the last to the first, which is how they are put on the stack.
+    // Links the children of each group from last to first, the order in which they are pushed on the stack.
     std::vector<DWORD> lastChild(siblings.size(), noParent);
     std::vector<DWORD> previousSibling(siblings.size(), noParent);
     for (DWORD group = 0; group < siblings.size(); ++group) {

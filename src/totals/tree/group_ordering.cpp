@@ -1,11 +1,12 @@
-// What becomes of the groups after the last record: they are numbered, sorted by their totals, cut and
-// merged.
+// The steps after the last record: groups are numbered, sorted by their totals, reduced to the top or bottom
+// ones, and merged.
 #include "totals/tree/group_ranking.h"
 #include "totals/tree/group_tree.h"
 
 namespace varnock {
 
-// Each group gives its totals to those around it once it has all of its own.
+// Numbers the first record of each group. Adds the totals of a group to those of its outer groups after its
+// own are complete.
 void GroupTree::numberRecords(WORD level, DSSubtotaller& group, DWORD firstNumber) {
     group.firstRecordNumber = firstNumber;
     for (DSSubtotaller* child : group.children) {
@@ -15,17 +16,18 @@ void GroupTree::numberRecords(WORD level, DSSubtotaller& group, DWORD firstNumbe
     feedOuterGroups(level, group);
 }
 
-// Discarded groups leave the counts of those around them, but stay in their totals.
+// Sorts the groups by their totals, and keeps the top or bottom ones. Discarded groups no longer count in the
+// record counts of their outer groups, but still in their totals.
 void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
     if (parent.children.empty()) return;
     std::vector<DSSubtotaller*>& groups = parent.children;
     const DSGroupSubtotalInfo& info = *levels_[level].info.group;
-    // In a drill-down into the others, they are all that is there.
+    // Keeps no group in a drill-down into "others", because all groups there belong to these.
     std::size_t kept = levels_[level].isOthersGroup ? 0 : groups.size();
     if (!info.sortKeys.empty() && levels_[level].info.isTotalledHere) {
         std::vector<const DSSummaryValues*> totals;
         for (const DSSubtotaller* group : groups) totals.push_back(&group->summaryValues);
-        // To include ties, groups are ranked by the first key alone.
+        // Ranks groups by the first key alone if ties are included.
         const GroupRanking ranking(
             totals, std::span(info.sortKeys).first(info.options.includesTies() ? 1 : info.sortKeys.size()));
         kept = ranking.countKept(info.options);
@@ -55,7 +57,7 @@ void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) 
     std::vector<DSSubtotaller*> inner;
     std::vector<TotallerGroup::Range> ranges;
     for (DSSubtotaller* group : groups) {
-        // A group inside the others of an outer level may have been made of several already.
+        // A group may have been merged already, if it is in the "others" of an outer level.
         if (group->isMerged) {
             ranges.insert(ranges.end(), group->extras->ranges.begin(), group->extras->ranges.end());
         } else if (level == innermostLevel()) {
@@ -73,7 +75,7 @@ void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) 
     all.ranges = std::move(ranges);
     if (level == innermostLevel()) return;
 
-    // Equal groups below the merged ones become one, except on a level in record order.
+    // Merges equal groups below the merged ones, except on a level in record order.
     const Level& below = levels_[level + 1u];
     const bool mergesEqual = !below.info.group->usesRecordOrder();
     const auto compare = [&](const DSSubtotaller* first, const DSSubtotaller* second) {

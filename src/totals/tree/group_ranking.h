@@ -1,4 +1,4 @@
-// Sibling groups in the order of their totals, and where the top or bottom ones end.
+// The ranking of sibling groups by their totals, which decides which of them are the top or bottom ones.
 #pragma once
 
 #include "totals/summaries/kept_value.h"
@@ -9,11 +9,12 @@ namespace varnock {
 
 class GroupRanking {
 public:
-    // `totals`: of the groups in their present order, which equal groups keep. `keys`: at least one.
+    // `totals` are those of the groups in their current order, in which equal groups stay. There must be at
+    // least one key.
     GroupRanking(std::span<const DSSummaryValues* const> totals,
                  std::span<const DSGroupSubtotalInfo::SortKey> keys);
 
-    // Puts the groups into the order of their totals.
+    // Sorts the groups by their totals.
     template <class Group>
     void sort(std::vector<Group>& groups) const {
         std::vector<Group> sorted;
@@ -22,8 +23,9 @@ public:
         groups = std::move(sorted);
     }
 
-    // How many stay under the limit of the options; all without one. A percentage is that of the sum of the
-    // first key, with all values raised until none is negative. Where that sum is 0, all stay.
+    // Returns how many groups are within the limit of `options`, or all if there is no limit. A percentage
+    // refers to the sum of the first key's values, after all are raised so that none is negative. If the sum
+    // is 0, all groups are kept.
     std::size_t countKept(const RDGroupOptions& options) const;
 
 private:
@@ -32,7 +34,8 @@ private:
 
     std::span<const DSSummaryValues* const> totals_;
     std::span<const DSGroupSubtotalInfo::SortKey> keys_;
-    // The results by group: a median is too dear to be computed for each comparison.
+    // The results of each group, stored because medians, for instance, are too slow to compute for each
+    // comparison.
     std::vector<KeptValue> results_;
     std::vector<DWORD> order_;
 };

@@ -62,8 +62,8 @@ ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
             group.firstRecordNumber = recordNumber;
             if (ErrorNumber error = startGroup(number, record)) return error;
         } else if (level.isHierarchical && record.getSequenceNumber() < group.more().idRecord) {
-            // The record that was read first names the parent, whatever the order in which saved records
-            // come.
+            // Takes the IDs from the record that was read first, whatever the current order of the saved
+            // records.
             if (ErrorNumber error = readHierarchyIds(*level.info.group, record, group)) return error;
         }
         if (level.ordinalSlot && *level.ordinalSlot < record.layout().groupOrdinals().size()) {
@@ -84,7 +84,8 @@ ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
     return errors::none;
 }
 
-// `isNew` comes in as whether the parent is new, and goes out as whether the group is.
+// Finds the record's group. On entry, `isNew` says whether the parent is new; on return, whether the group
+// is.
 ErrorNumber GroupTree::findGroup(WORD number, DSRecordValueBuffer& record, bool& isNew) {
     Level& level = levels_[number];
     DSSubtotaller& parent = *levels_[number - 1u].current;
@@ -133,7 +134,7 @@ ErrorNumber GroupTree::startGroup(WORD number, DSRecordValueBuffer& record) {
     return level.isHierarchical ? readHierarchyIds(*level.info.group, record, group) : errors::none;
 }
 
-// The groups of a report are named when they are shown.
+// Stores the name and value of a chart's group. The groups of a report are named when they are shown.
 ErrorNumber GroupTree::labelGroup(WORD number, DSRecordValueBuffer& record) {
     if (!info_.isForGrid()) return errors::none;
     const Level& level = levels_[number];
@@ -145,7 +146,8 @@ ErrorNumber GroupTree::labelGroup(WORD number, DSRecordValueBuffer& record) {
 void GroupTree::takeExternalSummaries(WORD level, DSSummaryValues& values) const {
     if (levels_[level].info.isTotalledHere || level >= external_.size()) return;
     const DSSummaryValues& given = external_[level].values;
-    // The source above may have other fields for the same summaries, and no plain totals for percentages.
+    // Finds values by what they compute, because the parent source may have other fields for the same
+    // summaries, and no separate totals for percentages.
     for (WORD i = 0; i < values.size(); ++i) {
         const DSSummaryInfo& wanted = (*values.infos())[i];
         for (WORD k = 0; k < given.size(); ++k) {
@@ -221,7 +223,7 @@ ErrorNumber GroupTree::makeResults(WORD level, DSSubtotaller& group, DWORD posit
     return errors::none;
 }
 
-// `ranges` gathers those of the innermost groups, for an outer one that was made of several.
+// If an outer group was merged from several, `ranges` collects the records of its innermost groups.
 ErrorNumber GroupTree::placeGroups(WORD level, DSSubtotaller& group, DWORD position,
                                    std::vector<TotallerGroup::Range>* ranges) {
     if (ErrorNumber error = makeResults(level, group, position)) return error;
@@ -238,7 +240,7 @@ ErrorNumber GroupTree::placeGroups(WORD level, DSSubtotaller& group, DWORD posit
         ranges->push_back({group.firstRecordNumber, group.numRecords});
     }
 
-    // Ranges that touch become one.
+    // Merges adjacent ranges.
     std::ranges::sort(own, {}, &TotallerGroup::Range::firstNumber);
     std::size_t kept = 0;
     for (const TotallerGroup::Range range : own) {

@@ -1,4 +1,5 @@
-// Files records under their groups, totals them, and hands the groups on to the index in print order.
+// The tree in which a totaller collects groups: it adds records to their groups, totals them, and passes the
+// groups to the index in print order.
 #pragma once
 
 #include "totals/spill/group_index.h"
@@ -7,8 +8,8 @@
 
 namespace varnock {
 
-// Where sorted records keep their order, a group is in the index from its first record on, and leaves the
-// tree as soon as its totals are final. Otherwise all groups wait here until the last record has come.
+// If records are sorted and groups stay in their order, a group is added to the index with its first record,
+// and leaves the tree once its totals are final. Otherwise, all groups stay here until the last record.
 class GroupTree {
 public:
     GroupTree(const DSTotallerInfo& info, bool sortedInput, std::vector<ExternalSummaries> external,
@@ -16,26 +17,26 @@ public:
 
     ErrorNumber addRecord(DSRecordValueBuffer& record);
     ErrorNumber finish();
-    // All that have been opened.
+    // Returns how many groups have begun.
     DWORD groupCountAt(WORD level) const noexcept { return levels_[level].groupCount; }
 
 private:
     struct Level {
         const DSSubtotalInfo& info;
         std::optional<GroupKeys> keys{};
-        // None where the groups come one after the other.
+        // Unset if records come group by group.
         std::optional<GroupFinder> finder{};
-        // The source above has merged all groups of the level.
+        // Whether the level's only group is "others", because the parent source has merged its groups.
         bool isOthersGroup = false;
         bool isHierarchical = false;
-        // A percentage of this level or a deeper one waits for the total of an outer one.
+        // Whether a percentage on this level or a deeper one needs the total of an outer level.
         bool waitsForOuterTotal = false;
         // Index in `groupOrdinals` of a record's layout; only for levels in record order.
         std::optional<std::size_t> ordinalSlot{};
         DWORD groupCount = 0;
-        // That of the last record.
+        // The group of the last record.
         DSSubtotaller* current = nullptr;
-        // Groups that have left the tree, to serve again.
+        // Groups that have left the tree, to be reused.
         std::vector<DSSubtotaller*> spare{};
     };
 
@@ -51,17 +52,17 @@ private:
     // --- Closing.
     ErrorNumber closeOpenGroups(WORD outermostLevel);
     void feedOuterGroups(WORD level, const DSSubtotaller& group);
-    // The group and all below it, for an index that has none of them yet.
+    // Adds the group and all groups below it to the index, which must not have any of them yet.
     ErrorNumber placeGroups(WORD level, DSSubtotaller& group, DWORD position,
                             std::vector<TotallerGroup::Range>* ranges);
     ErrorNumber makeResults(WORD level, DSSubtotaller& group, DWORD position);
-    // The group and all below it leave the tree.
+    // Writes the totals of the group and of all groups below it, and removes them from the tree.
     ErrorNumber spillValues(WORD level, DSSubtotaller& group);
 
     // --- After the last record (group_ordering.cpp).
     void numberRecords(WORD level, DSSubtotaller& group, DWORD firstNumber);
     void selectTopGroups(WORD level, DSSubtotaller& parent);
-    // The first group takes in all others.
+    // Merges all groups into the first one.
     void mergeGroups(WORD level, std::span<DSSubtotaller* const> groups);
     void buildHierarchies(WORD level, DSSubtotaller& parent);
 
@@ -73,11 +74,12 @@ private:
     std::deque<DSSubtotaller> groups_;
 };
 
-// What the record has in common with the others of its group; none for null (totaller_group.cpp).
+// Reads the value that all records of a group share, or null (totaller_group.cpp).
 ErrorNumber readGroupValue(const DSGroupSubtotalInfo& level, DSRecordValueBuffer& record,
                            CountedPtr<DSFieldDataValue>& value);
 
-// Siblings come depth first, each after the one that its parent ID names (group_hierarchy.cpp).
+// Sorts siblings into a hierarchy, depth first: each comes after the group that its parent ID names
+// (group_hierarchy.cpp).
 void buildHierarchy(const DSSubtotalInfo& level, TextOrder texts, std::vector<DSSubtotaller*>& siblings);
 ErrorNumber readHierarchyIds(const DSGroupSubtotalInfo& level, DSRecordValueBuffer& record,
                              DSSubtotaller& group);

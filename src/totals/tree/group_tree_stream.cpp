@@ -1,4 +1,4 @@
-// The names of the groups, as viewers get them to show the group tree.
+// The stream with the names of the groups, from which viewers show the group tree.
 #include "fields/formats/format_options.h"
 #include "foundation/records/record_fields.h"
 #include "totals/spill/totaller_errors.h"
@@ -35,8 +35,7 @@ public:
             const auto open = static_cast<DWORD>((*request_.openPath)[depth - 1]);
             if (open >= count) return setError(totallerErrors::levelOutOfRange);
             if (depth == level_ && depth > request_.viewLevels && budget != unlimited) {
-                // The open group stands in the middle of those that are shown, as far as there are any behind
-                // it.
+                // Centres the open group among those that are listed, if enough groups follow it.
                 start = count - open >= budget / 2 ? open - std::min(open, budget / 2)
                                                    : count - std::min(count, budget);
             } else {

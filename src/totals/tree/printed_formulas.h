@@ -15,12 +15,13 @@ class RDGroupOptions;
 
 class PrintedFormulas {
 public:
-    // With the formulas that it uses; nothing for other fields and for a null pointer.
+    // Adds a formula and the formulas that it uses. Ignores null and fields that aren't formulas evaluated
+    // while printing.
     void addField(RDFieldDefinition* field);
     void addGroup(const RDGroupOptions& options);
     void addSummaries(const DSSummaryInfoList& summaries);
 
-    // Each once, after those that it uses.
+    // Returns each formula once, after the formulas that it uses.
     std::span<RDFormulaFieldDefinition* const> inOrder() const noexcept { return formulas_; }
 
 private:

@@ -1,4 +1,4 @@
-// One group while its totals are being made.
+// A group while its totals are being computed.
 #pragma once
 
 #include "totals/cross_tabs/cross_tab_totaller.h"
@@ -8,11 +8,12 @@
 namespace varnock {
 
 struct DSSubtotaller : GroupNode {
-    // What few groups need.
+    // The data that only few groups need.
     struct Extras {
-        // The records of an innermost group that was made of several.
+        // The records of an innermost group that was merged from several.
         std::vector<TotallerGroup::Range> ranges;
-        // Numbers as engine numbers, so that the fields of both IDs may differ in their types.
+        // Numbers are stored as engine numbers, so that the fields of both IDs may have different numeric
+        // types.
         KeptValue parentId;
         KeptValue instanceId;
         // The sequence number of the record that both IDs come from.
@@ -28,12 +29,12 @@ struct DSSubtotaller : GroupNode {
         return *extras;
     }
 
-    // In the order of the data view; known from the start only for sorted records.
+    // The number in the order of the data view. Known from the start only if records are sorted.
     DWORD firstRecordNumber = 0;
     DWORD numRecords = 0;
-    // Among its siblings, where they come one after the other.
+    // The number among the siblings, if records come group by group.
     DWORD ordinal = 0;
-    // Its records lie in several ranges.
+    // Whether the group was merged from several, so that its records are in several ranges.
     bool isMerged = false;
     bool isOthersGroup = false;
     DSSummaryValues summaryValues;

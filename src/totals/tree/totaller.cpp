@@ -59,7 +59,7 @@ ErrorNumber DSTotaller::finish(CZStatusSink* sink) {
     if (groupCount() > manyGroups) tellTotallingStage(sink, StatusStage::storingGroups);
     const std::unique_ptr<GroupTree> tree = std::move(state_->tree);
     const ErrorNumber error = tree->finish();
-    // After an error, the groups in the index are of no use.
+    // Makes the index empty after an error, because its groups can't be used.
     if (error) state_->index.recordCount = 0;
     return error;
 }
@@ -110,7 +110,7 @@ std::optional<RecordMarks> DSTotaller::findRecord(DWORD recordIndex) const {
     bool isAtEdge = true;
     for (auto number = static_cast<WORD>(index.levels.size()); number-- > 0;) {
         const SpilledLevel& level = index.levels[number];
-        // An outer group begins and ends only with an inner one.
+        // Skips an outer level if no inner group begins or ends here, because then no outer group does.
         if (!isAtEdge && !level.hasMergedGroups()) continue;
         const DWORD block = level.findBlock(recordIndex);
         if (number + 1u == index.levels.size()) marks.recordNumber = level.numberOf(block, recordIndex);
@@ -133,7 +133,7 @@ ErrorNumber DSTotaller::markRecord(DWORD recordIndex, DSRecordValueCache& record
     if (marks->endsLevel != RecordMarks::noLevel) record.markGroupEnd(marks->endsLevel);
     if (!marks->isInOthersGroup) return errors::none;
 
-    // The order formula's value for records in the group of the others.
+    // The value of the order formula for records in the group of "others".
     constexpr double othersCode = groupCode::topNOthers * 100.0;
     for (WORD number = 1; number <= info().getGroupCount(); ++number) {
         const SpilledLevel& level = state_->index.levels[number];
@@ -175,7 +175,8 @@ ErrorNumber DSTotaller::walkRecords(const TotallerGroup& group, const PrintedRec
     return errors::none;
 }
 
-// Only where the records of the group stand side by side in the data view, unlike those of the others.
+// Whether a limit has discarded groups inside this one. False inside "others", whose records aren't adjacent
+// in the data view.
 bool DSTotaller::hasDiscardedGroups(const TotallerGroup& group) const {
     for (std::optional<TotallerGroup> outer = group; outer; outer = outer->getParent()) {
         if (outer->isOthersGroup()) return false;
@@ -229,7 +230,7 @@ ErrorNumber DSTotaller::getGroupAt(WORD level, DWORD position, std::optional<Tot
         group = TotallerGroup(*this, 0, 0);
         return errors::none;
     }
-    // Until all records have come, a record's number is its index.
+    // Uses the number as the index until all records have been added, because both are the same until then.
     const std::optional<DWORD> recordIndex =
         byIndex || !isFinished() ? position : state_->index.levels.back().indexOf(position);
     if (!recordIndex || *recordIndex >= recordCount()) {

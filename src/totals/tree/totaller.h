@@ -1,8 +1,8 @@
 // The groups of one data source with their totals.
 //
-// Records are counted in two ways. A record's number is its place in the order of the data view; its index is
-// its place in print order, which differs once groups are sorted by their totals, cut or put into
-// hierarchies.
+// Records are counted in two ways. A record's number is its position in the data view. Its index is its
+// position in print order, which differs once groups are sorted by their totals, limited to the top or bottom
+// ones, or arranged in hierarchies.
 #pragma once
 
 #include <functional>
@@ -20,54 +20,56 @@ class CZStatusSink;
 class DSValueGrid;
 class TslvStream;
 
-// The totals of one level that a drill-down source takes from the source above it.
+// The totals of one level that a drill-down source takes from its parent source.
 struct ExternalSummaries {
     DSSummaryValues values;
-    // Of the group that stands for all that a limit left out.
+    // Whether these are the totals of "others": all records outside the top or bottom groups.
     bool isOthersGroup = false;
 };
 
-// Where a record stands among the groups.
+// The position of a record among the groups.
 struct RecordMarks {
     static constexpr WORD noLevel = 0xFFFF;
 
     DWORD recordNumber = 0;
-    // The outermost level on which a group begins with the record, and on which one ends with it. An open
-    // group doesn't end yet.
+    // The outermost level on which a group begins with the record, and the outermost level on which one ends.
+    // A group that may still grow doesn't end yet.
     WORD beginsLevel = noLevel;
     WORD endsLevel = noLevel;
     bool isInOthersGroup = false;
 };
 
-// Which part of the group tree a viewer wants.
+// The part of the group tree that a viewer requests.
 struct GroupTreeRequest {
-    // Only the groups on this path and below it: right below it from number `startChild` on, and
-    // `levelsPastOpen` levels deep, where 0 is all levels.
+    // If set, only groups on this path and below it are listed. The children of its last group are listed
+    // from number `startChild` on. `levelsPastOpen` is the number of levels below the path; 0 means all.
     const GroupPath* openPath = nullptr;
     DWORD startChild = 0;
     WORD levelsPastOpen = 0;
-    // On so many levels, none but the open group is in the view.
+    // On this many outer levels, the view has only the open group.
     WORD viewLevels = 0;
-    // From the outermost level on; no limit for 0 and past the end.
+    // The largest number of groups to list on each level, from the outermost on. 0 means no limit, as does a
+    // missing level.
     std::span<const WORD> maxNodesPerLevel;
 
     bool hasData = true;
-    // The groups of the last level lead on to another data source.
+    // Whether the groups of the last level can be opened in another data source.
     bool hasFurtherRanges = false;
-    // Groups that the report leaves out keep their numbers, and aren't listed; all are without a function.
+    // Decides whether a group is listed. Groups that aren't listed keep their numbers. If empty, all groups
+    // are listed.
     std::function<ErrorNumber(const TotallerGroup& group, bool& isShown)> showsGroup;
-    // From a path of this totaller to what the viewer calls it; the same without a function.
+    // Converts a path of this totaller to the path that the viewer uses. If empty, both are the same.
     std::function<void(GroupPath& path)> adjustPath;
     std::function<ErrorNumber(TslvStream& stream)> writeFormats;
 };
 
-// Sorted records can be read back while they are still coming, unless the groups need reordering. Otherwise
-// the totaller has no groups to show before `finish`. A group that is complete takes 16 bytes of memory, and
-// its totals go to a temporary file once they are many.
+// If records are sorted, groups can be read while records are still being added, unless the groups need
+// reordering. Otherwise, there are no groups before `finish`. A complete group takes 16 bytes of memory. The
+// totals are written to a temporary file if there are many.
 class DSTotaller {
 public:
-    // `sortedInput`: the records come in the order of their groups. `external`: from level 0 on, for the
-    // levels that `info` doesn't total.
+    // `sortedInput` means that the records come in the order of their groups. `external` has the totals, from
+    // level 0 on, for the levels that `info` doesn't total.
     DSTotaller(const DSTotallerInfo& info, TotalsHost& host, bool sortedInput,
                std::vector<ExternalSummaries> external = {});
     ~DSTotaller();
@@ -75,73 +77,79 @@ public:
     const DSTotallerInfo& info() const noexcept;
     TotalsHost& host() const noexcept;
 
-    // --- Filling. After an error the totaller is of no use.
-    // Writes the ordinals of groups in record order into the record.
+    // --- Filling. After an error, the totaller can't be used.
+    // Adds a record, and writes the ordinals of groups in record order into it.
     ErrorNumber addRecord(DSRecordValueBuffer& record);
     ErrorNumber finish(CZStatusSink* sink = nullptr);
     bool isFinished() const noexcept;
 
     // --- Counts. Level 0 has one group.
-    // Without the records of discarded groups.
+    // Returns the number of records, without those of discarded groups.
     DWORD recordCount() const noexcept;
     DWORD groupCount() const noexcept;
     DWORD groupCountAt(WORD level) const noexcept;
-    // All groups, and all their totals.
+    // Returns the number of all groups, and of all their totals.
     void countValues(DWORD& groups, DWORD& totals) const noexcept;
-    // Bytes of the totals of complete groups.
+    // Returns the size in bytes of the totals of complete groups.
     DWORD spillLength() const noexcept;
 
     // --- Records in print order.
-    // None past the last record that has come.
+    // Returns the record's position among the groups, or none if there is no such record yet.
     std::optional<RecordMarks> findRecord(DWORD recordIndex) const;
-    // Puts what `findRecord` answers into the cache, or the end mark. The record isn't read, unless it lies
-    // in a group of others, whose order formula gets the value -1.
+    // Stores the result of `findRecord` in `record`, or marks it as the end of the data. Reads the record
+    // only if it is in a group of "others", to set the value of the order formula to -1.
     ErrorNumber markRecord(DWORD recordIndex, DSRecordValueCache& record);
-    // Whether the group of the level that holds the record has all its records and its totals.
+    // Whether the record's group on this level has all its records and its totals.
     bool isGroupComplete(DWORD recordIndex, WORD level) const;
-    // The records of a group in print order, each as it was read. Where a limit has discarded groups inside
-    // it, they come in the order of the data view, with those of the discarded groups: its totals count
-    // these, too.
+    // Visits the records of a group in print order, with the values that they had when they were read. If a
+    // limit has discarded groups inside it, visits the records in the order of the data view and includes
+    // those of the discarded groups, which also count in the totals.
     ErrorNumber walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit);
 
-    // --- Groups. There is none, and no error, without records and on a level that doesn't exist; a position
-    // or path that leads to no group is an error. `position` is a record's index, or its number; any leads to
-    // the group of level 0, so that a report that shows no record still has its totals.
+    // --- Groups.
+    // Returns the group of a record. `position` is the record's index or, without `byIndex`, its number.
+    // Fails if there is no such record, except on level 0, so that a report that shows no record still has
+    // its totals. Returns none if the totaller has no records or no such level.
     ErrorNumber getGroupAt(WORD level, DWORD position, std::optional<TotallerGroup>& group,
                            bool byIndex = true);
+    // Returns the group with this path. Fails if there is no such group. Returns none if the totaller has no
+    // records or the path is too long.
     ErrorNumber getGroupByPath(const GroupPath& path, std::optional<TotallerGroup>& group);
-    // Path and name where asked for.
+    // Whether the record has a group on this level. Returns the group's path and name if these pointers
+    // aren't null.
     bool groupExists(WORD level, DWORD recordIndex, GroupPath* path = nullptr, CString* name = nullptr);
-    // The totals of the group and of all around it, from level 0 on; nothing for the empty path.
+    // Returns the totals of the group and of all outer groups, from level 0 on. Returns nothing for an empty
+    // path.
     ErrorNumber getPathSummaryValues(const GroupPath& path, std::vector<ExternalSummaries>& levels);
     ErrorNumber writeGroupTree(TslvStream& stream, const GroupTreeRequest& request);
 
-    // --- Cross-tabs, for the group of their own level that holds the record. There is no grid without
-    // records, and for a cross-tab without summaries or groups. For those that pass `testDefinitionFields`:
-    // the totaller keeps their grids.
+    // --- Cross-tabs.
+    // Returns the grid of a cross-tab that passes `testDefinitionFields`, for the record's group on the
+    // cross-tab's level. The totaller stores such grids. Returns none if there are no records, or if the
+    // cross-tab has no summaries or groups.
     ErrorNumber getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
-    // For cross-tabs that don't pass `testDefinitionFields`: a new grid, from the records as they are
+    // Makes a new grid of a cross-tab that doesn't pass `testDefinitionFields`, from the records as they are
     // printed.
     ErrorNumber buildCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, PrintedRecords& records,
                                   CountedPtr<DSValueGrid>& grid);
 
-    // --- In the saved data of a report.
+    // --- With the saved data.
     struct StoredPlace {
         DWORD offset = 0;
         DWORD length = 0;
     };
-    // A finished totaller, compressed, at the end of the stream. Reads the first record of each outermost
-    // group for its name.
+    // Appends the finished totaller to the stream in compressed form. Reads the first record of each
+    // outermost group to get its name.
     ErrorNumber store(CZFileBase& stream, StoredPlace& place, CZStatusSink* sink = nullptr);
     struct StoredForm {
-        bool isImploded = false;  // of the oldest files: from the offset to the end of the stream
+        bool isImploded = false;  // for the oldest files, where the data extends to the end of the stream
         bool hasUnicodeTexts = true;
     };
-    // What was stored for an `info` of the same shape; an error for anything else.
+    // Loads a stored totaller. Fails if it was stored for an `info` with other levels or summaries.
     static ErrorNumber load(CZFileBase& stream, const StoredPlace& place, const StoredForm& form,
                             const DSTotallerInfo& info, TotalsHost& host,
                             std::unique_ptr<DSTotaller>& totaller, CZStatusSink* sink = nullptr);
-    // The stored names of the outermost groups don't hold any more.
+    // Drops the stored names of the outermost groups, which are no longer valid.
     void dropNameTables();
     // Frees memory that is filled again when needed.
     void releaseBuffers();
@@ -153,7 +161,7 @@ private:
     bool hasDiscardedGroups(const TotallerGroup& group) const;
     ErrorNumber walkWithDiscarded(const TotallerGroup& group, const PrintedRecords::Visit& visit);
 
-    // Without a tree, for loading.
+    // Creates a totaller without a group tree, for loading.
     DSTotaller(const DSTotallerInfo& info, TotalsHost& host);
 
     std::unique_ptr<State> state_;

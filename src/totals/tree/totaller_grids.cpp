@@ -1,4 +1,4 @@
-// The grids that a totaller computes for one of its groups when somebody asks for them.
+// The functions of `DSTotaller` that compute grids for one of its groups on request.
 #include "model/grids/cross_tab_object.h"
 #include "rows/buffers/record_value_cache.h"
 #include "totals/cross_tabs/cross_tab_totaller.h"
@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// `walk` brings the records to the function that it is given.
+// Totals a cross-tab. `walk` passes the records to the function that it receives.
 template <class Walk>
 ErrorNumber totalCrossTab(const DSCrossTabTotallerInfo& info, CountedPtr<DSCrossTabGrid>& grid, Walk&& walk) {
     DSCrossTabTotaller totaller(info);
@@ -35,7 +35,7 @@ ErrorNumber DSTotaller::getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& cro
     if (ErrorNumber error = state_->index.grids.findGrid(level, group->firstRecord(), *crossTabInfo, found))
         return error;
     if (!found) {
-        // A group that is still open has no grid yet.
+        // Computes the grid, because a group that may still grow has none yet.
         const auto walk = [&](const PrintedRecords::Visit& visit) { return walkRecords(*group, visit); };
         if (ErrorNumber error = totalCrossTab(*crossTabInfo, found, walk)) return error;
         if (found && isFinished()) {

@@ -115,7 +115,7 @@ std::optional<TotallerGroup> TotallerGroup::getParent() const {
     return relative(level_ - 1, spilled(level_ - 1).findBlock(firstRecord()));
 }
 
-// --- What it is about
+// --- Name, value and drill-down
 
 const DSGroupSubtotalInfo& TotallerGroup::groupInfo() const {
     return *totaller_->info().getLevelInfo(level_).group;
@@ -196,7 +196,7 @@ ErrorNumber TotallerGroup::makeDrillDown(std::unique_ptr<DSDrillDownParameters>&
             condition.set(field, value);
         };
         describe(made->firstCondition, groupInfo().groupField());
-        // A specified group has no one value of the condition field.
+        // Leaves out the condition field for a specified group, whose records may have different values.
         if (groupInfo().othersConditionField() &&
             groupCodeOf(made->firstCondition.value()) != groupCode::ownGroup) {
             record = nullptr;
@@ -213,7 +213,7 @@ ErrorNumber TotallerGroup::makeDrillDown(std::unique_ptr<DSDrillDownParameters>&
     return errors::none;
 }
 
-// --- Its totals
+// --- Totals
 
 ErrorNumber TotallerGroup::getSummaryValues(DSSummaryValues& values) const {
     const DSSummaryValues* read = nullptr;

@@ -1,4 +1,4 @@
-// One group of a totaller, and the ways to its relatives.
+// A group of a totaller, with access to its parent, children and siblings.
 #pragma once
 
 #include <memory>
@@ -18,8 +18,8 @@ class DSTotaller;
 class SpilledLevel;
 struct DSGroupSubtotalInfo;
 
-// A small value, valid as long as its totaller. While sorted records are still coming, the last group of each
-// level is open: it grows, and has no totals yet.
+// Cheap to copy, and valid as long as its totaller. While sorted records are being added, the last group of
+// each level is open: it still grows, and has no totals yet.
 class TotallerGroup {
 public:
     struct Range {
@@ -28,48 +28,51 @@ public:
     };
 
     WORD level() const noexcept { return level_; }
-    // Not for the whole report.
+    // Must not be called for level 0, the whole report.
     const DSGroupSubtotalInfo& groupInfo() const;
     GroupPath path() const;
-    // The index in print order. A drill-down view counts from its own first record, which is the offset;
-    // relatives of the group inherit it.
+    // Returns the index of the first record in print order. If `absolute` is false, subtracts the record
+    // offset, at which a drill-down begins. Groups that are found from this one have the same offset.
     DWORD firstRecord(bool absolute = true) const;
     void setRecordOffset(DWORD offset) noexcept { recordOffset_ = offset; }
     DWORD recordCount() const;
-    // The number of its first record in the order of the data view.
+    // Returns the number of the group's first record in the data view.
     DWORD key() const;
-    // More than one for a group that was made of several.
+    // Returns the number of record ranges. Only a group that was merged from several may have more than one.
     DWORD rangeCount() const;
     Range getRange(DWORD index) const;
-    // All that lies beyond the top or bottom groups; also where a drill-down has read only that.
+    // Whether this is the group of "others": all records outside the top or bottom groups. Also true if a
+    // drill-down has read only these.
     bool isOthersGroup() const;
     DWORD hierarchyLevel() const;
     DWORD hierarchyChildCount() const;
 
-    // --- Relatives; none where there is none.
+    // --- Relatives. These functions return none if there is no such group.
     bool hasNextLevel() const;
     DWORD childCount() const;
     std::optional<TotallerGroup> getChild(DWORD index) const;
     std::optional<TotallerGroup> getChildAt(DWORD recordIndex) const;
     std::optional<TotallerGroup> getNextSibling() const;
     std::optional<TotallerGroup> getPreviousSibling() const;
-    // On the same level, under whatever parent.
+    // Return the neighbours on the same level, even if they have another parent.
     std::optional<TotallerGroup> getNext() const;
     std::optional<TotallerGroup> getPrevious() const;
     std::optional<TotallerGroup> getParent() const;
 
-    // --- What it is about. These may read its first record.
+    // --- Name, value and drill-down. These functions may read the group's first record.
     ErrorNumber getGroupName(CString& name) const;
-    // Of the condition field; none for specified groups and the others.
+    // Returns the name, and the value of the condition field. Specified groups and "others" have no value.
     ErrorNumber getGroupValue(CString& name, CountedPtr<DSFieldDataValue>& value) const;
-    // Appends what tells it from its siblings, whatever their names and numbers.
+    // Appends a key that distinguishes the group from its siblings. It doesn't depend on names or group
+    // numbers.
     ErrorNumber appendKey(std::vector<BYTE>& bytes) const;
     ErrorNumber makeDrillDown(std::unique_ptr<DSDrillDownParameters>& parameters) const;
 
-    // --- Its totals.
-    // A frozen set of the level's summaries.
+    // --- Totals.
+    // Returns a frozen set of the level's summaries.
     ErrorNumber getSummaryValues(DSSummaryValues& values) const;
-    // Stores each as the value of its summary field; nothing while the group is open.
+    // Stores the totals in `record` as the values of their summary fields. Does nothing while the group is
+    // open.
     ErrorNumber loadValues(DSRecordValueCache& record) const;
 
 private:

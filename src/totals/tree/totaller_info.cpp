@@ -14,7 +14,8 @@ namespace varnock {
 
 // --- Groups
 
-// The totals outlast a change of the report's groups, whose former fields are then in use no more.
+// Holds the fields, because totals may outlive a change of the report's groups, after which nothing else uses
+// the previous fields.
 DSGroupSubtotalInfo::DSGroupSubtotalInfo(const RDGroupOptions& groupOptions)
     : options(groupOptions, FieldClaim::hold) {}
 
@@ -92,7 +93,7 @@ ErrorNumber DSTotallerInfo::create(CountedPtr<DSTotallerInfo>& info, DSReportCon
     const auto groupCount = static_cast<WORD>(context.groups().size());
     const CountedPtr<DSTotallerInfo> made(new DSTotallerInfo(groupCount, context.getStringCompare()));
     made->reportLevelCount_ = static_cast<WORD>(context.report().getGroupCount() + 1);
-    // From the innermost level on, since the outer ones take their values from those inside.
+    // Starts with the innermost level, because outer levels take their values from inner ones.
     for (WORD level = groupCount + 1; level-- > 0;) {
         DSSubtotalInfo& subtotal = made->levels_[level];
         subtotal.isTotalledHere = level >= firstTotalledLevel;
@@ -136,7 +137,7 @@ CountedPtr<DSTotallerInfo> DSTotallerInfo::createForGrid(const RDDetailValueGrid
             std::make_unique<DSGroupSubtotalInfo>(definition.getGroupOptions(level - 1));
         if (level > definition.groupSortFields.size()) continue;
         for (const auto& sortField : definition.groupSortFields[level - 1u]) {
-            // An outer level has only the summaries that it is sorted by.
+            // Outer levels have only the summaries by which they are sorted.
             if (level < innermost && sortField->getField())
                 addValue(level, definition.findSummaryField(*sortField->getField()));
             made->addSortKey(level, *sortField);
@@ -161,7 +162,7 @@ std::optional<std::pair<WORD, WORD>> DSTotallerInfo::findSource(const DSSummaryI
 ErrorNumber DSTotallerInfo::addSummary(WORD level, DSSummaryInfo summary, bool requireAllSources) {
     DSSubtotalInfo& subtotal = levels_[level];
     const WORD index = subtotal.summaries->size();
-    // The last value of a running total isn't the sum of those of the groups below.
+    // Doesn't add up inner groups if only the last value of a running total counts.
     const auto source = summary.restartsSummaries() ? std::nullopt : findSource(summary, level + 1);
     if (!subtotal.isTotalledHere) {
         summary.sourceKind = SummarySource::notComputed;
@@ -178,7 +179,8 @@ ErrorNumber DSTotallerInfo::addSummary(WORD level, DSSummaryInfo summary, bool r
     return errors::none;
 }
 
-// The level whose total counts as 100% gets a plain copy of the percentage, behind its own summaries.
+// Adds the totals for percentages: the level that counts as 100% gets a copy of the summary that computes the
+// plain total. It comes after the level's own summaries.
 void DSTotallerInfo::addPercentageBases(bool combineFromDeeper) {
     for (WORD level = 0; level <= getGroupCount(); ++level) {
         DSSubtotalInfo& subtotal = levels_[level];
@@ -194,7 +196,7 @@ void DSTotallerInfo::addPercentageBases(bool combineFromDeeper) {
             subtotal.percentages.push_back({i, baseLevel, base.summaries->size()});
             whole.percentageOff = true;
             if (combineFromDeeper) {
-                // This can't fail, since no source is required.
+                // Can't fail, because no source is required.
                 addSummary(baseLevel, whole, false).ignore();
             } else {
                 base.valueSummaryIndexes.push_back(base.summaries->add(whole));

@@ -1,5 +1,5 @@
-// What a totaller computes, level by level: 0 is the whole report, 1 its outermost group. Totallers know the
-// report only from here.
+// The description of what a totaller computes, level by level: 0 is the whole report, and 1 its outermost
+// group. Totallers don't access the report itself.
 #pragma once
 
 #include <memory>
@@ -18,9 +18,9 @@ class RDCrossTabObject;
 class RDDetailValueGridDefinition;
 class RDSortField;
 
-// How the records of one level fall into groups, and which of the groups stay.
+// How the records of one level are grouped, and which of the groups are kept.
 struct DSGroupSubtotalInfo {
-    // Groups are sorted by the summary of that index in the level's list.
+    // A summary by which groups are sorted, as its index in the level's list.
     struct SortKey {
         WORD summary;
         bool descending;
@@ -28,15 +28,16 @@ struct DSGroupSubtotalInfo {
 
     explicit DSGroupSubtotalInfo(const RDGroupOptions& groupOptions);
 
-    // The condition field; in a specified order the formula that numbers the groups.
+    // Returns the condition field or, in a specified order, the formula that numbers the groups.
     RDFieldDefinition* groupField() const noexcept;
-    // The condition field, where the records outside the specified groups have groups of their own.
+    // Returns the condition field if records outside the specified groups have groups of their own, otherwise
+    // null.
     RDFieldDefinition* othersConditionField() const noexcept;
     bool usesRecordOrder() const noexcept { return options.sortDirection() == QVSortDirection::recordOrder; }
-    // Whether the record is in none of the specified groups, and no group of others is wanted.
+    // Sets `discards` if the record is in none of the specified groups and there is no group for the others.
     ErrorNumber discardsRecord(DSRecordValueBuffer& record, bool& discards) const;
     bool isHierarchical() const noexcept;
-    // Its groups don't stay in the order of their values: totals or a hierarchy decide.
+    // Whether the groups are sorted by totals or a hierarchy, and not by their values.
     bool isReordered() const noexcept { return !sortKeys.empty() || isHierarchical(); }
 
     RDGroupOptions options;
@@ -48,20 +49,20 @@ struct DSGroupSubtotalInfo {
 class DSCrossTabTotallerInfo {
 public:
     DSCrossTabTotallerInfo(RDCrossTabObject& crossTab, TextOrder texts);
-    // Without summaries or without groups there is nothing to compute.
+    // Whether the cross-tab has both summaries and groups. Otherwise, there is nothing to compute.
     static bool hasValues(const RDCrossTabObject& crossTab);
 
-    // None once it has been deleted.
+    // Null if the cross-tab has been deleted.
     RDCrossTabObject* crossTabObject() const noexcept;
 
     BYTE gridId;
     WORD level;
-    // All that it needs is known while the records are read.
+    // Whether all values that the cross-tab needs are known while records are read.
     bool computableFromRecords;
     TextOrder texts;
-    // In the order of the report's fields, which may not be that of the cells.
+    // In the order of the report's fields, which may differ from the order in the cells.
     CountedPtr<DSSummaryInfoList> summaries = DSSummaryInfoList::create();
-    // From the outermost on.
+    // From the outermost group on.
     PerAxis<std::vector<DSGroupSubtotalInfo>> groups;
 
 private:
@@ -69,7 +70,7 @@ private:
 };
 
 struct DSSubtotalInfo {
-    // A percentage of this level, and the summary of an outer level that is its whole.
+    // A percentage on this level, and the summary that counts as 100%, usually on an outer level.
     struct Percentage {
         WORD summary;
         WORD baseLevel;
@@ -83,47 +84,49 @@ struct DSSubtotalInfo {
     };
 
     CountedPtr<DSSummaryInfoList> summaries = DSSummaryInfoList::create();
-    // False when a drill-down takes the level's totals from the source above it.
+    // False if a drill-down takes the level's totals from its parent source.
     bool isTotalledHere = true;
-    // The summaries that take the values of the records.
+    // The summaries to which the values of records are added.
     std::vector<WORD> valueSummaryIndexes;
     std::vector<Feed> feeds;
     std::vector<Percentage> percentages;
-    // None on level 0.
+    // Null on level 0.
     std::unique_ptr<DSGroupSubtotalInfo> group;
-    // Of the objects in the level's header and footer.
+    // The cross-tabs in the level's header and footer.
     std::vector<std::unique_ptr<DSCrossTabTotallerInfo>> crossTabInfos;
 };
 
 class DSTotallerInfo : public Counted<DSTotallerInfo> {
 public:
-    // For the levels of a prepared context. `requireAllSources`: the server groups the records, so that the
-    // summaries of the last level come with them and all others must follow from those; notSupported when one
-    // doesn't. A drill-down takes the totals above `firstTotalledLevel` from the source above it.
+    // Creates the description for the levels of a prepared context. With `requireAllSources`, the server
+    // groups the records and returns the summaries of the last level: all others must be computed from these,
+    // otherwise this fails with notSupported. A drill-down takes the totals of levels before
+    // `firstTotalledLevel` from its parent source.
     static ErrorNumber create(CountedPtr<DSTotallerInfo>& info, DSReportContext& context,
                               bool requireAllSources, WORD firstTotalledLevel);
-    // For a chart or map with groups of its own, which are the levels from 1 on.
+    // Creates the description for a chart or map with groups of its own, which are the levels from 1 on.
     static CountedPtr<DSTotallerInfo> createForGrid(const RDDetailValueGridDefinition& definition,
                                                     TextOrder texts);
 
     WORD getGroupCount() const noexcept { return static_cast<WORD>(levels_.size() - 1); }
     const DSSubtotalInfo& getLevelInfo(WORD level) const noexcept { return levels_[level]; }
-    // The count of levels of the whole report; a context may cover fewer.
+    // Returns the number of levels in the whole report. A context may have fewer.
     WORD getLevelCount() const noexcept;
     TextOrder getStringCompare() const noexcept { return texts_; }
-    // Whether the groups are those of a chart or map. Then nothing is written into the records, and they
-    // can't be read again: groups keep their names and values.
+    // Whether the groups are those of a chart or map. Nothing is then written into the records. They can't be
+    // read again, so the groups store their names and values.
     bool isForGrid() const noexcept { return isForGrid_; }
 
-    // Groups are sorted by their totals or form hierarchies: their order is known only after the last record.
+    // Whether groups are sorted by their totals or form hierarchies, so that their order is known only after
+    // the last record.
     bool needsGroupReordering() const noexcept;
-    // None for a cross-tab without summaries or groups, and for one on a level that isn't covered.
+    // Returns null if the cross-tab has no summaries or groups, or if its level isn't included.
     const DSCrossTabTotallerInfo* findCrossTabInfo(const RDCrossTabObject& crossTab) const;
 
 private:
     DSTotallerInfo(WORD groupCount, TextOrder texts);
 
-    // The first summary of a level from `firstLevel` on that computes the same; its level and index.
+    // Returns the level and index of the first summary from `firstLevel` on that computes the same.
     std::optional<std::pair<WORD, WORD>> findSource(const DSSummaryInfo& summary, WORD firstLevel) const;
     ErrorNumber addSummary(WORD level, DSSummaryInfo summary, bool requireAllSources);
     void addPercentageBases(bool combineFromDeeper);

@@ -1,4 +1,4 @@
-// What a totaller and its groups share.
+// The data that a totaller and its groups share.
 #pragma once
 
 #include "totals/spill/group_index.h"
@@ -15,7 +15,7 @@ struct DSTotaller::State {
     CountedPtr<const DSTotallerInfo> info;
     TotalsHost& host;
     GroupIndex index;
-    // Until the last record has come.
+    // Null after the last record.
     std::unique_ptr<GroupTree> tree;
 };
 

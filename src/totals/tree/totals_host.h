@@ -1,4 +1,4 @@
-// What totallers ask of the data source that owns them.
+// The interfaces through which totallers read records from the data source that owns them.
 #pragma once
 
 #include <functional>
@@ -16,8 +16,8 @@ class RDFormulaFieldDefinition;
 class TotalsHost {
 public:
     virtual DSReportContext& totalsContext() const = 0;
-    // The record with that number in the order of the data view. The cache is the host's, serves nobody else,
-    // and shows the record until the next call.
+    // Reads the record with this number in the data view. The host owns `record` and uses it for nothing
+    // else. It is valid until the next call.
     virtual ErrorNumber readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) = 0;
     virtual DWORD totalledRecordCount() const = 0;
 
@@ -25,13 +25,14 @@ protected:
     ~TotalsHost() = default;
 };
 
-// Reads records once more as they are printed, for grids that show what is known only then. A record cursor
-// gives one: it starts from that cursor's place and running totals, and leaves the cursor as it is.
+// Reads records again as they are printed, for grids with values that are known only then. Record cursors
+// create such objects, which start from the cursor's position and running totals, and don't change the
+// cursor.
 class PrintedRecords {
 public:
     using Visit = std::function<ErrorNumber(DSRecordValueBuffer& record)>;
-    // `count` records from the one with that index on, without those that group selection drops. The formulas
-    // are evaluated for each, in their order, before the visit. The first error ends the walk.
+    // Visits `count` records from `firstIndex` on, without those that the group selection rejects. Before
+    // each visit, evaluates the formulas in the given order. Stops at the first error.
     virtual ErrorNumber walk(DWORD firstIndex, DWORD count,
                              std::span<RDFormulaFieldDefinition* const> formulas, const Visit& visit) = 0;
 
