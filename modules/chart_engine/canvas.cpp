@@ -7,7 +7,7 @@
 namespace varnock::chart {
 namespace {
 
-// No chart is wide enough for more, and measuring takes time.
+// No chart is wide enough for longer lines, and measuring takes time.
 constexpr std::size_t longestLine = 400;
 
 bool isBreak(char16_t c) {
@@ -110,11 +110,12 @@ CString Canvas::fittedRest(TextView name, std::size_t from, const Font& font, do
         return fitted(of.substr(from), font, width, shared - std::min(shared, from));
     };
     const CString shown = usual(name);
-    // More names than this aren't read one by one.
+    // Doesn't compare more names, because nobody reads so many one by one.
     constexpr std::size_t mostNames = 100;
     const std::size_t dots = shown.view().find(u'…'), shared = sharedBeginning(name);
     if (dots == TextView::npos || names_.size() > mostNames) return shown;
-    // "North, red, 1" and "South, red, 1" differ before the part that tells each from its neighbour.
+    // Keeps the word that differs from another name that would look the same. For instance, "North, red, 1"
+    // and "South, red, 1" differ before the part that tells each from its neighbour.
     for (const TextView other : names_) {
         const auto place = std::size_t(std::ranges::mismatch(name, other).in1 - name.begin());
         if (place < from || place >= shared || usual(other) != shown) continue;
@@ -139,7 +140,7 @@ CString Canvas::fitted(TextView text, const Font& font, double width, std::size_
 
     std::vector<LONG> ends(line.size());
     ruler_->characterPositions(line, ends);
-    // What has room of the line from there on.
+    // Returns the part of the line that begins at `from` and fits in `room`.
     const auto part = [&](std::size_t from, double room) {
         const LONG start = from ? ends[from - 1] : 0;
         auto end = std::size_t(std::ranges::find_if(ends, [&](LONG at) { return at - start > room; }) -
@@ -147,8 +148,8 @@ CString Canvas::fitted(TextView text, const Font& font, double width, std::size_
         if (end > from && (line[end - 1] & 0xFC00) == 0xD800) --end;
         return trimmed(TextView(line).substr(from, std::max(end, from) - from));
     };
-    // A shortened name keeps the number at its end, unless that is longer: "Customer 117" and its like differ
-    // in nothing else.
+    // Keeps the number at the end of a shortened name, unless it is longer, because names such as "Customer
+    // 117" differ in nothing else.
     constexpr std::size_t longestNumber = 6;
     const std::size_t digits = line.size() - 1 - line.find_last_not_of(u"0123456789");
     std::size_t tail = line.size() - (digits <= longestNumber ? digits : 0);
@@ -274,7 +275,7 @@ bool Canvas::isCovered(Point point, std::size_t firstShape, std::size_t endShape
         });
 }
 
-// What the user has removed goes, and texts that were moved stand around the middle of their new places.
+// Removes the elements that the user has removed, and centres moved texts in their new places.
 Scene Canvas::finish() && {
     std::rotate(scene_.shapes.begin() + 1, scene_.shapes.begin() + std::ptrdiff_t(onTop_),
                 scene_.shapes.end());
@@ -287,7 +288,8 @@ Scene Canvas::finish() && {
         const auto node = place ? scene_.nodeOf(key.element) : std::nullopt;
         if (!node) continue;
         const Point shift = place->centre() - scene_.fromVirtual(node->bounds).centre();
-        // The legend and the frame are laid out in their new places; a text takes its plate along.
+        // The legend and the frame were already laid out in their new places. The background of a text moves
+        // with it.
         if (key.element.object == object::legendBox || key.element.object == object::frame) continue;
         for (Shape& shape : scene_.shapes) {
             if (!isThat(shape)) continue;
@@ -306,7 +308,7 @@ Point onEllipse(Point centre, Point radii, double angle) {
 }
 
 Points arcOf(Point centre, Point radii, double from, double to) {
-    // So short that no chord is seen: it keeps within half a twip of the curve.
+    // The steps are so short that no chord can be seen: each is within half a twip of the curve.
     const double step = std::clamp(2 / std::sqrt(std::max(radii.x, 1.0)) / degree, 2.0, 20.0);
     const int steps = std::max(1, int(std::ceil(std::abs(to - from) / step)));
     Points points;

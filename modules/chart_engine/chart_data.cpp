@@ -25,7 +25,8 @@ Family familyOf(EngineType type) {
     }
 }
 
-// For a graph that was given no colours: six hues, then lighter shades of them, then darker ones.
+// Returns the colour for a graph without given colours: six hues, then lighter shades of them, then darker
+// ones.
 COLORREF ownColour(int index) {
     constexpr COLORREF hues[] = {rgb(99, 125, 165), rgb(222, 121, 115), rgb(123, 178, 115),
                                  rgb(255, 166, 74), rgb(156, 138, 165), rgb(96, 170, 178)};
@@ -65,7 +66,7 @@ ChartData::ChartData(const Graph& graph)
     if (hasColumns && type_.minor == 12) stacking_ = Stacking::percent;
     if (family_ == Family::radar && type_.minor % 2) stacking_ = Stacking::stacked;
 
-    // What is one line or one area can't have a colour for each group.
+    // Charts in which a series is a single line or area can't have a colour for each group.
     const bool hasSingleMarks = family_ == Family::bars || family_ == Family::risers ||
                                 family_ == Family::spans || family_ == Family::dial;
     coloursByGroup_ = hasSingleMarks && graph.get(attribute::colourMode) == 2;
@@ -120,7 +121,7 @@ Paint ChartData::paint(int index) const {
         paint.colour = graph_.get(attribute::fillColour, element).packed();
         return paint;
     }
-    // Each second round is darker, and so differs from the colours of the first.
+    // Makes every second round of the palette darker, so that it differs from the first.
     return index / paletteSize % 2 ? paint.shaded(0.55) : paint;
 }
 

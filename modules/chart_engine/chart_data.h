@@ -1,4 +1,4 @@
-// The data of a graph as they are drawn: swapped, reversed, and with their colours.
+// The data of a graph as it is drawn: swapped, reversed, and with its colours.
 #pragma once
 
 #include "canvas.h"
@@ -24,13 +24,15 @@ public:
         return cell(series, hasPairs_ ? 2 * group + 1 : group);
     }
 
-    // Where not all names have room, those of the largest amounts have.
+    // Return the total size of the values, because the largest series and groups are named first if there
+    // isn't room for all names.
     double sizeOfSeries(int series) const;
     double sizeOfGroup(int group) const;
     int largestSeries() const;
     int largestGroup() const;
 
-    // Groups that come as (x, y) count as one each, and stand on an axis of numbers.
+    // Whether groups come in pairs (x, y). Each pair counts as one group, which is placed on an axis of
+    // numbers.
     bool hasPairs() const { return hasPairs_; }
     std::optional<double> x(int group) const { return cell(0, 2 * group); }
 

@@ -9,14 +9,14 @@
 namespace varnock::chart {
 namespace {
 
-// What a value covers on the data axis.
+// The part of the data axis that a value covers.
 struct Column {
     double from;
     double to;
     double value;
 };
 
-// Piles the series up, one after the other.
+// Stacks the values of the series, one after the other.
 class Stacks {
 public:
     explicit Stacks(const ChartData& data) : data_(data), groups_(std::size_t(data.groupCount())) {
@@ -32,7 +32,7 @@ public:
         const auto value = data_.value(series, group);
         if (data_.stacking() == Stacking::sideBySide)
             return value ? std::optional(Column{0, *value, *value}) : std::nullopt;
-        // A gap in one area would tear those above it.
+        // Continues an area at a missing value, because a gap would also tear the areas above it.
         if (!value && (data_.family() != Family::areas || data_.seriesCount() == 1)) return std::nullopt;
         Pile& pile = groups_[std::size_t(group)];
         const double share = pile.total > 0 ? value.value_or(0) / pile.total : 0;
@@ -111,7 +111,7 @@ private:
         for (int group : order_) extent.add(placeOf(group));
         Axis axis = xAxis(canvas_, extent, Zero::notNeeded, length, isUpright);
         if (data_.family() != Family::bars || extent.isEmpty()) return axis;
-        // The outermost bars need their room too.
+        // Makes the axis longer, because the outermost bars need room as well.
         const Axis plain = axis;
         axis.low = std::min(axis.low, extent.low - groupRoom_ / 2);
         axis.high = std::max(axis.high, extent.high + groupRoom_ / 2);
@@ -142,7 +142,7 @@ private:
             const double air =
                 (extent.high - extent.low) * need / std::max(length - (isBelow + isAbove) * need, need);
             wishes.extent = {extent.low - isBelow * air, extent.high + isAbove * air};
-            // Room for labels is no reason for an axis to begin at zero.
+            // Room for labels alone doesn't make the axis begin at zero.
             if (!hasZero) wishes.zero = Zero::notNeeded;
         }
         if (data_.stacking() == Stacking::percent) {
@@ -156,7 +156,7 @@ private:
         return labels_.tellShares() ? column.to - column.from : column.value;
     }
 
-    // The way in which values of this sign grow.
+    // Returns the direction in which values with this sign grow.
     Point outwards(double value) const {
         return (frame_->isUpright() ? above : Point{1, 0}) * (value < 0 ? -1 : 1);
     }
@@ -169,7 +169,8 @@ private:
         };
         const bool isPlain = data_.stacking() == Stacking::sideBySide;
         const double filled = 1 - std::clamp<int>(graph_.get(attribute::barGap), 0, 95) / 100.0;
-        // The bars of one or two groups would else be as wide as walls.
+        // Limits the width of bars, which would otherwise be as wide as walls if there are only one or two
+        // groups.
         const double room = std::min(groupRoom_, (frame_->groups().high - frame_->groups().low) / 3 *
                                                      (isPlain ? data_.seriesCount() : 1));
         const double width = room * filled / (isPlain ? data_.seriesCount() : 1);
@@ -199,8 +200,8 @@ private:
         }
         const Point depth = frame_->depth();
         if (depth.x > 0) {
-            // From left to right and upwards, since each bar may hide the right side or the top of one before
-            // it.
+            // Draws the bars from left to right and upwards, because each may hide the right side or the top
+            // of the previous one.
             std::ranges::stable_sort(bars, {}, [&](const Bar& bar) {
                 return frame_->isUpright() ? std::pair(bar.box.left, -bar.box.bottom)
                                            : std::pair(-bar.box.bottom, bar.box.left);
@@ -222,7 +223,7 @@ private:
         canvas_.area(element, {a, a + frame_->depth(), b + frame_->depth(), b}, paint);
     }
 
-    // Missing values part a series into runs.
+    // Draws a series in runs, which missing values separate.
     void drawRuns(Stacks& stacks, int series) {
         Run run;
         const auto flush = [&] {
@@ -240,11 +241,11 @@ private:
         const Paint paint = data_.paint(series);
         const Element line = markOf(object::dataLine, series);
         const Axis& values = frame_->values();
-        // Where the points crowd, a thinner line stays a line.
+        // Draws a thinner line if the points are crowded, so that it still looks like a line.
         const double room = frame_->groupsLength() / data_.groupCount();
         Pen pen = paint.linePen();
         pen.width = std::min<decltype(pen.width)>(pen.width, std::clamp(room * 0.6, 10.0, 100.0));
-        // Beyond a given range the line leaves the frame where it really would.
+        // Cuts the line where it leaves the axis's range, if this was given.
         Points points;
         for (std::size_t i = 1; i < run.size(); ++i) {
             const double a = run[i - 1].column.to, b = run[i].column.to;
@@ -279,7 +280,7 @@ private:
     void drawArea(int series, const Run& run) {
         Points tops, feet;
         for (const auto& [group, column] : run) {
-            // A value alone is a strip, or it would not show.
+            // Draws a single value as a strip, because it would otherwise be invisible.
             for (double shift : run.size() > 1 ? std::vector{0.0} : std::vector{-0.25, 0.25}) {
                 const double place = std::clamp(placeOf(group) + shift * groupRoom_, frame_->groups().low,
                                                 frame_->groups().high);
@@ -319,7 +320,7 @@ private:
     const Graph& graph_;
     ValueLabels labels_;
     std::vector<int> order_;  // the groups along their axis
-    double groupRoom_ = 1;    // the least distance of two of them
+    double groupRoom_ = 1;    // the least distance between two groups
     std::optional<Frame> frame_;
 };
 

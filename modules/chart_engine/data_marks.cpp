@@ -7,7 +7,7 @@
 namespace varnock::chart {
 namespace {
 
-// Beyond so many, labels no longer heed what they fall on.
+// Beyond this number, labels ignore further marks and lines.
 constexpr std::size_t mostMarks = 2000;
 
 bool isDark(const Paint& paint) {
@@ -46,7 +46,7 @@ ValueLabels::ValueLabels(Canvas& canvas, const ChartData& data, short font)
       data_(data),
       font_(canvas.fontOf(font)),
       format_(tellingFormat(data, canvas.graph().get(attribute::valueLabelFormat))) {
-    // With less than a line for each group, nobody could tell whose label is which.
+    // If there is less than a line's height for each group, nobody could tell which label belongs to which.
     isCrowded_ = data.groupCount() * font_.height > std::max(canvas.whole().width(), canvas.whole().height());
     for (int series = 0; series < data.seriesCount() && !areShown_; ++series) areShown_ = modeOf(series);
 }
@@ -92,7 +92,7 @@ CString ValueLabels::textOf(int series, int group, double value) const {
     return canvas_.fitted(name, number, font_, std::max(font_.height * 10, canvas_.widthOf(number, font_)));
 }
 
-// The lowest and the highest value of each series.
+// Keeps only the labels of the lowest and the highest value of each series.
 void ValueLabels::keepExtremes() {
     std::map<int, std::pair<Label, Label>> extremes;
     for (const Label& label : labels_) {
@@ -121,7 +121,8 @@ std::optional<TextPlace> ValueLabels::placeAround(const Label& label, TextView t
             place.anchor.x = std::max(std::min(place.anchor.x, plot->right - half.x), plot->left + half.x);
         return place;
     };
-    // Other lines may neither end beside the label nor pass between it and its point.
+    // Whether a line crosses the label. Lines of other series may neither end beside it nor pass between it
+    // and its point.
     const auto isCrossed = [&](const TextPlace& place, bool byItsOwn) {
         const Box digits = Box::around({place.anchor}).inset(-half.x, -half.y * 0.7);
         const Point edge{std::clamp(label.at.x, digits.left, digits.right),
@@ -160,7 +161,8 @@ void ValueLabels::drawByMark(const Element& element, const Label& label, const s
     if (canvas_.hasLabelAt(place.anchor)) return;
     const CString text = textOf(label.series, label.group, label.value);
     const double width = canvas_.widthOf(text, font_);
-    // A name can't be misread, so it may reach over the neighbours of an upright bar.
+    // Allows a name to reach over the neighbours of an upright bar, because it can't be misread, unlike a
+    // value.
     if (width > label.room && (label.room <= label.markWidth || modeOf(label.series) & showsValue)) return;
     if (plot && place.align == Align::centre)
         place.anchor.x = std::max(std::min(place.anchor.x, plot->right - width / 2), plot->left + width / 2);
@@ -172,11 +174,11 @@ void ValueLabels::drawByMark(const Element& element, const Label& label, const s
         if (isDark(paint) && !place.hasPlate) font.colour = white;
     } else {
         const Box box = Box::around(canvas_.cellOf(text, font, place));
-        // The value of a hidden mark would seem to be that of the mark before it.
+        // Leaves out the value of a hidden mark, because it would seem to belong to the mark in front.
         if (isSolid && (!canvas_.hasRoomFor(box) || canvas_.isCovered(at, label.shape, marksEnd) ||
                         canvas_.isCovered(place.anchor, label.shape, marksEnd)))
             return;
-        // A line through a minus would hide it.
+        // Gives negative values a white background, because a line through the minus would hide it.
         place.hasPlate = standsOnMarks || label.value < 0 ||
                          std::ranges::any_of(marks_, [&](const Box& mark) { return mark.overlaps(box); });
     }

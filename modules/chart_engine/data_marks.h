@@ -1,4 +1,4 @@
-// The markers of points, and the labels that tell the values of all marks.
+// The markers of points, and the labels with the values of all marks.
 #pragma once
 
 #include <limits>
@@ -7,7 +7,8 @@
 
 namespace varnock::chart {
 
-// As asked, but with decimals where whole numbers below ten would show different values alike, or as 0.
+// Returns the format that was `asked` for, or one with decimals if whole numbers below ten would make
+// different values look the same, or like 0.
 NumberFormat tellingFormat(const ChartData& data, const NumberFormat& asked);
 
 struct MarkerStyle {
@@ -17,32 +18,32 @@ struct MarkerStyle {
 };
 MarkerStyle markerStyleOf(const Graph& graph, const ChartData& data, int series);
 
-// The labels at data marks. They are collected while the marks are drawn, and go over them all.
+// The labels at data marks. They are collected while the marks are drawn, and then drawn over all marks.
 class ValueLabels {
 public:
     ValueLabels(Canvas& canvas, const ChartData& data, short font = object::dataLabel);
 
     bool areShown() const { return areShown_; }
-    // Of each pile, where all piles are 100 %, the format is one of percent, and the values aren't shares of
-    // something else.
+    // Whether labels show shares of each stack. This is the case if all stacks are 100 %, the format is a
+    // percentage, and the values aren't shares of something else.
     bool tellShares() const {
         return data_.stacking() == Stacking::percent && format_.kind == FormatKind::percent &&
                format_.scaleDivisor <= 1;
     }
     double height() const { return font_.height; }
-    // Beside `at` in the given direction.
+    // Adds a label beside `at`, in the given direction.
     void add(int series, int group, double value, Point at, Point direction);
-    // In the middle of its mark, in a colour that shows there, or on a white ground where it is wider. Left
-    // out where it is wider than `room`.
+    // Adds a label in the middle of its mark, in a colour that is visible there, or on a white background if
+    // it is wider than the mark. Leaves it out if it is wider than `room`.
     void addOn(const Box& mark, int series, int group, double value, double room);
-    // Around the point of a line, in the given direction where no line crosses it there. Left out where it
-    // would seem to belong to another line.
+    // Adds a label near the point of a line, in the given direction if no line crosses it there. Leaves it
+    // out if it would seem to belong to another line.
     void addAround(Point at, double markSize, int series, int group, double value, Point direction);
-    // Of a series, or `none` for the line of zero.
+    // Adds a line that labels must avoid. `series` is `none` for the line of zero.
     void noteLine(int series, Point from, Point to);
-    // Labels that fall on it get a white ground.
+    // Adds a mark. Labels over it get a white background.
     void noteMark(const Box& mark);
-    // Centred labels are pushed in between the sides of `plot`.
+    // Draws the labels. Centred labels are moved inwards between the sides of `plot`.
     void draw(const std::optional<Box>& plot = {});
     double widthOf(double value) const { return canvas_.widthOf(textOf(0, 0, value), font_); }
 
@@ -53,8 +54,8 @@ private:
         double value;
         Point at;
         Point direction;
-        std::size_t shape;     // the next one to be drawn
-        double markWidth = 0;  // of a label on its mark, or around it
+        std::size_t shape;     // the number of shapes drawn before the label was added
+        double markWidth = 0;  // the width of the mark, for a label on or around it
         double room = std::numeric_limits<double>::infinity();
     };
     struct Line {

@@ -12,7 +12,7 @@ LONG rescaled(double length, double to, double from) {
     return from != 0 ? LONG(std::lround(std::clamp(length * to / from, -1e9, 1e9))) : 0;
 }
 
-// None for an empty destination.
+// Returns the graph's layout; none for an empty destination.
 const Scene* sceneFor(const Environment* environment, Graph* graph) {
     if (!environment || !graph) return nullptr;
     const RECT& destination = environment->destination;
@@ -69,7 +69,7 @@ short FreeDrawEnvPtr(Environment* environment) {
     return done;
 }
 
-// Screens, printers and metafiles are all drawn on alike.
+// Takes any context, because screens, printers and metafiles are all drawn on in the same way.
 short DESetPortInfo(Environment* environment, Handle context, short) {
     if (!environment) return failed;
     environment->port = context;
@@ -94,7 +94,7 @@ short DEGetVirtRect(Environment* environment, RECT* whole) {
     return done;
 }
 
-// Each drawing saves and restores the context itself, so `DrawBegin` and `DrawEnd` hold nothing.
+// `DrawBegin` and `DrawEnd` change nothing, because each drawing saves and restores the context itself.
 short DrawBegin(Environment* environment) {
     return environment && environment->context() ? done : failed;
 }

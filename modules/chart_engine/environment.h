@@ -1,4 +1,4 @@
-// Where a graph is drawn.
+// The device context and the rectangle in which a graph is drawn.
 #pragma once
 
 #include "scene.h"
@@ -9,7 +9,7 @@ struct Environment {
     Handle port = 0;
     RECT destination;
 
-    // None when the handle has been closed.
+    // Returns none if the handle has been closed.
     DeviceContextPtr context() const { return HandleTable::instance().find<DeviceContext>(port); }
     POINT toVirtual(POINT device) const;
     RECT toDevice(const RECT& place) const;

@@ -15,7 +15,7 @@ struct RamFile {
 
 namespace {
 
-// Files are opened by name, so their names must be known somewhere.
+// The names of all files, because files are opened by name.
 struct RamFileNames {
     std::mutex lock;
     std::map<CString, RamFile*> files;
@@ -76,8 +76,8 @@ LONG IOseek(Path* path, LONG offset, short origin) {
     return path->position = LONG(std::clamp<std::int64_t>(from + offset, 0, size));
 }
 
-// This and the next function let no exception out but for want of memory: for all others, the library would
-// answer their default instead, which is success.
+// This function and the next one may only throw if memory is short. For all other exceptions, the library
+// would return its default value, which means success.
 short Save_TIFFGraphPath(Path* path, Graph* graph, short fileNumber, short withData, short) try {
     if (!graph) return failed;
     const std::string file = graphFileOf(*graph, fileNumber, withData);

@@ -12,7 +12,7 @@ double spacingOf(const Axis& axis, double length) {
     return axis.ticks.size() > 1 ? (axis.ticks[1].place - axis.ticks[0].place) * length : length;
 }
 
-// Of very many labels a sample must do.
+// Returns the width of the widest label. If there are very many, measures only a sample.
 double widestOf(Canvas& canvas, const Axis& axis) {
     const int stride = strideFor(double(axis.ticks.size()), 400);
     double widest = 0;
@@ -21,7 +21,7 @@ double widestOf(Canvas& canvas, const Axis& axis) {
     return widest;
 }
 
-// As years are, and the days of a month.
+// Whether all labels are whole numbers, such as years or the days of a month.
 bool hasWholeNumbers(const Axis& axis) {
     return std::ranges::all_of(axis.ticks, [](const Tick& tick) {
         return std::ranges::all_of(TextView(tick.text), [](char16_t c) { return c >= u'0' && c <= u'9'; });
@@ -47,7 +47,7 @@ int strideFor(double need, double room) {
     return room > need ? 1 : int(std::min(std::ceil(need / std::max(room, 1e-3)), 1e6));
 }
 
-// How the labels below the frame stand: level on up to three lines, else slanted, else upright.
+// The form of the labels below the frame: level on up to three lines, or else slanted, or else upright.
 struct Frame::LevelLabels {
     int stride = 1;
     int lines = 1;
@@ -79,8 +79,8 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     const double widest = widestOf(canvas_, axis);
     plan.height = font.height;
 
-    // Numbers, years among them, are read best level, even when only some have room; so are short names when
-    // slanted ones would not be more.
+    // Numbers, such as years, are easiest to read if they are level, even if only some have room. Short names
+    // are level if slanting them wouldn't make room for more.
     const int levelStride = strideFor(widest + 1.5 * gap, spacing);
     const int uprightStride = strideFor(font.height * 1.05, spacing);
     if (!axis.namesGroups || (widest < font.height * 2.2 &&
@@ -89,7 +89,8 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
         plan.width = std::max(widest, spacing * plan.stride - gap);
         return plan;
     }
-    // The largest group may be one of those that slanted names would leave out.
+    // Turns names upright if slanting would leave some of them out, because the largest group may be among
+    // these.
     if (plan.stride > 1 && uprightStride == 1) {
         plan.stride = 1;
         plan.angle = 90;
@@ -107,11 +108,12 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
         if (!isWhole) fewestLines = std::min(fewestLines, int(lines.size()));
         fit &= isWhole;
     }
-    // Slanted names may take more height where that shows them whole.
+    // Gives slanted names more height if that shows them whole.
     const double wholeHeight = (widest + font.height) * slantShare;
     const double slantedWidth =
         wholeHeight < mostHeight * 1.4 ? widest : std::max(mostHeight / slantShare - font.height, 0.0);
-    // Where the room is wide, level lines show more of a name, though those after the first are rarely full.
+    // In a wide room, level lines show more of a name than slanted ones, though the lines after the first are
+    // rarely full.
     const double levelWidth = plan.width * (fewestLines + 1) / 2;
     if (plan.stride == 1 && (fit || (widest > slantedWidth && levelWidth > slantedWidth))) {
         plan.height = plan.lines * font.height;
@@ -142,7 +144,8 @@ void Frame::drawLevelLabels(const Axis& axis, const LevelLabels& plan, const Box
         }
         at.y += gap + font.height / 2;
         if (!axis.namesGroups) {
-            // A number isn't shortened, as it would lie, but moved inwards from the sides.
+            // Moves a number inwards from the sides instead of shortening it, because a shortened number
+            // would be wrong.
             const double half = canvas_.widthOf(tick.text, font) / 2;
             at.x = std::max(std::min(at.x, area.right - half), area.left + half);
             canvas_.label(tick.element, tick.text, font, {at, Align::centre});
@@ -170,7 +173,7 @@ void Frame::placeAxes(Box area) {
     plot_ = {area.left + sideWidth + gap, area.top + depth_ + sideFont.height / 2, area.right - depth_,
              area.bottom};
 
-    // Labels at the very ends reach beyond the frame.
+    // Returns how far a label at one end of the axis reaches beyond the frame.
     const auto overhang = [&](const Tick& tick, double place) {
         const double half = std::min(canvas_.widthOf(tick.text, levelFont) / 2, area.width() * 0.12);
         return std::max(0.0, half - place * plot_.width());
@@ -215,7 +218,7 @@ void Frame::placeAxes(Box area) {
 }
 
 void Frame::drawGrid() {
-    // The wall that the labels stand at is the left one, or the floor of a lying chart.
+    // Gridlines begin at the wall with the labels: the left wall, or the floor if the chart isn't upright.
     const double near = isUpright_ ? 0 : 1;
     const auto gridLine = [&](double place, const Pen& pen) {
         const Point start = atPlaces(near, place);

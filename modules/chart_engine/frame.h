@@ -8,26 +8,26 @@ namespace varnock::chart {
 
 class Frame {
 public:
-    // Draws all that lies behind the data. The groups of a lying chart run from the top down. With `depth`
-    // the back wall stands that far to the right and up.
+    // Draws everything behind the data. If the chart isn't upright, its groups run from the top down. With a
+    // `depth`, the back wall is that far to the right and up.
     Frame(Canvas& canvas, const Box& area, Axis groups, Axis values, bool isUpright, double depth = 0);
 
     const Axis& groups() const { return groups_; }
     const Axis& values() const { return values_; }
     const Box& plot() const { return plot_; }
     bool isUpright() const { return isUpright_; }
-    // From the front to the back wall.
+    // Returns the offset from the front to the back wall.
     Point depth() const { return {depth_, -depth_}; }
-    // In twips: the length of the axis of groups, and the shorter side.
+    // Return lengths in twips: that of the groups' axis, and the shorter side of the plot.
     double groupsLength() const { return isUpright_ ? plot_.width() : plot_.height(); }
     double shorterSide() const { return std::min(plot_.width(), plot_.height()); }
 
-    // Values beyond the axis stand at its end.
+    // Returns the place of a value. Values outside the axis's range are placed at its end.
     Point at(double group, double value) const {
         return atPlaces(groups_.placeOf(group), values_.clampedPlaceOf(value));
     }
     bool shows(double value) const { return std::abs(values_.placeOf(value) - 0.5) <= 0.5 + 1e-9; }
-    // The line from which bars rise; it goes over them.
+    // Draws the line from which bars rise, over the bars.
     void drawBaseLine();
 
 private:
@@ -47,9 +47,10 @@ private:
     Box plot_;
 };
 
-// What the labels of an axis at the left side take of the area's width; 0 for numbers that have no room.
+// Returns the width of the labels of an axis at the left side; 0 for numbers that have no room in the area.
 double sideLabelsWidth(Canvas& canvas, const Axis& axis, const Box& area);
-// Every how many labels one is shown, when each needs `need` and has `room`.
+// Returns 1 if all labels have room, 2 if only every second label has, and so on. Each label needs `need` and
+// has `room`.
 int strideFor(double need, double room);
 
 }  // namespace varnock::chart

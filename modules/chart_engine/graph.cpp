@@ -39,7 +39,7 @@ const AttributeKind* kindOf(short attribute) {
     return found != std::end(attributeKinds) && found->number == attribute ? found : nullptr;
 }
 
-// The one address under which an element's values are kept.
+// Returns the element under which values are stored, because some objects have several numbers.
 Element canonical(Element element) {
     switch (element.object) {
         case none:
@@ -67,7 +67,7 @@ short leadOf(const void* value) {
 }
 
 constexpr double missingValue = std::numeric_limits<double>::quiet_NaN();
-// Sums and differences of values must stay finite.
+// Larger values are treated as missing, so that sums and differences stay finite.
 constexpr double largestValue = 1e290;
 
 }  // namespace
@@ -102,7 +102,7 @@ bool Graph::write(short attribute, Element element, const void* value) {
     if (kind->keying != Keying::byElement) element = {object::background, leadOf(value)};
     element = canonical(element);
     if (kind->keying == Keying::bySeries && element.series == none) {
-        // The values of single series follow that for all of them.
+        // A value for all series replaces the values of single series.
         auto single = attributes_.upper_bound({attribute, element});
         while (single != attributes_.end() && single->first.attribute == attribute) {
             single = attributes_.erase(single);

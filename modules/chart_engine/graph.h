@@ -23,17 +23,17 @@ struct Graph {
 
         friend auto operator<=>(const Key&, const Key&) = default;
     };
-    // The bytes of a value, which the table of attributes gives their meaning.
+    // The bytes of a value. The table of attributes defines their type.
     using Bytes = std::string;
 
-    // The size of an attribute's value; 0 for an attribute that there isn't.
+    // Returns the size of an attribute's value; 0 for an unknown attribute.
     static std::size_t sizeOf(short attribute);
 
-    // False for an unknown attribute. What an element lacks is taken from its series, its object, the graph
-    // and the default, in this order.
+    // Returns false for an unknown attribute. A value that an element lacks is taken from its series, its
+    // object, the graph or the default, in this order.
     bool read(short attribute, Element element, void* value) const;
     bool write(short attribute, Element element, const void* value);
-    // Forgets what was written to the elements for which `matches` holds.
+    // Removes the values that were written to elements for which `matches` returns true.
     void forget(auto matches) {
         if (std::erase_if(attributes_, [&](const auto& entry) { return matches(entry.first); })) changed();
     }
@@ -56,20 +56,21 @@ struct Graph {
     const CString& title(Title which) const { return titles_[std::size_t(which)]; }
     void setTitle(Title which, TextView text) { assign(titles_[std::size_t(which)], text); }
 
-    // As they were given: not swapped. Another size empties the data.
+    // Sets the numbers of series and groups as the host gives them, not as they are swapped for drawing. If
+    // they change, the data is emptied.
     void resize(int series, int groups);
     int seriesCount() const { return int(seriesLabels_.size()); }
     int groupCount() const { return int(groupLabels_.size()); }
     const CString& seriesLabel(int series) const { return seriesLabels_[std::size_t(series)]; }
     const CString& groupLabel(int group) const { return groupLabels_[std::size_t(group)]; }
     std::optional<double> value(int series, int group) const;
-    // False outside the data.
+    // Return false outside the data.
     bool setSeriesLabel(int series, TextView text);
     bool setGroupLabel(int group, TextView text);
     bool setValue(int series, int group, std::optional<double> value);
 
     DataInfo info;
-    // The last layout, for as long as nothing has changed.
+    // The last layout; null if anything has changed since.
     std::shared_ptr<const Scene> scene;
 
 private:
@@ -81,12 +82,12 @@ private:
     CString titles_[std::size_t(Title::count)];
     std::vector<CString> seriesLabels_;
     std::vector<CString> groupLabels_;
-    std::vector<double> values_;  // series by series; not a number: missing
+    std::vector<double> values_;  // series by series; NaN if missing
 };
 
-// The graph file: lines of text.
+// Returns the graph as a file with lines of text.
 std::string graphFileOf(const Graph& graph, short fileNumber, bool withData);
-// None for anything but a whole file of that number.
+// Returns none unless the file is complete and has that number.
 std::optional<Graph> graphFromFile(std::string_view file, short fileNumber);
 
 }  // namespace varnock::chart

@@ -1,4 +1,4 @@
-// The module's functions for graphs: their life, attributes, texts and data.
+// The module's functions for graphs: creating and deleting them, and their attributes, texts and data.
 #include "chart_data.h"
 #include "charts/engine/engine_functions.h"
 #include "number_text.h"
@@ -68,7 +68,7 @@ void InitAdvFormat(NumberFormat* format) {
     if (format) *format = defaultNumberFormat();
 }
 
-// What was set for the series from `count` on is forgotten.
+// Removes the attributes of all series from `count` on.
 short TrimSeries(Graph* graph, short count) {
     if (graph)
         graph->forget([&](const Graph::Key& key) {
@@ -109,7 +109,7 @@ short SetGraphDataInfo(Graph* graph, const DataInfo* info) {
     return done;
 }
 
-// Risers are made by the layout, as many as the data need.
+// Creates nothing, because the layout makes as many risers as the data needs.
 short CreateRisers(Graph* graph, short count) {
     return answerFor(graph && count >= 0);
 }

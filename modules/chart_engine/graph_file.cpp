@@ -1,6 +1,10 @@
+// The lines of a graph file:
 // graph <version> <file number>
-// a <attribute> <object> <series> <group> <the value's 16-bit words, less the zeros at its end>
-// t <title> <text>        n <series> <groups>        s <series> <text>        g <group> <text>
+// a <attribute> <object> <series> <group> <the value's 16-bit words, without the zeros at its end>
+// t <title> <text>
+// n <series> <groups>
+// s <series> <text>
+// g <group> <text>
 // v <series> <group> <value>
 // end
 #include <algorithm>
@@ -13,7 +17,7 @@ namespace varnock::chart {
 namespace {
 
 constexpr int graphFileVersion = 1;
-// A line of a few bytes can stand for a value of hundreds.
+// Limits the memory for attributes, because a line of a few bytes can stand for a value of hundreds.
 constexpr std::size_t mostAttributesOfFile = 1 << 17;
 
 void addNumber(std::string& file, auto number) {
@@ -74,7 +78,7 @@ bool readAttribute(GraphLine& line, Graph& graph) {
     Element element;
     if (!line.read(attribute, element.object, element.series, element.group)) return false;
     std::vector<WORD> words(Graph::sizeOf(attribute) / sizeof(WORD));
-    // What a later version has added is passed over.
+    // Skips attributes that a later version has added.
     if (words.empty()) return true;
     for (WORD& word : words) {
         if (!line.atEnd() && !line.read(word)) return false;
@@ -87,7 +91,8 @@ bool readAttribute(GraphLine& line, Graph& graph) {
 std::string graphFileOf(const Graph& graph, short fileNumber, bool withData) {
     std::string file;
     addLine(file, "graph", graphFileVersion, fileNumber);
-    // In this order a value for all series comes before those of single ones, which it would wipe out.
+    // In this order, a value for all series comes before those of single series, which it would otherwise
+    // remove.
     for (const auto& [key, bytes] : graph.attributes()) {
         addLine(file, "a", key.attribute, key.element.object, key.element.series, key.element.group);
         std::vector<WORD> words(bytes.size() / sizeof(WORD));

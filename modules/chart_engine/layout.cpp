@@ -4,7 +4,7 @@
 namespace varnock::chart {
 namespace {
 
-// Takes the title's room from the top of `area`, or the footnote's from its foot.
+// Draws a title at the top of `area`, or the footnote at its bottom, and takes its room from `area`.
 void drawHeading(Canvas& canvas, Title which, short object, Attribute<short> shows, Box& area) {
     const Graph& graph = canvas.graph();
     if (!graph.get(shows) || graph.get(attribute::isRemoved, {object})) return;

@@ -20,7 +20,7 @@ struct LegendEntry {
     int index() const { return std::max(element.series, element.group); }
 };
 
-// A legend that repeats the axis is worth its room only while it is whole.
+// Whether the legend repeats the axis. Such a legend is only worth its room if it is complete.
 bool repeatsAxis(const ChartData& data) {
     return data.coloursByGroup() && data.family() != Family::dial;
 }
@@ -30,7 +30,8 @@ int entryCountOf(const ChartData& data) {
         data.family() != Family::stock && (data.family() != Family::spans || data.coloursByGroup());
     if (!hasColours || data.groupCount() == 0) return 0;
     if (!data.coloursByGroup()) return data.seriesCount();
-    // In its second round the palette is too dark to be told apart at a glance.
+    // Leaves out the legend if the colours repeat, because the palette's second round is too dark to be told
+    // apart at a glance.
     return repeatsAxis(data) && data.groupCount() > paletteSize ? 0 : data.groupCount();
 }
 
@@ -39,7 +40,7 @@ std::vector<LegendEntry> legendEntries(const Graph& graph, const ChartData& data
         data.family() == Family::pies && pieCount(data) == 1 ? graph.get(attribute::pieLegendLayout) : 0;
     const double total = layout ? pieTotal(data, 0) : 0;
     const NumberFormat amountFormat = sliceAmountFormat(graph, data);
-    // Where not all have room, the largest are named.
+    // Names the largest entries if there isn't room for all.
     std::vector<std::pair<double, int>> order;
     for (int n = 0; n < entryCountOf(data); ++n)
         order.emplace_back(-(data.coloursByGroup() ? data.sizeOfGroup(n) : data.sizeOfSeries(n)), n);
@@ -81,11 +82,11 @@ void drawSwatch(Canvas& canvas, const ChartData& data, const LegendEntry& entry,
 struct LegendLayout {
     static constexpr double between = 2.5 * gap;
 
-    std::vector<LegendEntry> entries;  // those that could have room
+    std::vector<LegendEntry> entries;  // those that may have room
     double nameWidth = 0;
     double figureWidths[2] = {};
     double besideName = 0;
-    // Nothing stands below anything, and each name takes only the room that it needs.
+    // Whether all entries are on one line, in which each name takes only the room that it needs.
     bool isOneLine = false;
     int shown = 0, rows = 0, columns = 0;
     double width = 0, height = 0;
@@ -101,7 +102,7 @@ Point swatchSize(const ChartData& data, const Font& font) {
     return {hasLine ? font.height * 1.3 : height, height};
 }
 
-// None when there is no room for a legend that says something.
+// Returns none if there is no room for a useful legend.
 std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, int count, bool isBelow,
                                          Point most) {
     const Font& font = canvas.fontOf(object::legendEntry);
@@ -143,14 +144,13 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
     made.columns = (made.shown + made.rows - 1) / made.rows;
     made.width = made.isOneLine ? lineWidth : made.columns * (entryWidth + between) - between;
     made.height = made.rows * rowHeightOf(font);
-    // Whichever are named stand as they do in the chart. "…" takes the place of the last one where some are
-    // missing.
+    // Sorts the named entries as they are in the chart. "…" replaces the last one if some are missing.
     const auto named = made.entries.begin() + made.shown - (made.shown < count ? 1 : 0);
     std::ranges::sort(made.entries.begin(), named, {}, &LegendEntry::index);
     return made;
 }
 
-// Cuts the legend's room off the area, and answers its corner.
+// Takes the legend's room from the area, and returns the corner of that room.
 Point takeRoom(Box& area, short side, double width, double height) {
     Point corner = area.centre() - Point{width, height} * 0.5;
     if (side == legendBelow) {
@@ -206,13 +206,13 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
     const auto moved = canvas.movedPlace({object::legendBox});
     Point most = moved ? Point{moved->width(), moved->height()}
                        : Point{area.width() * (isBelow ? 1 : 0.36), area.height() * (isBelow ? 0.28 : 1)};
-    // A single pie is no wider than the chart is high.
+    // Gives the legend the room beside a single pie, which is no wider than the chart is high.
     if (!moved && !isBelow && data.family() == Family::pies && pieCount(data) == 1)
         most.x = std::max(most.x, area.width() - area.height() - 3 * gap);
     const auto layout = layOutLegend(canvas, data, count, isBelow, most);
     if (!layout) return;
 
-    // Once moved, the legend floats above the chart, which keeps its whole room.
+    // A legend that was moved is drawn over the chart, which keeps its whole room.
     const Point corner = moved ? moved->centre() - Point{layout->width, layout->height} * 0.5
                                : takeRoom(area, side, layout->width, layout->height);
     const Box box{corner.x, corner.y, corner.x + layout->width, corner.y + layout->height};

@@ -11,7 +11,7 @@
 namespace varnock::chart {
 namespace {
 
-// Formats come from files, where a text may lack its end.
+// Returns the text up to its terminating zero, which may be missing in formats from files.
 template <std::size_t size>
 TextView textIn(const char16_t (&field)[size]) {
     return {field, std::ranges::find(field, u'\0')};
@@ -26,13 +26,13 @@ const CString& userItem(DWORD item) {
     return localeItem(userDefaultLocale, item);
 }
 
-// Without the sign.
+// Returns the number without its sign.
 CString digitsOf(double value, int decimals, bool dropsZeros) {
     char buffer[48];
     const bool isHuge = value >= 1e18;
     decimals = std::clamp(decimals, 0, 15);
-    // Halves go up, as those of fields do, also where the nearest double is a little less. Beyond 15 digits
-    // this correction itself would show.
+    // Rounds halves up, as fields do, even if the nearest double is a little less than a half. Beyond 15
+    // digits, this correction itself would be visible.
     if (value * std::pow(10, decimals) < 1e15) value *= 1 + 2 * std::numeric_limits<double>::epsilon();
     const char* end =
         isHuge ? std::to_chars(buffer, std::end(buffer), value, std::chars_format::general, 4).ptr

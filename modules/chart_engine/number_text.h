@@ -8,9 +8,10 @@ namespace varnock::chart {
 
 NumberFormat defaultNumberFormat();
 
-// The general format shows `generalDecimals`, or without them as many as four digits need.
+// Returns the number as a text. The general format has `generalDecimals` or, if that is negative, as many
+// decimals as four digits need.
 CString numberText(double value, const NumberFormat& format, int generalDecimals = -1);
-// A part of 1 as "12%", or "0.4%".
+// Returns a part of 1 as a text such as "12%" or "0.4%".
 CString shareText(double share);
 
 }  // namespace varnock::chart

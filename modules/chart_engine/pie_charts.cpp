@@ -60,8 +60,8 @@ public:
         const Font& nameFont = canvas_.fontOf(object::pieName);
         const bool isOne = data_.minorType() <= 1;
 
-        // The sizes of pies are compared, so all share one full radius: what one of them needs room for is
-        // taken from each.
+        // All pies share one full radius, because their sizes are compared. So the room that one of them
+        // needs is taken from all.
         bool hasNames = false;
         for (int group = 0; auto& pie : pies) {
             if (graph_.get(isOne ? attribute::showsGroupsTitle : attribute::showsPieNames) &&
@@ -94,7 +94,7 @@ public:
     }
 
 private:
-    // As a share of the radius.
+    // Returns how far the slice is moved outwards, as a share of the radius.
     double detachmentOf(int series) const {
         return std::clamp<int>(graph_.ofSeries(attribute::sliceDetachment, series), 0, 100) / 400.0;
     }
@@ -121,7 +121,7 @@ private:
                 pie.slices.push_back(
                     {series, value, from, std::min(360.0, from + value / pie.total * 360), {}});
         }
-        // The largest slices have the first right to a label.
+        // Places the labels of the largest slices first, because others may have no room beside them.
         for (const Slice& slice : pie.slices) {
             if (hasLabels && slice.to - slice.from > 1.5) pie.labels.push_back(labelOf(slice, pie.total));
         }
@@ -168,7 +168,7 @@ private:
             canvas_.area(markOf(object::slice, slice.series, group), std::move(edge),
                          data_.paint(slice.series).shaded(light));
         };
-        // The cuts show only beside a detached slice; the far ones come first.
+        // Draws the cuts between slices, which are only visible beside a detached slice, from far to near.
         std::vector<std::pair<const Slice*, double>> cuts;
         for (const Slice& slice : slices) {
             if (mostDetached_ > 0) cuts.insert(cuts.end(), {{&slice, slice.from}, {&slice, slice.to}});
@@ -203,7 +203,7 @@ private:
     const Graph& graph_;
     const Font& font_;
     NumberFormat amountFormat_;
-    // All as shares of the radius.
+    // Shares of the radius.
     double hole_ = 0;
     double flatness_ = 1;
     double depth_ = 0;

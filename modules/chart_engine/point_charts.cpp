@@ -16,7 +16,7 @@ struct DataPoint {
     double size;
 };
 
-// The values of a point follow each other in its series.
+// Returns the points. The values of each point follow one another in its series.
 std::vector<DataPoint> pointsOf(const ChartData& data) {
     const bool hasSize = data.family() == Family::bubble;
     std::vector<DataPoint> points;
@@ -30,7 +30,7 @@ std::vector<DataPoint> pointsOf(const ChartData& data) {
     return points;
 }
 
-// Marks should not sit on the frame, but a margin is no reason for an axis to cross zero.
+// Adds a margin, so that marks aren't on the frame. The margin alone doesn't make the axis cross zero.
 Extent withMargin(Extent extent, double share) {
     if (extent.isEmpty()) return extent;
     const double margin = (extent.high - extent.low) * share;
@@ -66,7 +66,7 @@ void drawPoints(Canvas& canvas, const ChartData& data, const Box& area) {
                 true);
     frame.drawBaseLine();
 
-    // Small bubbles lie on large ones; their areas are as their sizes.
+    // Draws small bubbles over large ones. The areas of bubbles are proportional to their sizes.
     std::ranges::stable_sort(points, {}, [](const DataPoint& point) { return -std::abs(point.size); });
     ValueLabels labels(canvas, data);
     for (const auto& [series, group, x, y, size] : points) {
@@ -90,7 +90,7 @@ void drawPoints(Canvas& canvas, const ChartData& data, const Box& area) {
     labels.draw(frame.plot());
 }
 
-// The series are high, low and, where there are four, open and close.
+// The series are high and low and, if there are four, open and close.
 void drawStock(Canvas& canvas, const ChartData& data, const Box& area) {
     const Graph& graph = canvas.graph();
     const int count = std::clamp(graph.get(attribute::extraValuesOfPoint) + 1, 2, 4);
@@ -114,7 +114,7 @@ void drawStock(Canvas& canvas, const ChartData& data, const Box& area) {
         canvas.line(element, {top, foot}, pen);
         const auto open = data.value(2, group), close = data.value(3, group);
         if (count == 4 && open && close) {
-            // The bar of a day that rose is hollow.
+            // The bar is hollow if the value has risen on that day.
             canvas.area(
                 element,
                 Box::around({frame.at(group, *open) - half, frame.at(group, *close) + half}).corners(),
@@ -127,7 +127,7 @@ void drawStock(Canvas& canvas, const ChartData& data, const Box& area) {
     labels.draw(frame.plot());
 }
 
-// A lying bar for each group, from the date of the first series to that of the second.
+// Draws a horizontal bar for each group, from the date in the first series to that in the second.
 void drawSpans(Canvas& canvas, const ChartData& data, const Box& area) {
     const Graph& graph = canvas.graph();
     const ScaleWishes wishes = dataScaleWishes(graph, extentOfSeries(data, 2), Zero::notNeeded);

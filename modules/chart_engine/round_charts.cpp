@@ -8,7 +8,7 @@
 namespace varnock::chart {
 namespace {
 
-// A label outside a circle, at this angle.
+// Draws a label outside a circle, at this angle.
 void labelAround(Canvas& canvas, const Tick& tick, const Font& font, Point centre, double radius,
                  double angle, const Box& area) {
     const Point outwards = onEllipse({}, {1, 1}, angle);
@@ -17,7 +17,7 @@ void labelAround(Canvas& canvas, const Tick& tick, const Font& font, Point centr
     const double room = align == Align::left    ? area.right - at.x
                         : align == Align::right ? at.x - area.left
                                                 : area.width() / 2;
-    // A name may be shortened; a number would lie.
+    // Shortens only names, because a shortened number would be wrong.
     const bool isNumber = tick.element.object == object::dataLabel;
     if (canvas.hasLabelAt(at) || (isNumber && canvas.widthOf(tick.text, font) > room + gap / 2)) return;
     canvas.label(tick.element, isNumber ? tick.text : canvas.fitted(tick.text, font, room), font,
@@ -70,7 +70,7 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
         canvas.line({object::frame}, std::move(ring), gridPen);
     }
     canvas.line({object::frame}, {centre, at(0, 1)}, axisPen);
-    // The name of the largest comes first, as some may have no room beside others.
+    // Begins with the name of the largest group, because some names may have no room beside others.
     const int largest = data.largestGroup(), first = largest % stride;
     const int shown = (groups - first + stride - 1) / stride;
     for (int n = 0; n < shown; ++n) {
@@ -114,7 +114,8 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
     labels.draw();
 }
 
-// Colours tell needles apart by group, with a dial for each series, or the other way round.
+// If colours tell groups apart, draws a dial for each series, with a needle for each group. Otherwise, it is
+// the other way round.
 void drawDials(Canvas& canvas, const ChartData& data, const Box& area) {
     constexpr double sweep = 220;
     const bool byGroup = data.coloursByGroup();

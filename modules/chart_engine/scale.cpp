@@ -10,7 +10,8 @@ namespace {
 
 constexpr int mostDivisions = 100;
 
-// The smallest of 1, 2, 5 and, where `unit` allows it, 2.5 times a power of ten that isn't below `least`.
+// Returns the smallest step that isn't below `least`. Steps are 1, 2, 5 and, if `unit` allows it, 2.5 times a
+// power of ten.
 double roundStep(double least, double unit) {
     const double power = std::pow(10, std::floor(std::log10(least)));
     for (double factor : {1.0, 2.0, 2.5, 5.0}) {
@@ -21,7 +22,7 @@ double roundStep(double least, double unit) {
     return 10 * power;
 }
 
-// The smallest difference that a format shows; a finer step would repeat its labels.
+// Returns the smallest difference that a format shows. A finer step would repeat its labels.
 double unitOf(const NumberFormat& format) {
     if (format.kind < FormatKind::number) return std::numeric_limits<double>::min();
     if (format.kind == FormatKind::date) return 1;
@@ -39,7 +40,7 @@ int decimalsFor(double value, double step) {
     return decimals;
 }
 
-// The values to name: the first is at or below `low`, and the last at or above `high`.
+// Returns the values for the labels: the first is at or below `low`, and the last at or above `high`.
 std::vector<double> roundValues(double low, double high, double step) {
     std::vector<double> values;
     const double first = std::floor(low / step + 1e-9), last = std::ceil(high / step - 1e-9);
@@ -47,7 +48,7 @@ std::vector<double> roundValues(double low, double high, double step) {
     return values;
 }
 
-// Days and weeks, else the first days of months; none beyond the calendar.
+// Returns days or weeks or, for longer steps, the first days of months. Empty for dates beyond the calendar.
 std::vector<double> roundDates(double low, double high, int steps) {
     const double days = (high - low) / steps;
     for (double step : {1, 2, 7, 14}) {
@@ -142,7 +143,8 @@ Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short fontObject, dou
     const bool keepsEnds = isManual || values.size() < 2;
     axis.low = keepsEnds ? low : values.front();
     axis.high = keepsEnds ? high : values.back();
-    // Dates are long and so their steps are wide: a whole one beyond the data would waste the room.
+    // Ends the axis soon after the data: dates are long, so their steps are wide, and a whole further step
+    // would waste room.
     if (format.kind == FormatKind::date && !keepsEnds && !wishes.divisions) {
         const double margin = (high - low) / 25;
         std::size_t named = values.size();

@@ -1,4 +1,4 @@
-// Axes: where values stand on them, and which are named.
+// The axes of charts: the places of values, and which values have labels.
 #pragma once
 
 #include <limits>
@@ -27,7 +27,7 @@ struct Axis {
     double low = 0;
     double high = 1;
     std::vector<Tick> ticks;
-    double named = 0;  // this value has a label wherever only some have
+    double named = 0;  // this value has a label even if only some have
     bool namesGroups = false;
     bool hasMajorGrid = false;
     bool hasMinorGrid = false;
@@ -45,24 +45,25 @@ struct ScaleWishes {
     Extent extent;
     Zero zero = Zero::always;
     AxisRange range{};
-    int divisions = 0;  // 0: as many as give round values
+    int divisions = 0;  // 0 for as many as give round values
     NumberFormat format{};
     bool shortens = false;
     short labelObject = object::dataLabel;
 };
 
-// What the graph's attributes ask of its data axis.
+// Returns what the graph's attributes request for its data axis.
 ScaleWishes dataScaleWishes(const Graph& graph, Extent extent, Zero zero);
 
-// Whether the axis will reach to zero, unless it is given a range.
+// Whether the axis will include zero, unless its range is given.
 bool holdsZero(const ScaleWishes& wishes);
-// With round ends and about as many steps as `length` has room for.
+// Returns an axis with round ends, and with about as many steps as `length` has room for.
 Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short font, double length, bool isLevel);
-// The data axis of a flat chart, with its gridlines and title.
+// Returns the data axis of a flat chart, with its gridlines and title.
 Axis dataAxis(Canvas& canvas, const ScaleWishes& wishes, double length, bool isLevel);
-// The axis across the data axis, where it shows numbers.
+// Returns the axis across the data axis, for charts in which it shows numbers.
 Axis xAxis(Canvas& canvas, Extent extent, Zero zero, double length, bool isLevel);
-// Group n stands at the value n, in the middle of its room or, without margins, from end to end.
+// Returns an axis on which group n has the value n. With margins, each group is in the middle of its room;
+// without them, the first and last group are at the ends of the axis.
 Axis groupAxis(const Graph& graph, const ChartData& data, bool hasMargins = true);
 
 }  // namespace varnock::chart

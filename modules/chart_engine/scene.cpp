@@ -25,7 +25,7 @@ POINT wholePoint(Point point) {
     return {wholeUnits(point.x), wholeUnits(point.y)};
 }
 
-// The device's widths differ a little from the measured ones, so the device aligns the text.
+// Lets the device align the text, because its widths differ a little from the measured ones.
 void paintText(DeviceContext& context, const Shape& shape) {
     constexpr DWORD alignments[] = {textAlign::left, textAlign::centre, textAlign::right};
     const Point anchor = shape.points[0] + (shape.points[1] - shape.points[0]) * (int(shape.align) / 2.0);
@@ -88,7 +88,7 @@ void Scene::paint(DeviceContext& context, const RECT& destination) const {
 
     std::vector<POINT> points;
     for (const Shape& shape : shapes) {
-        // Hatches hide what lies behind them; texts and dashes don't.
+        // Hatches hide what is behind them; texts and dashed lines don't.
         context.setBackgroundMode(shape.brush.style == BrushStyle::hatched ? BackgroundMode::opaque
                                                                            : BackgroundMode::transparent);
         if (shape.kind == Shape::text) {

@@ -1,4 +1,5 @@
-// A graph that is laid out: shapes in twips, from the back to the front. Drawing and hit tests both read it.
+// A graph that is laid out, as shapes in twips, from the back to the front. They are used for drawing and for
+// hit tests.
 #pragma once
 
 #include <algorithm>
@@ -50,10 +51,10 @@ struct Shape {
 
     Element element;
     Kind kind = area;
-    // Of a text: the corners of its cell, clockwise from where it begins.
+    // For a text, the corners of its cell, clockwise from where it begins.
     Points points;
     Brush brush = Brush::none();
-    Pen pen = noPen;  // its colour is also that of a text
+    Pen pen = noPen;  // its colour is also the colour of a text
     CString characters{};
     DeviceFontPtr font{};
     Align align = Align::left;
@@ -65,11 +66,11 @@ struct Scene {
     SIZE size;
     std::vector<Shape> shapes;
 
-    // Leaves the context as it was, and draws nothing outside the destination.
+    // Draws nothing outside the destination, and restores the context's state.
     void paint(DeviceContext& context, const RECT& destination) const;
 
     const Shape* shapeAt(POINT virtualPoint) const;
-    // Each element once, with the bounds of all its shapes.
+    // Returns each element once, with the bounds of all its shapes.
     std::vector<Node> nodes() const;
     std::optional<Node> nodeOf(Element element) const;
 

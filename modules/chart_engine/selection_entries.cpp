@@ -7,7 +7,7 @@ namespace varnock::chart {
 
 struct Selection {
     std::vector<Node> nodes;
-    std::size_t next = 0;  // of the walk through `nodes`
+    std::size_t next = 0;  // the index of the node that is returned next
 };
 
 namespace {
@@ -28,12 +28,12 @@ bool isTextObject(short number) {
     return !std::ranges::count(others, number);
 }
 
-// The data and their frame stay; what only explains them can go.
+// Whether users can remove the element. The data and its frame can't be removed.
 bool isRemovable(const Node& node) {
     return isTextObject(node.element.object) || node.element.object == object::legendBox;
 }
 
-// In the order of SelectionHandle.
+// Returns the handles in the order of SelectionHandle.
 std::array<RECT, 8> handlesOf(const Environment& environment, const Node& node) {
     const auto [left, top, right, bottom] = environment.toDevice(node.bounds);
     const LONG x = left + (right - left) / 2, y = top + (bottom - top) / 2;
@@ -73,7 +73,7 @@ short FindDetNode(Graph* graph, const POINT* at, Node* node) {
     return shape ? giveNode(laidOutNode(graph, shape->element), node) : 0;
 }
 
-// A node is a copy, and needs no lock.
+// Does nothing, because a node is a copy and needs no lock.
 const Node* LockDetNodeRef(const Node* node) {
     return node;
 }
@@ -144,14 +144,14 @@ short Select_GetListBounds(Selection* list, RECT* bounds) {
     return 1;
 }
 
-// Takes the bounds of the last layout, where there is one.
+// Updates the bounds from the last layout, if there is one.
 short Select_RebuildList(Graph* graph, Selection* list) {
     if (!list) return failed;
     for (Node& node : list->nodes) node = laidOutNode(graph, node.element).value_or(node);
     return done;
 }
 
-// Handles follow from the bounds whenever they are needed.
+// Does nothing, because handles are computed from the bounds whenever they are needed.
 short Select_CalcHandlesList(Environment* environment, Selection* list) {
     return environment && list ? done : failed;
 }
@@ -180,7 +180,7 @@ short Select_DrawXorList(Environment* environment, Selection* list) {
     return done;
 }
 
-// Answers how many are selected afterwards, or -1.
+// Returns how many elements are selected afterwards, or -1 on failure.
 short SelectDetNodesInRect(Graph* graph, short, Selection* list, const RECT* inside, short keeps,
                            short takesTouched) {
     if (!graph || !graph->scene || !list || !inside) return -1;
@@ -199,7 +199,7 @@ void MoveSelectedItem(Environment*, Graph* graph, const Node* node, const RECT* 
     if (graph && node && place) graph->set(attribute::movedPlace, node->element, *place);
 }
 
-// Answers how many were removed.
+// Returns how many elements were removed.
 LONG Remove(Graph* graph, Selection* list, short) {
     if (!graph || !list) return 0;
     for (const Node& node : list->nodes) {

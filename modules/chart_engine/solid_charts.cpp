@@ -8,15 +8,16 @@
 namespace varnock::chart {
 namespace {
 
-// x counts groups from the left, z series from the front; y is the place on the data axis.
+// A point in the box of the chart. x counts groups from the left, and z series from the front. y is the place
+// on the data axis.
 struct Spot {
     double x;
     double y;
     double z;
 };
 
-// All views are from the front right, so that the same walls and labels serve. Angles are in degrees;
-// `height` is that of the walls.
+// All views are from the front right, so that the same walls and labels can be used. Angles are in degrees;
+// `height` is the height of the walls.
 struct View {
     double turn;
     double rise;
@@ -38,7 +39,7 @@ enum SolidKind : short {
 enum SolidAxis : short { groupsAxis3D, dataAxis3D, seriesAxis3D };
 
 constexpr int slant3D = 40;
-// The labels of series are staggered, and so may stand closer than lines do.
+// The labels of series are staggered, so they can be closer together than lines of text.
 constexpr double seriesLabelPitch = 0.8;
 constexpr double deepestFloor = 1.6;
 
@@ -90,7 +91,7 @@ private:
         return std::min(widest, limit);
     }
 
-    // Sizes the box so that it fills what the labels and titles leave.
+    // Sizes the box so that it fills the room that the labels and titles leave.
     void fit() {
         room_ = area_;
         const auto titleRoom = [&](Title which, Attribute<short> shows, short object) {
@@ -113,7 +114,8 @@ private:
                         canvas_.fontOf(object::groupLabelFont3D).height;
         room_.top += gap;
 
-        // Without a legend only their labels tell the series apart, so the floor is as deep as those need.
+        // Makes the floor as deep as the labels of the series need, because without a legend only these tell
+        // the series apart.
         const double lineHeight = canvas_.fontOf(object::seriesLabelFont3D).height * seriesLabelPitch;
         const double natural = std::clamp(double(series_) / groups_, 0.25, 1.0);
         for (double deep = natural; deep < deepestFloor; deep += 0.05) {
@@ -123,7 +125,7 @@ private:
         placeBox(natural);
     }
 
-    // `deep` is a share of the width.
+    // `deep` is the depth of the floor as a share of its width.
     void placeBox(double deep) {
         const double turn = view_.turn * degree, rise = view_.rise * degree;
         const Point x{std::cos(turn), std::sin(turn) * std::sin(rise)}, y{0, -view_.height * std::cos(rise)};
@@ -179,7 +181,7 @@ private:
         return points;
     }
 
-    // The outline of a riser seen from above, counter-clockwise, within a square of side 2.
+    // Returns the outline of a riser seen from above, counter-clockwise, within a square of side 2.
     Points footprint() const {
         const double cut = data_.minorType() == octagons     ? 0.586
                            : data_.minorType() == cutCorners ? 0.3
@@ -208,7 +210,7 @@ private:
         for (std::size_t i = 0; i < outline.size(); ++i) {
             const std::size_t next = (i + 1) % outline.size();
             const Point a = low[next] - high[i], b = high[next] - low[i], edge = outline[next] - outline[i];
-            // A side that faces away has its corners in the other order.
+            // Skips sides that face away, whose corners are in the other order.
             if (a.x * b.y - a.y * b.x >= 0) continue;
             canvas_.area(element, {low[i], low[next], high[next], high[i]},
                          paint.shaded(1 - 0.25 * edge.y / std::hypot(edge.x, edge.y)));
@@ -218,7 +220,7 @@ private:
                     project({group + 0.5, std::max(tip, base_), series + 0.5}) + above * (gap / 2), above);
     }
 
-    // A surface has its corners in the middles of the cells; a single row is drawn out to a ribbon.
+    // Returns a corner of the surface, which is in the middle of a cell. A single row is widened to a ribbon.
     std::optional<Spot> corner(int series, int group) const {
         const auto along = [](int n, int count) { return count > 1 ? n + 0.5 : n ? 0.85 : 0.15; };
         const auto value = data_.value(series_ > 1 ? series : 0, groups_ > 1 ? group : 0);
@@ -254,8 +256,8 @@ private:
             for (const auto& spot : {a, b, c, d}) {
                 if (spot) corners.push_back(project(*spot));
             }
-            // Slopes that rise to the right catch the light. Beside a missing value the other edge tells the
-            // slope.
+            // Makes slopes that rise to the right lighter. If a value is missing, the slope is that of the
+            // opposite edge.
             const double front = a && b ? b->y - a->y : c->y - d->y, back = c && d ? c->y - d->y : front;
             const double light = std::clamp(1.1 + (front + back) * 0.4, 0.8, 1.45);
             const Paint lit = paint.shaded(light);
@@ -308,7 +310,7 @@ private:
             canvas_.text({object}, canvas_.fitted(titleOf(which, shows), font, room), font,
                          {edge + inwards * (font.height / 2), Align::centre, isLevel ? 0 : 90});
         };
-        // Titles stay near the box where it leaves some of its room free.
+        // Keeps titles near the box if it leaves some of its room free.
         const double spare = std::max(origin_.x - room_.left, 0.0);
         title(Title::data, attribute::showsDataTitle3D, object::dataTitle3D,
               {area_.left + spare, project({0, 0.5, 0}).y}, {1, 0});
@@ -322,7 +324,7 @@ private:
     const ChartData& data_;
     const Graph& graph_;
     Box area_;
-    Box room_;  // what labels and titles leave of it
+    Box room_;  // the part that labels and titles leave
     int groups_;
     int series_;
     View view_;

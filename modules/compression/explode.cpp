@@ -41,7 +41,8 @@ public:
     }
 
 private:
-    // Past the end of the data, zeros follow until somebody uses them.
+    // Reads until `count` bits are available. After the end of the data, the missing bits are 0, and `drop`
+    // notices if they are used.
     void need(unsigned count) {
         while (available_ < count) {
             if (next_ == end_) {

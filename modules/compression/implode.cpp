@@ -1,5 +1,5 @@
-// Implodes data: each place is compared with earlier ones that begin alike, and the longest copy is taken
-// unless the next byte begins a longer one.
+// Implodes data: compares each position with earlier ones that begin alike, and uses the longest copy unless
+// the next byte begins a longer one.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -71,7 +71,8 @@ private:
         return three * 2654435761u >> 20;
     }
 
-    // Reads on, keeping the dictionary before `position_` and at least a longest copy behind it.
+    // Reads more data. Keeps the dictionary before `position_`, and at least enough for the longest copy
+    // after it.
     void fill() {
         if (end_ - position_ > longestCopy || atEnd_) return;
         if (position_ >= 2 * windowSize) {
@@ -118,7 +119,7 @@ private:
             if (length > best.length) best = {length, distance};
             if (length == longest) break;
             const unsigned older = older_[place % windowSize];
-            // An entry that a newer place has overwritten leads forward.
+            // Stops at an entry that a newer position has overwritten, because it leads forward.
             if (older >= place) break;
             place = older;
         }
@@ -180,7 +181,7 @@ private:
     unsigned filled_ = 0;
     char output_[2048];
     char text_[textSize];
-    // The newest place of each hash, and for each place the one before it with the same hash.
+    // The newest position of each hash, and for each position the previous one with the same hash.
     std::uint16_t newest_[hashSize];
     std::uint16_t older_[windowSize];
 };

@@ -1,8 +1,8 @@
 // The fixed prefix codes of imploded data.
 //
-// Data begins with two bytes: whether bytes are coded (1) or stand as they are (0), and the number of low
-// bits (4 to 6) of a distance. Bits follow from the lowest of each byte on. A 0 introduces a byte; a 1 a copy
-// of earlier bytes, as a length and a distance. Length 519 ends the data.
+// Data begins with two bytes: whether bytes are coded (1) or stored as they are (0), and the number of low
+// bits (4 to 6) of a distance. Then come bits, beginning with the lowest of each byte. After a 0 comes a
+// byte; after a 1 a copy of earlier bytes, as a length and a distance. Length 519 ends the data.
 #pragma once
 
 #include <array>
@@ -15,8 +15,8 @@ inline constexpr unsigned shortestCopy = 2;
 inline constexpr unsigned endLength = 519;
 inline constexpr unsigned lowBitsOfShortest = 2;
 
-// The shorter codes come first, and among equally long ones the smaller symbols. Codes are stored from their
-// first bit on, each bit inverted.
+// A prefix code. Shorter codes are assigned first, and codes of the same length in the order of their
+// symbols. Codes are stored from their first bit on, each bit inverted.
 template <unsigned symbolCount, unsigned longest>
 class PrefixCode {
 public:
@@ -29,7 +29,7 @@ public:
         std::uint8_t length;
     };
 
-    // Each run is a code length in the low four bits, and how many further symbols share it.
+    // Each run has a code length in its low four bits, and in the others how many further symbols share it.
     template <std::size_t runCount>
     constexpr explicit PrefixCode(const std::uint8_t (&runs)[runCount]) {
         unsigned filled = 0;
@@ -45,7 +45,7 @@ public:
     }
 
     constexpr const Code& code(unsigned symbol) const { return codes_[symbol]; }
-    // The symbol at the beginning of the next bits. Every combination of bits begins with one.
+    // Returns the symbol at the beginning of the next bits. Every combination of bits begins with a symbol.
     constexpr const Match& match(unsigned bits) const { return matches_[bits & (matches_.size() - 1)]; }
 
     constexpr bool isComplete() const {
@@ -87,7 +87,7 @@ inline constexpr LengthClass lengthClasses[16]{{3, 0},  {2, 0},  {4, 0},   {5, 0
                                                {8, 0},  {9, 0},  {10, 1},  {12, 2}, {16, 3}, {24, 4},
                                                {40, 5}, {72, 6}, {136, 7}, {264, 8}};
 
-// The high bits of a distance; the low ones follow as they are.
+// The code for the high bits of a distance. The low bits follow without a code.
 inline constexpr std::uint8_t distanceRuns[]{2, 20, 53, 230, 247, 151, 248};
 inline constexpr PrefixCode<64, 8> distanceCode(distanceRuns);
 static_assert(byteCode.isComplete() && lengthCode.isComplete() && distanceCode.isComplete());

@@ -1,4 +1,4 @@
-// The design of a report as a text for people, without any of its data.
+// Export of a report's design as readable text, without any data.
 #include <algorithm>
 
 #include "kit/format_entries.h"
@@ -26,7 +26,7 @@ public:
         : FormatJob({u"Report definition", u"text/plain", u"txt"}), report_(report) {}
 
 private:
-    // What is written while it lives is indented below its heading.
+    // A part of the text. Everything written during its lifetime is indented below its heading.
     struct Part {
         Part(DefinitionJob& owner, TextView heading) : job(owner) {
             job.line(heading);
@@ -64,7 +64,7 @@ private:
         item(u"Title", report.title);
         item(u"Comments", report.comments);
         item(u"Printer", report.printerName);
-        if (&report == &report_)  // subreports have the same
+        if (&report == &report_)  // subreports have the same paper
             line(u"Paper in twips: " + digits(report.paperWidth) + u" by " + digits(report.paperHeight));
         line(u"Margins in twips: top " + digits(report.topMargin) + u", left " + digits(report.leftMargin) +
              u", bottom " + digits(report.bottomMargin) + u", right " + digits(report.rightMargin));

@@ -1,5 +1,5 @@
-// The disk as a destination. The file takes its name only when the export is whole, so an older one outlives
-// every failure.
+// The disk as a destination. The file gets its name only when the export is complete, so an older file
+// survives every failure.
 #include <unistd.h>
 
 #include <algorithm>
@@ -39,7 +39,7 @@ public:
         const auto streams = std::ranges::count(files, 0U, &ExportOutputEntry::isWrittenByModule);
         if (streams > 1)
             throw Failure{exportMessage, u"This format writes several files, and the disk takes one."};
-        // A job without options is there to ask the user for them.
+        // Asks the user for the file if there are no options and dialogs can be shown.
         if (streams == 0 || (!given && !dialogView())) return;
         if (!given) {
             const CString chosen =
@@ -71,7 +71,7 @@ public:
 private:
     TextView name() const { return options.as<ExportFileOptions>().fileName; }
 
-    // Before the report runs, so that nobody waits for what can't be written.
+    // Checks before the report runs whether the file can be written, so that nobody waits in vain.
     void checkName() const {
         if (name().empty())
             throw Failure{exportMessage, u"No file is named for the export: set DiskFileName."};
@@ -112,7 +112,7 @@ constexpr ExportDestinationJobInfo streamEntries{
 
 }  // namespace varnock::kit
 
-// Only outside the namespaces are these the entry points that the protocol declares visible.
+// The entry points must be outside all namespaces, because the protocol declares them there.
 using namespace varnock;
 using namespace varnock::kit;
 

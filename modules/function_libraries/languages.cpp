@@ -1,11 +1,11 @@
-// How English and German build their number words.
+// The number words of English and German.
 #include <algorithm>
 
 #include "number_words.h"
 
 namespace {
 
-// Calls `say` with each three digits that aren't all 0, and the number of threes that follow them.
+// Calls `say` for each group of three digits that aren't all 0, with the number of groups that follow.
 template <class Say>
 void forEachThree(const std::string& digits, Say&& say) {
     for (std::size_t start = 0; start < digits.size();) {
@@ -54,7 +54,8 @@ constexpr const char16_t* germanTens[] = {u"",        u"",        u"zwanzig", u"
 constexpr const char16_t* germanScales[] = {u"",        u"",          u"Million", u"Milliarde",
                                             u"Billion", u"Billiarde", u"Trillion"};
 
-// A one at the end changes with what follows: "eins", "eintausend", "eine Million".
+// `endingOfOne` is the ending of "ein" at the end, which depends on what follows: "eins", "eintausend", "eine
+// Million".
 std::u16string germanBelowThousand(int value, const char16_t* endingOfOne) {
     std::u16string words;
     if (value >= 100) words = std::u16string(germanSmall[value / 100]) + u"hundert";

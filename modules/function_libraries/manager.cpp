@@ -1,5 +1,5 @@
-// The manager of user function libraries that comes with the system. It has no libraries of its own, and puts
-// numbers into words.
+// The manager of user function libraries that comes with the system. It has no libraries of its own, and only
+// converts numbers to words.
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>

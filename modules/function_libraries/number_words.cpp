@@ -14,13 +14,13 @@ struct Digits {
     std::string fraction;
 };
 
-// A binary number has 15 digits that are certain; rounding goes by them, so that 2.675 becomes 2.68.
+// Rounds by the 15 digits of a binary number that are certain, so that 2.675 becomes 2.68.
 Digits roundedDigits(double number, int decimals) {
     char text[64] = {};
     std::to_chars(text, text + sizeof text - 1, std::fabs(number), std::chars_format::scientific, 14);
     std::string digits = std::string(1, text[0]) + std::string(text + 2, 14);
     int point = static_cast<int>(std::strtol(text + 17, nullptr, 10)) + 1;
-    // One more zero in front takes a carry.
+    // Adds another zero in front, which takes a carry.
     const int zeros = std::max(1 - point, 0) + 1;
     digits.insert(0, static_cast<std::size_t>(zeros), '0');
     point += zeros;
@@ -61,7 +61,7 @@ std::u16string numberInWords(double number, int decimals, NumberForm form, const
         words += language.fractionLink + widened(digits.fraction) + u"/1";
         words.append(digits.fraction.size(), u'0');
     }
-    // The first letters of all number words are plain ones.
+    // The first letters of all number words are in ASCII.
     if (form == NumberForm::capitalFraction) words[0] = static_cast<char16_t>(words[0] - u'a' + u'A');
     return words;
 }

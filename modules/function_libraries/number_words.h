@@ -3,7 +3,7 @@
 
 #include <string>
 
-// How decimals are said.
+// How decimals are written.
 enum class NumberForm : int {
     fraction = 0,         // "twelve and 50/100"
     spoken = 1,           // "twelve point five zero"
@@ -11,7 +11,7 @@ enum class NumberForm : int {
 };
 
 struct LanguageWords {
-    // Of digits without sign and leading zeros, at most 21 of them.
+    // Returns the words for at most 21 digits, which have no sign or leading zeros.
     std::u16string (*wholeNumber)(const std::string& digits);
     const char16_t* minus;
     const char16_t* fractionLink;
@@ -21,6 +21,6 @@ struct LanguageWords {
 extern const LanguageWords englishWords;
 extern const LanguageWords germanWords;
 
-// Rounded to the decimals, halves away from zero. Empty for numbers that have no words: those beyond 21
-// digits.
+// Returns the number in words, rounded to `decimals`, with halves away from zero. Empty for numbers with more
+// than 21 digits.
 std::u16string numberInWords(double number, int decimals, NumberForm form, const LanguageWords& language);

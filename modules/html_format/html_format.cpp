@@ -1,4 +1,5 @@
-// HTML: all pages in one file or, beside a file that the options name, a file for each further page.
+// Export as HTML: all pages in one file, or each further page in a file of its own beside the one that the
+// options name.
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -15,7 +16,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Files that wait in a hidden folder until all of them are written.
+// Files in a hidden folder, which are moved to their place when all of them are complete.
 class WaitingFiles {
 public:
     explicit WaitingFiles(const fs::path& folder) : folder_(folder) {
@@ -60,7 +61,7 @@ CString addressOfFile(std::string_view name) {
     return fromUtf8(address);
 }
 
-// Tabs of browsers show it, and those who have the page read aloud hear it first.
+// Returns the document's title, which browsers show in their tabs and screen readers read first.
 CString titleOf(const ExportReportRecord& report) {
     if (*report.title) return report.title;
     const std::string name = fs::path(nativePath(report.path)).stem();
@@ -81,10 +82,12 @@ public:
     }
 
 private:
-    // A destination takes one file; the module itself may write several.
+    // Whether further pages get files of their own. This needs a path, because a destination takes only one
+    // file.
     bool separatesPages() const { return wanted_.separatedPages && !path_.empty(); }
 
-    // "sales.html", "sales2.html"; the last page is "salesLast.html" as well, since its number comes late.
+    // Returns names such as "sales.html" and "sales2.html". The last page is also saved as "salesLast.html",
+    // because links on earlier pages are written before its number is known.
     std::string fileNameWith(const std::string& mark) const {
         return path_.stem().native() + mark + path_.extension().native();
     }
@@ -134,12 +137,12 @@ private:
     const fs::path path_;
     std::optional<HtmlWriter> main_;
     std::optional<WaitingFiles> further_;
-    // Uses the members above, and so ends first.
+    // Declared last, because it uses the members above and must end before them.
     PageThread thread_{
         [this](const ExportedPage& page, const PageContent& content) { takePage(page, content); }};
 };
 
-// All give the same file: today's browsers need no different ones.
+// All formats write the same file, because today's browsers don't need different ones.
 constexpr ExportFormat extended = formatEntry(u"HTML 3.2 (extended)", 1, exportKindPagesInBlocks);
 constexpr ExportFormat standard = formatEntry(u"HTML 3.2", 2, exportKindPagesInBlocks);
 constexpr ExportFormat placed = formatEntry(u"HTML 4.0", 3, exportKindPagesInBlocks);

@@ -1,6 +1,7 @@
-// A rendered page or group tree as an HTML document for a web server. Links lead to the caller's base address
-// with the query "cmd=page&group=1-3&page=2"; other commands are "last", "refresh", "search" (with "text"),
-// "drill" into a group or the subreport at a point, "goto" a group's page, and "tree" to open it there.
+// Converts a rendered page or group tree to an HTML document for a web server. Links lead to the caller's
+// base address with the query "cmd=page&group=1-3&page=2". Other commands are "last", "refresh", "search"
+// (with "text"), "drill" into a group or into the subreport at a point, "goto" a group's page, and "tree" to
+// open a group in the tree.
 #include <algorithm>
 #include <charconv>
 #include <ranges>
@@ -63,7 +64,7 @@ private:
     std::string searchForm(LONG page) const {
         const CString address = addressOf("search", view_, "&page=" + std::to_string(page));
         if (!isSafeLink(address)) return {};
-        // A posted form keeps the query of its address.
+        // Posts the form, because it then keeps the query of its address.
         return "<form method=\"post\" action=\"" + escaped(address) +
                "\"><input name=\"text\" aria-label=\"Search\"/> <button>Search</button></form>";
     }
@@ -84,7 +85,7 @@ private:
             writer.addressOfGroup = [this](std::span<const LONG> path) {
                 return addressOf("drill", joinedPath(path));
             };
-            // The group comes first, for hosts that read nothing behind it.
+            // Puts the group first, for hosts that read nothing after it.
             writer.addressOfSubreport = [&](std::span<const LONG> path, POINT middle) {
                 return addressOf("drill", {},
                                  "&group=" + joinedPath(path) + "&view=" + view_ +
@@ -98,8 +99,8 @@ private:
         writer.end();
     }
 
-    // The data has the groups level by level; ordered by their paths, each stands behind its parent. Where
-    // one is to be open, only that one and those around it show what is in them.
+    // Writes the group tree. The data has the groups level by level, so they are sorted by path to come after
+    // their parents. If a group is to be open, only this group and those around it show what they contain.
     void writeTree(Output& out, KeptVector<DataRecord> records) const {
         constexpr WORD groupTag = 401;
         struct Group {
@@ -136,7 +137,7 @@ private:
                 return linkTo(options_.hasLinks ? addressOf(command, joinedPath(path)) : CString(), label,
                               attributes);
             };
-            // A link without a letter can't be clicked.
+            // Shows a dash for a blank name, because a link without a letter can't be clicked.
             const bool hasName = std::ranges::any_of(group.name.view(), [](char16_t c) { return c > u' '; });
             out << "<li"
                 << (group.depth > 0 ? " style=\"margin-left:" + std::to_string(2 * group.depth) + "em\"" : "")
@@ -154,14 +155,14 @@ private:
     const std::vector<LONG> openPath_;
     const std::string pageTarget_;  // as an attribute of links
     const bool isOfPage_;
-    const TranslatorOptions options_;  // its texts aren't ours
+    const TranslatorOptions options_;  // its texts belong to the caller, and may be gone
 };
 
 }  // namespace
 
 }  // namespace varnock::kit
 
-// Only outside the namespaces are these the entry points that the protocol declares visible.
+// The entry points must be outside all namespaces, because the protocol declares them there.
 using namespace varnock;
 using namespace varnock::kit;
 

@@ -13,13 +13,14 @@ class AreaWalker;
 
 class SectionWriter {
 public:
-    // Around all that belongs to a group, whether or not it shows anything; levels count from 1.
+    // Called around everything that belongs to a group, whether or not any of it is shown. Levels count from
+    // 1.
     virtual void beginGroup(AreaWalker&, std::uint16_t /*level*/) {}
     virtual void endGroup(AreaWalker&, std::uint16_t /*level*/) {}
-    // Around the sections of an area, when it shows any.
+    // Called around the sections of an area if it shows any.
     virtual void beginArea(AreaWalker&, const ExportAreaRecord&) {}
     virtual void endArea(AreaWalker&, const ExportAreaRecord&) {}
-    // One that is shown, with its options at the present record.
+    // Writes a section that is shown. `options` are those at the current record.
     virtual void writeSection(AreaWalker& walker, const ExportAreaRecord& area,
                               const ExportSectionRecord& section,
                               const ExportSectionOptionsRecord& options) = 0;
@@ -34,11 +35,11 @@ public:
 
     const ExportReportRecord& report() const noexcept { return report_; }
     const Services& services() const noexcept { return services_; }
-    // None when the area is always suppressed. `level` is a group's.
+    // Returns the area; none if it is always suppressed. Only areas of groups need a `level`.
     const ExportAreaRecord* findArea(ExportAreaCode code, std::uint16_t level = 0) const;
 
     void walk(const ExportRecordPosition& position);
-    // For the writer: all of the subreport goes through it before this returns.
+    // Called by the writer. Passes all sections of the subreport to the writer before it returns.
     void walkSubreport(const ExportSubreportRecord& subreport);
 
 private:

@@ -12,7 +12,7 @@ namespace varnock::kit {
 
 [[noreturn]] void throwDamagedData();
 
-// What the data names by its place in a table.
+// Returns the entry of a table that the data refers to by its index. Throws if there is none.
 template <class Table>
 const auto& entryAt(const Table& table, LONG index) {
     if (index < 0 || index >= std::ssize(table)) throwDamagedData();
@@ -31,11 +31,11 @@ public:
     LONG i16() { return static_cast<std::int16_t>(number<WORD>()); }
     LONG i32() { return static_cast<LONG>(number<DWORD>()); }
     LONG p15() { return packed<BYTE>(); }
-    // Cut to what can be added up without overflow.
+    // Limits the number, so that sums can't overflow.
     LONG p31() { return std::min<LONG>(packed<WORD>(), 1 << 24); }
     POINT point() { return {p31(), p31()}; }
     RECT placeAndSize();
-    // Most strings are empty, and need no conversion.
+    // Skips the conversion of empty strings, which are the most common.
     CString str() {
         const std::string_view text = utf8();
         return text.empty() ? CString() : fromUtf8(text);
@@ -52,7 +52,7 @@ private:
     Stored number() {
         return loadBig<Stored>(take(sizeof(Stored)).data());
     }
-    // A set top bit tells that as many bytes again belong to the number.
+    // Reads a number. A set top bit means that as many bytes again belong to it.
     template <class Half>
     LONG packed() {
         constexpr int bits = 8 * sizeof(Half);
@@ -65,7 +65,7 @@ private:
     std::span<const BYTE> rest_;
 };
 
-// Takes the mask off the bytes, into which the records then point.
+// Unmasks the bytes and splits them into records, which point into them.
 KeptVector<DataRecord> splitIntoRecords(std::span<BYTE> bytes);
 
 }  // namespace varnock::kit

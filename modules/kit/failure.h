@@ -1,4 +1,4 @@
-// Inside a module a failure is thrown; at its entry points it becomes a status and a text.
+// Failures: thrown inside a module, and converted to a status and a text at its entry points.
 #pragma once
 
 #include <new>
@@ -13,7 +13,7 @@ struct Failure {
     CString text;
 };
 
-// For the status that a service answers. The system knows why the service failed.
+// Throws if a service has failed. Adds no text, because the system knows the reason.
 inline void require(ExportStatus status) {
     if (status != exportDone) throw Failure{status, {}};
 }
@@ -36,7 +36,7 @@ ExportStatus statusOf(CString& errorText, Work work) noexcept {
     }
 }
 
-// Why the last job of this thread couldn't be made.
+// Returns the reason why this thread's last job couldn't be created.
 CString& startError();
 
 }  // namespace varnock::kit

@@ -1,4 +1,4 @@
-// What stands behind the entry points of a format module: a table of its formats, and a job for each export.
+// The parts behind the entry points of a format module: a table of its formats, and a job for each export.
 #pragma once
 
 #include <memory>
@@ -12,9 +12,9 @@ namespace varnock::kit {
 
 struct PageRange {
     std::uint32_t first = 1;
-    std::uint32_t last = 0;  // 0 for the report's
+    std::uint32_t last = 0;  // 0 for the report's last page
 
-    // From a host's numbers, which may be below 0.
+    // Makes a range from the page numbers of a host, which may be negative.
     static PageRange of(bool isGiven, std::uint32_t first, std::uint32_t last) {
         const auto positive = [](std::uint32_t page) {
             return static_cast<std::int32_t>(page) > 0 ? page : 0;
@@ -26,12 +26,12 @@ struct PageRange {
 struct ExportedPage {
     std::uint32_t number;
     bool isLast;
-    // Stays as it is for as long as the job keeps it; none for jobs that want none.
+    // Doesn't change while the job holds it. None if the job requested no page data.
     GlobalBlockPtr data;
 };
 
-// Its operations throw a `Failure`. Before `startJob` a job writes nothing: the system may want no more than
-// its options.
+// The base class of jobs, whose operations throw a `Failure`. A job writes nothing before `startJob`, because
+// the system may only need its options.
 class FormatJob {
 public:
     struct File {
@@ -62,14 +62,14 @@ protected:
     // For a subreport's job, which has no file.
     FormatJob() = default;
 
-    // For constructors: the module writes the file at `path` itself, unless that is empty.
+    // Makes the module write the file at `path` itself, unless `path` is empty. Only for constructors.
     void useOwnFile(const CString& path);
     void wantPages(std::uint32_t pageOptions) noexcept { info_.pageOptions = pageOptions; }
 
     virtual void start() {}
     virtual void end() {}
 
-    // From `start` on.
+    // Available from `start` on.
     const ExportCallbacks& system() const noexcept { return *system_; }
     Output& out() { return *output_; }
 
@@ -85,7 +85,7 @@ private:
 };
 
 struct FormatModule {
-    // What the module understands: 0x0806 for areas and pages, 0x0452 for lines of fields.
+    // The version of the protocol: 0x0806 for modules that get areas or pages, 0x0452 for lines of fields.
     std::uint16_t version;
     std::span<const ExportFormat* const> formats;
     std::unique_ptr<FormatJob> (*makeJob)(const ExportReportRecord& report, std::uint32_t index,

@@ -12,12 +12,13 @@ namespace varnock::kit {
 
 namespace {
 
-// Once there are so many, other looks stand in the elements themselves.
+// Limits the style sheet. Further looks are written in the elements themselves.
 constexpr std::size_t mostClasses = 10'000;
 constexpr std::size_t mostPictures = 1'000;
 constexpr std::size_t mostPictureBytes = 16 << 20;
 
-// The kind is that of the installed face: what reports and hosts say of it may be wrong.
+// Returns the font's family, and a generic one in case it is missing. Takes the kind of font from the
+// installed face, because the kind that reports and hosts state may be wrong.
 std::string cssFamily(const PageFont& font) {
     std::u16string face(font.face.view());
     std::erase_if(face, [](char16_t c) { return c < 0x80 && !std::isalnum(c) && c != u' ' && c != u'-'; });
@@ -84,8 +85,9 @@ std::string HtmlLook::attributes() const {
                    rules.empty() ? "" : " style=\"", rules, rules.empty() ? "" : "\""});
 }
 
-// Names are short, since lists have them in every field, and none that a host may have given an object.
-// `.page` makes them stronger than the document's own rules.
+// Adds a class and, if it is new, its rules. Names are short, because lists have them in every field, and
+// begin with "_", which hosts are unlikely to use for the classes of objects. `.page` gives the rules
+// priority over the document's own.
 void HtmlStyles::addClass(HtmlLook& look, std::string& name, const std::string& rules) {
     if (name.empty()) {
         name = "_" + std::to_string(classCount_++);

@@ -1,5 +1,5 @@
-// What the elements of an HTML document have in common stands in it once: as a class in a style sheet before
-// the first page that needs it. A list has some classes for each column, whatever its length.
+// The styles that elements of an HTML document share. Each is written once, as a class in a style sheet
+// before the first page that needs it. A list has a few classes for each column, however long it is.
 #pragma once
 
 #include <list>
@@ -11,20 +11,20 @@
 
 namespace varnock::kit {
 
-// Values as CSS has them.
+// Convert lengths and colours to CSS.
 void appendPoints(std::string& css, std::int64_t twips);
 std::string points(std::int64_t twips);
 std::string cssColour(COLORREF colour);
-// Without its size.
+// Returns the font without its size.
 LOGFONTW logicalFontOf(const PageFont& font);
 
-// How one element looks: by classes, and by rules of its own.
+// The look of one element: its classes and its own rules.
 struct HtmlLook {
     std::string classes;
     std::string rules;
 
     void addRules(const std::string& more) { rules += (rules.empty() ? "" : ";") + more; }
-    // With a blank before each.
+    // Returns the attributes, each with a space before it.
     std::string attributes() const;
 };
 
@@ -32,29 +32,29 @@ class HtmlStyles {
 public:
     void add(HtmlLook& look, const std::string& rules);
     void add(HtmlLook& look, const PageFont& font);
-    // Browsers print on the paper that they are set to unless the document names one. Those that know no
-    // named pages take the first page's for all.
+    // Sets the size of the page's paper. Without a size, browsers would print on the paper that they are set
+    // to. Browsers that don't know named pages use the first page's size for all pages.
     void addPaper(HtmlLook& look, SIZE paper);
-    // As a background, for a picture that has come before. False for one that hasn't, or too long ago.
+    // Adds a picture as a background if it has appeared before. Returns false if it hasn't, or too long ago.
     bool addPicture(HtmlLook& look, std::span<const BYTE> packedBitmap);
 
-    // The rules added since the last call.
+    // Returns the rules added since the last call.
     std::string takeStyleSheet() { return std::exchange(sheet_, {}); }
 
 private:
     struct Picture {
         std::vector<BYTE> packedBitmap;
-        std::string className;  // empty until the picture comes again
+        std::string className;  // empty until the picture is repeated
     };
 
-    // Makes the class, and its name, if `name` is still empty.
+    // Adds the class to the look. If `name` is still empty, creates the class and sets its name.
     void addClass(HtmlLook& look, std::string& name, const std::string& rules);
 
-    // The names of classes, by the rules, font or paper that they stand for.
+    // The names of classes, by their rules, font or paper.
     std::unordered_map<std::string, std::string> rules_;
     std::map<PageFont, std::string> fonts_;
     std::map<std::pair<LONG, LONG>, std::string> papers_;
-    // The one used last is the first.
+    // The most recently used picture comes first.
     std::list<Picture> pictures_;
     std::size_t pictureBytes_ = 0;
     std::size_t classCount_ = 0;

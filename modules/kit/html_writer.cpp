@@ -14,21 +14,22 @@ namespace {
 constexpr std::string_view documentStyle =
     "body{margin:0;background:#e8e8e8;font:10pt sans-serif}"
     "nav{margin:8pt;text-align:center}nav>*{margin:0 5pt}nav form{display:inline}nav span{color:#666}"
-    // Only pages have an id beside that class, which hosts may give to an object, too.
-    // Browsers lay out a page when it comes into view: all pages of a long report would take a gigabyte.
+    // `[id]` restricts the rule to pages: hosts may give the class "page" to objects, but these have no id.
+    // Browsers lay out a page only when it comes into view, as all pages of a long report would take a
+    // gigabyte.
     ".page[id]{position:relative;margin:8pt auto;background:#fff;overflow:hidden;box-shadow:0 0 4pt #999;"
     "-webkit-print-color-adjust:exact;print-color-adjust:exact;content-visibility:auto}"
     ".page div,.page img,.page i{position:absolute;box-sizing:border-box}"
     ".page a{position:absolute;color:inherit;text-decoration:none}"
-    // Marks above letters stand out of a line's box in many scripts. Older browsers can only hide all that
-    // does.
+    // Shows marks above letters, which reach beyond a line's box in many scripts. Older browsers can only
+    // hide everything outside the box.
     ".page div{overflow:hidden;overflow:clip visible;white-space:pre}"
     ".page div div{left:0;right:0;overflow:visible}.page div div,.page i{font:0 a}"
     ".page b{display:inline-block;text-align:center;font-weight:inherit}"
     "@media "
     "print{body{background:none}nav{display:none}.page[id]{margin:0;box-shadow:none;break-after:page}}";
 
-// Without the top, in which the rows of a list differ.
+// Returns the place without the top, which differs between the rows of a list.
 std::string cssPlace(const RECT& rect) {
     return joined(
         {"left:", points(rect.left), ";width:", points(rect.width()), ";height:", points(rect.height())});
@@ -38,11 +39,12 @@ std::string cssTop(LONG top) {
     return "top:" + points(top);
 }
 
-// Cuts off what stands out of the item's subreport, before the item is turned.
+// Cuts off the parts of the item that are outside its subreport. Browsers do this before they rotate the
+// item.
 std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) {
     if (!item.clip) return {};
     const RECT& clip = *item.clip;
-    // What to cut off above, at the right, below and at the left; nothing where it is negative.
+    // The widths to cut off at the top, right, bottom and left; nothing is cut off where they are negative.
     std::array cuts{clip.top - shown.top, shown.right - clip.right, shown.bottom - clip.bottom,
                     clip.left - shown.left};
     if (std::ranges::max(cuts) <= 0) return {};
@@ -52,7 +54,7 @@ std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) 
     return css;
 }
 
-// Behind tabs, only the last piece is.
+// Whether the line's words are spread over its width. In a line with tabs, only the last piece is.
 bool isStretched(const PageTextLine& line) {
     return line.alignment == PageAlignment::justified && !line.endsParagraph;
 }
@@ -67,8 +69,9 @@ std::string cssAlignment(const PageTextLine& line) {
                                                            : "");
 }
 
-// For a line that is an element of its own. What is too wide for a right-aligned field loses its beginning,
-// as on paper: the first digits of a number would pass for a whole one. A centred one loses its end there.
+// Returns the overflow rules for a line that is an element of its own. Right-aligned text that is too wide
+// loses its beginning, as on paper, because the first digits of a number could be taken for the whole number.
+// Centred text loses its end, as on paper.
 std::string cssOverflow(bool isCut, const PageTextLine& line) {
     const std::string css = isCut ? "" : ";overflow:visible";
     if (line.alignment == PageAlignment::centre)
@@ -77,7 +80,8 @@ std::string cssOverflow(bool isCut, const PageTextLine& line) {
     return reachesLeft ? css + ";display:flex;justify-content:flex-end" : css;
 }
 
-// For lines inside a text's element. Only half a line that a box has room for is cut off, at its lower edge.
+// Returns the overflow rules for lines inside a text's element. Cuts off only a line that the box has too
+// little room for, at the box's lower edge.
 std::string cssOverflowOfLines(const PageItem& item, LONG height) {
     const PageTextLine& last = item.lines.back();
     if (item.lines.size() == 1 || item.topOf(last) + last.drop + last.height <= height)
@@ -94,13 +98,13 @@ std::string titleOf(const PageItem& item) {
     return item.toolTip.empty() ? "" : " title=\"" + escaped(item.toolTip) + "\"";
 }
 
-// The blanks at which a line was broken would push it from its edge.
+// Removes the blanks at the end, because those at a line break would push the line away from its edge.
 TextView withoutLastBlanks(TextView text) {
     while (text.ends_with(u' ')) text.remove_suffix(1);
     return text;
 }
 
-// Few readers have the fonts whose letters are symbols, so the symbols themselves are written.
+// Writes symbols in place of the letters of symbol fonts, because few readers have these fonts.
 void appendLetters(std::string& markup, const PageFont& font, TextView text) {
     const SymbolLetters* const letters = SymbolLetters::of(font.face);
     if (!letters) return appendEscaped(markup, text);
@@ -115,14 +119,14 @@ std::string markupOfText(const PageFont& font, TextView text) {
     return markup;
 }
 
-// Of a line that needs no elements inside it; none for others.
+// Returns the run of a line that needs no elements inside it; none for other lines.
 const PageTextLine::Run* onlyRunOf(const PageTextLine& line) {
     const bool isPlain = line.pieces.size() == 1 && !line.pieces[0].position &&
                          line.pieces[0].runs.size() == 1 && line.pieces[0].runs[0].spacing == 0;
     return isPlain ? &line.pieces[0].runs[0] : nullptr;
 }
 
-// For a line of its text.
+// Returns the width that the item has for a line of its text.
 LONG roomIn(const PageItem& item) {
     const RECT box = item.inside();
     return item.rotation == 90 || item.rotation == 270 ? box.height() : box.width();
@@ -137,7 +141,7 @@ std::string linkTo(TextView address, std::string_view label, std::string_view at
 
 HtmlWriter::HtmlWriter(Output& out, TextView title) : out_(out) {
     const std::string language = eastAsianLanguage();
-    // Reports don't say in which language they are written; "und" tells browsers so.
+    // "und" tells browsers that the language is unknown, because reports don't state it.
     out_ << "<!DOCTYPE html>\n<html lang=\"" << (language.empty() ? "und" : language)
          << "\">\n<head>\n<meta charset=\"utf-8\"/>\n<title>" << escaped(title) << "</title>\n<style>"
          << documentStyle << "</style>\n</head>\n<body>\n";
@@ -223,12 +227,12 @@ void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
     page_ += '\n';
 }
 
-// Browsers frame the box of the chosen link and bring it into view, so it has the item's place.
+// Gives the link the item's place, because browsers frame the chosen link's box and scroll to it.
 void HtmlWriter::writeLink(const PageItem& item, const RECT& box, const CString& address) {
     PageItem inside = item;
     if (inside.clip) inside.clip = movedBy(*inside.clip, {-box.left, -box.top});
     const RECT whole{0, 0, box.width(), box.height()};
-    // A link needs a name, also when its picture has none.
+    // A link needs a name even if its picture has none.
     const TextView name = !item.toolTip.empty() ? item.toolTip : item.link.empty() ? u"Open" : item.link;
     const std::string markup = markupOfPicture(inside, whole, name) + markupOfLines(inside, whole);
     if (markup.empty()) return;
@@ -243,7 +247,7 @@ DeviceContext& HtmlWriter::screenFor(const PageFont& font) {
     DeviceContextPtr& screen = screens_[font];
     if (!screen) {
         screen = createScreenContext();
-        // Here a dot stands for a twip.
+        // Uses one dot for each twip, so that widths are in twips.
         LOGFONTW logical = logicalFontOf(font);
         logical.lfHeight = -font.size;
         screen->select(DeviceFont::create(logical));
@@ -251,18 +255,20 @@ DeviceContext& HtmlWriter::screenFor(const PageFont& font) {
     return *screen;
 }
 
-// Letters of the page's own font decide, since those of the reader may be wider.
+// Measures with the page's own font, because the reader's font may be wider.
 bool HtmlWriter::isTooWide(const PageItem& item) {
     const PageTextLine& line = item.lines.front();
     const PageTextLine::Run* const run = onlyRunOf(line);
     if (!run) return false;
-    // So much around the letters is empty.
+    // The empty space around the letters, which may be outside the box.
     const LONG margin = run->font->size / 10;
-    // The symbol at the left edge may lie below what is cut off, but not below a whole number.
+    // Ignores a currency symbol at the left edge if the number is cut off, because the digits may overlap the
+    // symbol. A number that must be whole needs room for both.
     const bool isWhole = item.excess == PageItem::Excess::marked;
     const TextView text = run->text.substr(isWhole ? 0 : line.symbolLength);
     const LONG spare = roomIn(item) + margin - screenFor(*run->font).textExtent(text).cx;
-    // Measuring takes time, and no sign is wider than its font is high.
+    // Measures the signs only if the result depends on them: this takes time, and no sign is wider than its
+    // font is high.
     const auto signs = static_cast<LONG>(line.hiddenBefore.size() + line.hiddenBehind.size());
     if (spare < 0 || spare >= signs * run->font->size) return spare < 0;
     return widthOfSigns(*run, line.hiddenBefore) + widthOfSigns(*run, line.hiddenBehind) > spare;
@@ -304,7 +310,7 @@ void HtmlWriter::writeMarks(PageItem item, POINT margins) {
     writeItem(item, margins);
 }
 
-// The rows of a list differ in their texts and tops, so what is the same for a column is worked out once.
+// Computes the classes once for each column, because the rows of a list differ only in their texts and tops.
 bool HtmlWriter::writePlainText(const PageItem& item, RECT box) {
     const bool isLink =
         !item.link.empty() || item.opensSubreport || (addressOfGroup && !item.groupPath.empty());
@@ -328,7 +334,7 @@ bool HtmlWriter::writePlainText(const PageItem& item, RECT box) {
         HtmlLook look;
         styles_.add(look, *run->font);
         styles_.add(look, cssPlace(box) + cssOverflow(isCut, line) + cssAlignment(line));
-        // There are too many classes.
+        // Returns false if there are too many classes, so that rules would have to be in the element itself.
         if (!look.rules.empty()) return false;
         classes = std::move(look.classes);
     }
@@ -342,7 +348,8 @@ bool HtmlWriter::writePlainText(const PageItem& item, RECT box) {
     return true;
 }
 
-// Only a repeated picture is a background: mail programs and word processors show none.
+// Uses a background only for a repeated picture, because mail programs and word processors show no
+// backgrounds.
 std::string HtmlWriter::markupOfPicture(const PageItem& item, const RECT& box, TextView name) {
     if (item.packedBitmap.empty()) return {};
     HtmlLook look{escaped(item.styleName), cssTop(box.top)};
@@ -390,7 +397,7 @@ std::string HtmlWriter::markupOfLines(const PageItem& item, RECT box) {
     if (content.empty()) return {};
     more += cssClip(item, box, isTurned ? item.rotation : 0);
     if (isTurned) {
-        // The text lies in a box that is turned about its middle.
+        // Swaps the width and height of the box around its middle, because browsers rotate it there.
         const LONG shift = (box.height() - box.width()) / 2;
         box = {box.left - shift, box.top + shift, box.right + shift, box.bottom - shift};
         more += ";transform:rotate(-" + std::to_string(item.rotation) + "deg)";
@@ -430,7 +437,7 @@ std::string HtmlWriter::markupOfPiece(const PageTextLine& line, const PageTextLi
             runs += markupOfRun(line, run, text);
             continue;
         }
-        // What follows the point takes no room, so that the piece ends there.
+        // Gives the text from the decimal point on no width, so that the piece ends at the point.
         const std::size_t point = std::min(piece.decimalOffset, text.size());
         HtmlLook rest;
         styles_.add(rest, "width:0;text-align:left");

@@ -1,5 +1,5 @@
-// Pages as HTML: a block for each, in which everything stands where it does on paper. Nothing that comes from
-// a report or its data becomes markup, and no document has a script.
+// Pages as HTML: a block for each page, with everything at its place on paper. Text from reports and their
+// data never becomes markup, and no document contains a script.
 #pragma once
 
 #include <functional>
@@ -11,8 +11,8 @@
 
 namespace varnock::kit {
 
-// A link; just the label, which is markup, for an address that is empty or not safe. `attributes` have a
-// blank before each.
+// Returns a link, or just the label if the address is empty or unsafe. `label` is markup. Each of the
+// `attributes` begins with a space.
 std::string linkTo(TextView address, std::string_view label, std::string_view attributes = {});
 
 class HtmlWriter {
@@ -20,18 +20,18 @@ public:
     // Begins the document.
     HtmlWriter(Output& out, TextView title);
 
-    // The address behind the headers and footers of a group; without it they are no links.
+    // Returns the address for the headers and footers of a group. If not set, these aren't links.
     std::function<CString(std::span<const LONG> groupPath)> addressOfGroup;
-    // The address behind the caption of a subreport on demand; `middle` counts from the corner inside the
-    // margins.
+    // Returns the address for the caption of a subreport on demand. `middle` is the caption's middle,
+    // measured from the corner inside the margins.
     std::function<CString(std::span<const LONG> groupPath, POINT middle)> addressOfSubreport;
 
     // Whether viewers show the page in a frame, in which most other sites refuse to appear.
     bool isInFrame = false;
 
-    // The page has the id "page" with its number; an element in the last one has the id "last".
+    // Writes a page with the id "page" and its number. The last page contains an element with the id "last".
     void writePage(const PageContent& page, bool isLastInFile = false);
-    // First, previous, next and last page. `more` is markup that stands behind them.
+    // Writes links to the first, previous, next and last page, followed by the markup in `more`.
     void writeNavigator(const PageContent& page, const std::function<CString(LONG page)>& addressOfPage,
                         const CString& addressOfLast, std::string_view more = {});
     void end();
@@ -40,23 +40,23 @@ private:
     void writeItem(const PageItem& item, POINT margins);
     CString addressBehind(const PageItem& item, POINT margins) const;
     void writeFrame(const PageItem& item);
-    // What the page shows of a number that its field has no room for.
+    // Writes the marks that the page shows in place of a number that is too wide for its field.
     void writeMarks(PageItem item, POINT margins);
     // Whether a field is too narrow for its only line.
     bool isTooWide(const PageItem& item);
-    // It measures texts in that font.
+    // Returns a device context that measures text in the font.
     DeviceContext& screenFor(const PageFont& font);
-    // Writes an item that is one line of plain text, with its column's classes. False, and nothing written,
-    // for others.
+    // Writes an item if it is one line of plain text, with its column's classes. Otherwise returns false and
+    // writes nothing.
     bool writePlainText(const PageItem& item, RECT box);
     LONG widthOfSigns(const PageTextLine::Run& run, TextView signs);
-    // Takes that of signs which the item's number doesn't show from the box.
+    // Shrinks the box by the width of signs that other numbers of the column show and this one doesn't.
     void leaveRoomForSigns(RECT& box, const PageItem& item, const PageTextLine::Run& run);
     void writeLink(const PageItem& item, const RECT& box, const CString& address);
-    // The name is for those who can't see the picture.
+    // Returns the markup of the item's picture. `name` is for readers who can't see the picture.
     std::string markupOfPicture(const PageItem& item, const RECT& box, TextView name);
     std::string markupOfLines(const PageItem& item, RECT box);
-    // The markup inside a line's element, to whose look it may add.
+    // Returns the markup inside a line's element. May add to `look`, which is the look of that element.
     std::string contentOf(const PageTextLine& line, HtmlLook& look);
     std::string markupOfPiece(const PageTextLine& line, const PageTextLine::Piece& piece);
     std::string markupOfRun(const PageTextLine& line, const PageTextLine::Run& run, TextView text);
@@ -66,7 +66,7 @@ private:
     HtmlStyles styles_;
     std::string page_;
 
-    // On which the classes of a plain text depend.
+    // The properties that determine the classes of a plain text.
     struct PlainLook {
         const PageFont* font;
         LONG left, width, height;
@@ -75,7 +75,7 @@ private:
 
         friend auto operator<=>(const PlainLook&, const PlainLook&) = default;
     };
-    // The classes of the present page's plain texts.
+    // The classes of plain texts on the current page.
     std::map<PlainLook, std::string> plainLooks_;
     std::map<PageFont, DeviceContextPtr> screens_;
 };

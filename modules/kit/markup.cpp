@@ -27,7 +27,7 @@ constexpr bool isMarkup(char16_t unit) {
     return unit == u'<' || unit == u'>' || unit == u'&' || unit == u'"' || unit == u'\'';
 }
 
-// Of the first characters, those that stand for themselves.
+// Whether each of the first 128 characters needs no escaping.
 constexpr auto arePlain = [] {
     std::array<bool, 128> plain{};
     for (char16_t unit = u' '; unit < plain.size(); ++unit) plain[unit] = !isMarkup(unit);
@@ -74,7 +74,7 @@ std::string base64(std::span<const BYTE> bytes) {
 
 namespace {
 
-// Fails when memory is short: a file without the picture must not pass for a whole one.
+// Throws if memory is short, because a file without the picture must not pass for a complete one.
 std::vector<BYTE> encoded(const BitmapPtr& bitmap, LONG width, LONG height) {
     const bool isPossible = width > 0 && height > 0 && std::max(width, height) <= Bitmap::maximumExtent &&
                             std::int64_t{width} * height <= Bitmap::maximumPixels;
@@ -93,7 +93,7 @@ std::vector<BYTE> pngOf(std::span<const BYTE> packedBitmap) {
 }
 
 std::vector<BYTE> pngOf(const Metafile& drawing) {
-    // Twice that of screens, so that small texts stay sharp.
+    // Twice the resolution of screens, so that small texts stay sharp.
     constexpr LONG dotsPerInch = 192;
     constexpr LONG framePerInch = 2540;
     const RECT box{0, 0, mulDiv(drawing.frame().width(), dotsPerInch, framePerInch),

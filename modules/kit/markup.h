@@ -1,4 +1,4 @@
-// Texts and bytes as they may stand in HTML and XML.
+// The conversion of texts and bytes for HTML and XML.
 #pragma once
 
 #include <initializer_list>
@@ -11,13 +11,14 @@
 
 namespace varnock::kit {
 
-// Fit for elements and for attributes in either kind of quotes. Characters that XML forbids become U+FFFD.
+// Escapes a text for elements and for attributes in either kind of quotes. Characters that XML forbids become
+// U+FFFD.
 std::string escaped(TextView text);
 void appendEscaped(std::string& bytes, TextView text);
 std::string base64(std::span<const BYTE> bytes);
-// In one step, without a string for each "+".
+// Joins the parts in one step, without a temporary string for each "+".
 std::string joined(std::initializer_list<std::string_view> parts);
-// A PNG file of a packed bitmap; empty when it is none.
+// Return a PNG file of a packed bitmap or a drawing; empty if it is invalid.
 std::vector<BYTE> pngOf(std::span<const BYTE> packedBitmap);
 std::vector<BYTE> pngOf(const Metafile& drawing);
 

@@ -8,12 +8,13 @@
 
 namespace varnock::kit {
 
-// Encoded, a block is a size of 0, the block without its texts, and those behind it.
+// An encoded block consists of a size of 0, the block without its texts, and the texts.
 class Options {
 public:
-    // Of a format that has none.
+    // For a format without options.
     Options() = default;
-    // `given` is a block, an encoded one or null; what it lacks is as in `usual`. Null texts become empty.
+    // `given` is a block, an encoded block or null. Members that it lacks are taken from `usual`. Null texts
+    // become empty.
     template <class Block, class... Text>
     Options(const void* given, const Block& usual, Text Block::*... texts)
         : Options(given, &usual, sizeof usual, {offsetIn(usual, usual.*texts)...}) {}
@@ -23,9 +24,9 @@ public:
         return *reinterpret_cast<const Block*>(block_.data());
     }
 
-    // They last as long as this does.
+    // Returns the encoded options, which are valid as long as this object.
     void encode(void*& bytes, std::uint16_t& length);
-    // For `std::free`; null without options.
+    // Returns a block that the caller frees with `std::free`; null without options.
     void* decode() const;
 
 private:
@@ -34,7 +35,7 @@ private:
         return static_cast<std::size_t>(reinterpret_cast<const char*>(&member) -
                                         reinterpret_cast<const char*>(&block));
     }
-    // `start` zeros, the block without its texts, and the texts.
+    // Returns `start` zeros, the block without its texts, and the texts.
     std::vector<char> flatten(std::size_t start) const;
 
     std::vector<char> block_;

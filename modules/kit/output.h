@@ -13,16 +13,16 @@ namespace varnock::kit {
 // Appends the text as UTF-8; a lone surrogate becomes U+FFFD.
 void appendUtf8(std::string& bytes, TextView text);
 
-// Of a native path.
+// Reads the file at a native path.
 KeptBytes readWholeFile(const std::string& path);
 
 class Output {
 public:
-    // Keeps its bytes until they are taken.
+    // Collects the bytes until `take` returns them.
     Output() = default;
-    // The job's first file, which the system delivers.
+    // Writes the job's first file, which the system delivers.
     explicit Output(const ExportCallbacks& system) : system_(&system) {}
-    // A file of the module's own. It takes its name when it is committed, and not before.
+    // Writes a file of the module's own. The file gets its name only when it is committed.
     explicit Output(const CString& path);
 
     Output& operator<<(std::string_view bytes) {
@@ -34,7 +34,7 @@ public:
         return flushWhenFull();
     }
     std::string take() { return std::exchange(buffer_, {}); }
-    // An open file, from its beginning.
+    // Copies an open file from its beginning.
     void copyFrom(int descriptor);
     void commit();
 

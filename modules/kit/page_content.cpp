@@ -1,4 +1,4 @@
-// The one reader of page data (docs/page-data.md).
+// The only reader of page data (docs/page-data.md).
 #include "kit/page_content.h"
 
 #include <algorithm>
@@ -13,11 +13,11 @@ namespace varnock::kit {
 
 namespace {
 
-// Of a text that shows nothing. It is high enough to share a row with its neighbours.
+// The line of a text that shows nothing. It is high enough to share a row with its neighbours.
 constexpr PageTextLine::Piece emptyPiece;
 constexpr PageTextLine emptyLine{.height = 240, .pieces = {&emptyPiece, 1}};
 
-// What the items of a page point into.
+// The memory that the items of a page point into.
 struct PageMemory {
     explicit PageMemory(std::span<const BYTE> data) : bytes(data.size()) {
         std::copy_n(data.data(), data.size(), bytes.data());
@@ -75,9 +75,9 @@ private:
     struct Object : PageItem {
         std::optional<LONG> image;
         std::optional<LONG> subreportPage;
-        // Where its section ends.
+        // The right edge of its section.
         LONG rightEdge = std::numeric_limits<LONG>::max();
-        // Of a cell. Backgrounds of a grid stand before all cells, its lines behind them.
+        // The row of a cell. The backgrounds of a grid are sorted before all cells, and its lines after them.
         LONG gridRow = beforeCells;
     };
     struct Content {
@@ -99,7 +99,7 @@ private:
         content_ = nullptr;
         grid_ = nullptr;
     }
-    // Ends the lines of the object before, which may move now.
+    // Ends the text of the previous object, which may move in memory when an object is added.
     Object& addObject() {
         texts_.endText();
         return content().objects.emplace_back();
@@ -138,7 +138,8 @@ private:
         return true;
     }
 
-    // What stands before it is missing for fields, since such data has texts only.
+    // Reads the name of a text, field or subreport, and skips the texts before it. Fields have none there,
+    // because data with empty cells is requested with texts only.
     TextView readName(DataRecord& record) {
         const bool isText = record.tag == textDescriptionTag || record.tag == fixedTextDescriptionTag;
         if (!isText && record.tag != fieldDescriptionTag && record.tag != subreportDescriptionTag) return {};
@@ -246,7 +247,7 @@ private:
             if (!(edges & 1)) styles[2] = 0;
             if (!(edges & 2)) styles[3] = 0;
         } else {
-            // A line is one side of a box without an inside.
+            // Draws a line as one side of a box without an inside.
             const LONG style = *std::max_element(styles, styles + 4);
             std::fill_n(styles, 4, 0);
             styles[drawing.rect.width() >= drawing.rect.height() ? 2 : 0] = style;
@@ -256,7 +257,8 @@ private:
         (record.tag == boxTag ? content().boxes : content().rules).push_back(std::move(drawing));
     }
 
-    // A section shows an object of its design once, so what comes again is a further piece.
+    // Begins a piece of a grid. A section shows each object of its design once, so a repeated description
+    // means a further piece of the same grid.
     void beginGridPiece(DataRecord& record) {
         const LONG flags = record.u8();
         record.p15();
@@ -273,8 +275,8 @@ private:
         gridStart_ = content().objects.size();
     }
 
-    // The data numbers the columns of each piece anew, and has its cells behind the names of all rows and
-    // columns.
+    // Numbers the columns across all pieces, because the data numbers them from the start in each piece.
+    // Sorts the cells, because they come after the names of all rows and columns in the data.
     void endGridPiece() {
         if (!grid_) throwDamagedData();
         texts_.endText();
@@ -347,7 +349,7 @@ private:
         if (!(flags & isVisible) && object.lines.empty()) object.lines = {&emptyLine, 1};
     }
 
-    // What stands between the fields of all objects and the tool tip.
+    // Reads the fields between those that all objects have and the tool tip.
     void readOwnFields(DataRecord& record, Object& object, const ObjectFormat& format,
                        const Description& description) {
         const WORD tag = record.tag;
@@ -375,7 +377,7 @@ private:
         if (tag == gridFieldTag || tag == gridWrappedTag || tag == gridFixedTextTag) {
             const LONG row = record.p15();
             const LONG column = record.p15();
-            // The labels of an OLAP grid are numbered, too, but stand outside.
+            // Skips the labels of an OLAP grid, which have numbers but are outside the grid.
             if (!grid_) return;
             object.grid = grid_;
             object.gridRow = row;
@@ -383,15 +385,16 @@ private:
         }
     }
 
-    // The frames of objects that fit on the page may stand out into its margin.
+    // Returns the box that cuts off the object. None for an object that fits on the page, because its frame
+    // may reach into the margin.
     std::optional<RECT> clipOf(const Object& object, POINT corner, const std::optional<RECT>& frame) const {
         RECT clip = frame.value_or(RECT{0, 0, corner.x + width_, page_.paper.cy});
         clip.right = corner.x + std::min(clip.right - corner.x, object.rightEdge);
         return frame || object.rect.right > clip.right ? std::optional(clip) : std::nullopt;
     }
 
-    // Subreports hold no subreports. `frame` is the inside of the one that is placed, and `name` its
-    // object's.
+    // Adds the items of a report to the page. For a subreport, `frame` is the inside of its object, and
+    // `name` the object's name. Subreports contain no further subreports.
     void place(Report& owner, Content& shown, POINT corner, const std::optional<RECT>& frame = {},
                TextView name = {}) {
         for (KeptVector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
@@ -426,17 +429,17 @@ private:
     std::map<LONG, Report> reports_;
     std::map<LONG, LONG> reportOfSubreportPage_;
 
-    // Where the reading stands.
+    // The current position in the data.
     LONG reportNumber_ = 0;
     LONG contentNumber_ = 0;
-    Report* report_ = nullptr;  // none until it is asked for
+    Report* report_ = nullptr;  // null until it is needed
     Content* content_ = nullptr;
     POINT sectionCorner_;
     LONG sectionRight_ = 0;
     std::span<const LONG> sectionGroup_;
     LONG gridDescription_ = -1;
-    PageGrid* grid_ = nullptr;   // none outside of a piece
-    std::size_t gridStart_ = 0;  // among the objects
+    PageGrid* grid_ = nullptr;   // null outside a piece
+    std::size_t gridStart_ = 0;  // the index of the piece's first object
     std::span<const PageTextLine> unplacedLines_;
 };
 

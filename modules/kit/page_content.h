@@ -1,4 +1,4 @@
-// What page data says, as things with their places on the paper. Lengths are twips.
+// The content of page data: items with their places on the paper. Lengths are in twips.
 #pragma once
 
 #include <memory>
@@ -32,50 +32,50 @@ enum class PageAlignment : LONG { usual, left, centre, right, justified, decimal
 
 struct PageTextLine {
     struct Run {
-        const PageFont* font = nullptr;  // never none
+        const PageFont* font = nullptr;  // never null
         TextView text;
-        // With a spacing, every letter stands in the middle of a cell of that width, together with its
-        // accents.
+        // If this isn't 0, each letter is centred in a cell of this width, together with its accents.
         LONG spacing = 0;
         bool rightToLeft = false;
         std::span<const std::size_t> letterStarts;
     };
-    // What stands between two tabs. If it begins with one, it is aligned at a position, which counts from
+    // The part of a line between two tabs. After a tab, it is aligned at `position`, which is measured from
     // where the line begins.
     struct Piece {
         std::optional<LONG> position;
         PageAlignment alignment = PageAlignment::left;
-        std::span<const Run> runs;  // in the order of reading
-        // Where the decimal point stands, or what is aligned in its place.
+        std::span<const Run> runs;  // in reading order
+        // The run and the offset of the decimal point, or of the character that is aligned in its place.
         std::size_t decimalRun = 0;
         std::size_t decimalOffset = 0;
     };
 
-    // From the top of the whole text, of which an item may show a part: see `PageItem::topOf`.
+    // Measured from the top of the whole text. An item may show only a part of the text: see
+    // `PageItem::topOf`.
     LONG top = 0;
     LONG height = 0;
-    LONG width = 0;  // with its tabs; 0 for values that have none
-    // Exact spacing moves the letters down by this, or up.
+    LONG width = 0;  // includes tabs; 0 for field values, which have none
+    // The distance by which exact line spacing moves the letters down; negative if it moves them up.
     LONG drop = 0;
     LONG leftIndent = 0;
     LONG rightIndent = 0;
     PageAlignment alignment = PageAlignment::left;
     bool rightToLeft = false;
     bool endsParagraph = true;
-    // The line before it ended neither for want of room nor at a line break of a field's value.
+    // Whether the previous line ended neither for lack of room nor at a line break in a field's value.
     bool beginsDesignedParagraph = true;
-    // The first letters of a number that stand at the left edge, away from the rest: a currency symbol.
+    // The length of a currency symbol that is at the left edge, away from the rest of the number.
     std::size_t symbolLength = 0;
-    // Signs that other numbers of the column show there, such as brackets: this one keeps their room, so that
-    // its digits stand below theirs.
+    // Signs that other numbers of the column show, such as brackets. This number leaves room for them, so
+    // that its digits are below those of the others.
     TextView hiddenBefore = {}, hiddenBehind = {};
     std::span<const Piece> pieces;
 
-    // At the edge where the line begins.
+    // Returns the indent at the edge where the line begins.
     LONG& firstIndent() { return rightToLeft ? rightIndent : leftIndent; }
     bool hasTabs() const { return !pieces.empty() && pieces.back().position; }
-    // Alignment moves a line with tabs as a whole: answers it where it stands in a box of that width. Other
-    // lines stay as they are.
+    // Returns the line at its place in a box of that width. Changes only lines with tabs, because alignment
+    // moves these as a whole.
     PageTextLine placedIn(LONG boxWidth) const;
 };
 
@@ -90,41 +90,41 @@ struct PageBorder {
     SIZE corner;
 };
 
-// A cross-tab or an OLAP grid, with the pieces that stand beside one another on a wide page.
+// A cross-tab or an OLAP grid, including all pieces that are side by side on a wide page.
 struct PageGrid {
-    std::int64_t columnCount = 0;  // those of the names count, too
+    std::int64_t columnCount = 0;  // includes the columns of the names
 };
 
-// A section's background, a line, a box or an object. A page has hundreds, so they own no memory.
+// A section's background, a line, a box or an object. A page has hundreds of items, so they own no memory.
 struct PageItem {
     RECT rect;
-    // At whose edges it ends: the inside of the subreport that it belongs to, or the page's right margin, if
-    // it reaches into that.
+    // The area outside which the item is cut off: the inside of its subreport, or the page without its right
+    // margin if the item reaches into that.
     std::optional<RECT> clip;
     RECT insets;
     PageBorder border;
     std::span<const PageTextLine> lines;
     LONG rotation = 0;
-    // What becomes of a value that its field has no room for. Marks stand for a number that must not lose
-    // digits. Texts are broken into lines instead.
+    // How a value is shown that doesn't fit in its field. Marks replace a number that must not lose digits.
+    // Texts are wrapped instead.
     enum class Excess { shown, cut, marked } excess = Excess::shown;
     std::span<const BYTE> packedBitmap;
     TextView toolTip;
     TextView link;
     TextView styleName;
-    // Of the group in whose header or footer it stands; data with texts only has none.
+    // The path of the group in whose header or footer the item is. Empty in data with texts only.
     std::span<const LONG> groupPath;
-    // It is the caption of a subreport that opens on demand.
+    // Whether the item is the caption of a subreport that opens on demand.
     bool opensSubreport = false;
-    // Its lines are one value, and no text of the design.
+    // Whether the lines are the value of a field, and not a text of the design.
     bool isField = false;
-    // Its object's name and that of the subreport's object inside which it stands, which is empty in the main
-    // report. Only fields, texts and subreports have one, and only in data with empty cells.
+    // The names of the item's object and of the subreport object that contains it, which is empty in the main
+    // report. Only fields, texts and subreports have names, and only in data with empty cells.
     TextView name;
     TextView subreport;
-    // In this record; a field that merely has no value isn't hidden.
+    // Whether the object is hidden at this record. A field that merely has no value isn't hidden.
     bool isHidden = false;
-    // Of which it is a cell, in that column; none for others.
+    // The grid and the column in it if the item is a cell; none for other items.
     const PageGrid* grid = nullptr;
     std::int64_t gridColumn = 0;
 
@@ -132,24 +132,24 @@ struct PageItem {
         return {rect.left + insets.left, rect.top + insets.top, rect.right - insets.right,
                 rect.bottom - insets.bottom};
     }
-    // The top of one of its lines, counted from that of the first.
+    // Returns the top of one of the item's lines, measured from its first line.
     LONG topOf(const PageTextLine& line) const { return line.top - lines.front().top; }
 };
 
 struct PageContent {
-    SIZE paper;  // wider than the report's where a grid reaches beyond that
+    SIZE paper;  // wider than the report's paper if a grid reaches beyond it
     POINT margins;
     LONG number = 1;
     bool isLast = true;
     std::optional<LONG> count;
-    // In the order of drawing; the items inside a subreport follow it. The cells of a grid come row by row.
+    // In drawing order. The items inside a subreport come after it, and the cells of a grid row by row.
     KeptVector<PageItem> items;
-    // What the items point into.
+    // Owns the memory that the items point into.
     std::shared_ptr<const void> memory;
 };
 
-// Throws a Failure for damaged data. `withEmptyCells` is for data that was asked for with them: they are
-// items with an empty line.
+// Reads page data, and throws a Failure if it is damaged. Set `withEmptyCells` if the data was requested with
+// empty cells, which become items with an empty line.
 PageContent readPageData(std::span<const BYTE> data, bool withEmptyCells = false);
 
 }  // namespace varnock::kit

@@ -1,4 +1,4 @@
-// The records of page data that say what a page shows, by their tags (docs/page-data.md).
+// The tags of the records in page data that describe what a page shows (docs/page-data.md).
 #pragma once
 
 #include "platform/base/types.h"
@@ -56,7 +56,7 @@ enum PageTag : WORD {
     captionTag = 96,
 };
 
-// Captions of subreports have tags of their own for the same records.
+// Returns the usual tag of a record, because captions of subreports have other tags for the same records.
 constexpr WORD usualTagOf(WORD tag) {
     switch (tag) {
         case 97:

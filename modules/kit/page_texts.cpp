@@ -7,7 +7,7 @@ namespace varnock::kit {
 
 namespace {
 
-// Adds an entry to the table and to `part`, the stretch at its end.
+// Adds an entry to the table and to `part`, which must be at the end of the table.
 template <class Entry>
 Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
     Entry& added = table.emplace_back();
@@ -16,7 +16,7 @@ Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
     return added;
 }
 
-// What a number's symbols lack: a sign, or the currency.
+// Returns the part of a number's full symbols that isn't shown, such as a sign or the currency.
 std::string_view withoutShown(std::string_view full, std::string_view shown) {
     if (full.starts_with(shown)) return full.substr(shown.size());
     return full.ends_with(shown) ? full.substr(0, full.size() - shown.size()) : std::string_view();
@@ -37,12 +37,13 @@ PageTextLine PageTextLine::placedIn(LONG boxWidth) const {
 }
 
 void PageTexts::reserveFor(std::span<const DataRecord> records, std::size_t byteCount) {
-    // No byte makes more than one character.
+    // Reserves a character for each byte, because no byte becomes more than one.
     characters_.reserve(byteCount);
     std::size_t lineCount = 0, pieceCount = 0, runCount = 0;
     for (const DataRecord& record : records) {
         const bool isValue = record.tag == fieldTag || record.tag == gridFieldTag;
-        // Each value takes three entries below: empty records would take far more memory than the data.
+        // Rejects values that are too short: each takes three entries below, so empty records would take far
+        // more memory than the data.
         if (isValue && record.rest().size() < 8) throwDamagedData();
         lineCount += isValue || record.tag == lineTag;
         pieceCount += isValue || record.tag == pieceTag;
@@ -128,7 +129,7 @@ void PageTexts::readParagraph(DataRecord& record) {
     paragraph_.rightToLeft = flags & 1;
     paragraph_.endsParagraph = !(flags & 2);
     paragraph_.beginsDesignedParagraph = !(flags & 4);
-    // The data counts them from where the lines begin.
+    // Swaps the indents, because the data measures them from the edge where the lines begin.
     if (paragraph_.rightToLeft) std::swap(paragraph_.leftIndent, paragraph_.rightIndent);
 }
 
@@ -152,7 +153,7 @@ void PageTexts::readPiece(DataRecord& record) {
     PageTextLine::Piece& piece = addTo(allLines_.back().pieces, pieces_);
     piece.alignment = PageAlignment{record.p15()};
     piecePosition_ = record.p31();
-    // The tab before it counts as a run.
+    // Subtracts the tab before the text, which counts as a run in the data.
     piece.decimalRun = static_cast<std::size_t>(std::max(record.p15() - 1, 0));
     piece.decimalOffset = static_cast<std::size_t>(record.p31());
 }
@@ -187,7 +188,8 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
     const PageFont& font = entryAt(fonts_, record.p15());
     const bool isVisible = record.i16();
     const LONG flags = record.u8();
-    // Before and behind the number: the fixed ones, then the floating ones; the last is always empty.
+    // The symbols before and after the number: first the fixed ones, then the floating ones. The last is
+    // always empty.
     std::string_view symbols[5];
     std::string_view hidden[5];
     for (int i = 0; i < (flags & isNumeric ? 5 : 0); ++i) {
@@ -218,7 +220,7 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
             keep(hidden[second]);
             return textFrom(begin);
         };
-        // At the right, a sign that isn't shown needs no room before the number.
+        // Drops the hidden sign before a right-aligned number, which needs no room for it.
         if (line.alignment == PageAlignment::right) hidden[2] = {};
         line.hiddenBefore = keepHidden(0, 2);
         line.hiddenBehind = keepHidden(3, 1);

@@ -9,22 +9,23 @@
 
 namespace varnock::kit {
 
-// What it answers points into its tables, which therefore never move what they hold.
+// A reader of texts. They point into its tables, whose entries therefore never move.
 class PageTexts {
 public:
     // Makes room for all texts in `records`, whose bodies have `byteCount` bytes at most.
     void reserveFor(std::span<const DataRecord> records, std::size_t byteCount);
 
-    // The lines that are read from now on become those of an object or description, until `endText`.
+    // Adds all lines read from now on to `lines`, the lines of an object or description, until `endText` is
+    // called.
     void beginText(std::span<const PageTextLine>& lines) noexcept { lines_ = &lines; }
     void endText() noexcept { lines_ = nullptr; }
-    // False for a record that tells of no text.
+    // Reads a record that describes text. Returns false for other records.
     bool read(DataRecord& record);
-    // The one line of a field's value, whose fields the record has next. Answers whether it is a number that
-    // must not lose digits.
+    // Reads the value of a field, which comes next in the record, as one line. Returns whether it is a number
+    // that must not lose digits.
     bool readValue(DataRecord& record, PageAlignment wanted, std::span<const PageTextLine>& lines);
 
-    // Appends the text to the page's characters, and answers it there.
+    // Appends the text to the page's characters, and returns it from there.
     TextView keep(std::string_view text);
 
 private:
@@ -45,7 +46,7 @@ private:
     std::deque<PageFont> fonts_;
     std::deque<std::vector<std::size_t>> letterStarts_;
 
-    // Where the reading stands.
+    // The state of the reader.
     std::span<const PageTextLine>* lines_ = nullptr;
     PageTextLine paragraph_;
     bool paragraphHasLine_ = false;

@@ -6,12 +6,12 @@ namespace varnock::kit {
 
 namespace {
 
-// A thread doesn't pay for a few pages.
+// Starting a thread isn't worthwhile for a few pages.
 constexpr std::uint32_t mostPagesWithoutThread = 8;
-// Waking a thread takes time, so it gets the data of some ten pages of texts at once, or that of one with
+// Waking the thread takes time, so it gets the data of about ten pages of text at once, or of one with
 // pictures.
 constexpr std::size_t bytesInBatch = 128 << 10;
-// Together with a batch in work, half a megabyte.
+// Together with the batch that is being written, this is up to half a megabyte.
 constexpr std::size_t mostBytesWaiting = 2 * bytesInBatch;
 
 }  // namespace
@@ -30,7 +30,7 @@ bool PageThread::hasThread() {
         thread_ = std::thread(&PageThread::serve, this);
         return true;
     } catch (const std::system_error&) {
-        // Without a thread the export only takes longer.
+        // Continues without a thread, which only takes longer.
         return false;
     }
 }

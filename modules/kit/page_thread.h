@@ -1,4 +1,4 @@
-// Long reports have their pages taken on a thread of the module's own, while the system makes the next ones.
+// A thread that writes the pages of a long report while the system makes the next ones.
 #pragma once
 
 #include <condition_variable>
@@ -16,19 +16,19 @@ namespace varnock::kit {
 
 class PageThread {
 public:
-    // Writes one page into `bytes`. What else it uses must outlive this object, and be left alone until
-    // `finish`.
+    // Writes one page into `bytes`. Everything else that it uses must outlive this object, and nobody else
+    // may use it until `finish`.
     using Work = std::function<void(const ExportedPage& page, const PageContent& content)>;
 
     explicit PageThread(Work work, bool withEmptyCells = false)
         : work_(std::move(work)), withEmptyCells_(withEmptyCells) {}
-    // What still waits is dropped.
+    // Drops the pages that are still waiting.
     ~PageThread();
     PageThread(const PageThread&) = delete;
     PageThread& operator=(const PageThread&) = delete;
 
     Output& bytes() noexcept { return bytes_; }
-    // Both hand on what is ready, in the order of the pages, and throw what the work has thrown.
+    // Both write finished pages to `out`, in page order, and rethrow exceptions of the work.
     void process(ExportedPage page, Output& out);
     void finish(Output& out);
 
@@ -40,7 +40,7 @@ private:
 
     const Work work_;
     const bool withEmptyCells_;
-    Output bytes_;  // the thread's, while there is one
+    Output bytes_;  // used only by the thread while there is one
     std::uint32_t pagesWithoutThread_ = 0;
 
     std::mutex lock_;

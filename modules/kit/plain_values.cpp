@@ -25,8 +25,9 @@ void appendDigits(std::string& text, std::int64_t number, std::ptrdiff_t least =
     text.append(digits, end);
 }
 
-// The whole number of a value so large that pages show none of its decimals. Its hundredths are up to 32 off,
-// so rounding still finds it; from 2^59 on they are further off, and all digits could be another key's.
+// Returns the whole number of a value so large that pages show none of its decimals; none for other values.
+// Its hundredths are up to 32 off, so rounding still finds the number. From 2^59 on they are further off, and
+// the digits could be those of another key.
 std::optional<std::int64_t> unitsOf(double hundredths) {
     const double size = std::abs(hundredths);
     if (!(size >= 1e16 && size < 0x1p59)) return {};
@@ -34,7 +35,7 @@ std::optional<std::int64_t> unitsOf(double hundredths) {
     return hundredths < 0 ? -units : units;
 }
 
-// As many digits as every number keeps; `room` holds them.
+// Returns the number with 15 digits, which is as many as every number keeps. `room` stores them.
 std::string_view exactDigitsOf(double number, std::span<char, 32> room) {
     char* const end =
         std::to_chars(room.data(), room.data() + room.size(), number, std::chars_format::general, 15).ptr;
@@ -43,7 +44,7 @@ std::string_view exactDigitsOf(double number, std::span<char, 32> room) {
 
 void appendHundredths(std::string& text, double hundredths) {
     if (const std::optional<std::int64_t> units = unitsOf(hundredths)) return appendDigits(text, *units);
-    // Nearly all numbers of a report are whole hundredths, but for what adding up has left in their last
+    // Nearly all numbers of a report are whole hundredths, except for rounding errors of sums in the last
     // bits: less than half a unit of the 15th digit.
     const double whole = std::nearbyint(hundredths);
     if (std::abs(whole) < 1e15 && std::abs(hundredths - whole) <= std::abs(whole) * 5e-16) {
@@ -58,7 +59,7 @@ void appendHundredths(std::string& text, double hundredths) {
     text += exactDigitsOf(hundredths / 100, room);
 }
 
-// As the report shows it: by the Julian calendar before October 1582, and without a year 0.
+// Appends the date as the report shows it: in the Julian calendar before October 1582, and without a year 0.
 void appendIsoDate(std::string& text, std::int32_t day) {
     constexpr std::int64_t firstYear = 1'721'424;
     constexpr std::int64_t reform = 2'299'161;
@@ -93,9 +94,9 @@ double numberOf(std::uint16_t type, const void* value) {
             const auto hundredths = storedValue<double>(value);
             if (const std::optional<std::int64_t> units = unitsOf(hundredths))
                 return static_cast<double>(*units);
-            // 0 has no sign outside.
+            // Adds 0, so that a negative zero loses its sign.
             double number = hundredths / 100 + 0.0;
-            // Whole hundredths give the nearest number at once.
+            // For whole hundredths, the division already returns the nearest number.
             if (hundredths == std::nearbyint(hundredths) || std::abs(number) >= 1e15) return number;
             char room[32];
             const std::string_view digits = exactDigitsOf(number, room);

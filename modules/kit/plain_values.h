@@ -1,4 +1,4 @@
-// Values apart from the report's formats: plain digits and ISO dates.
+// Values without the report's formats: plain digits and ISO dates.
 #pragma once
 
 #include <optional>
@@ -18,7 +18,8 @@ constexpr bool isMoment(std::uint16_t type) {
     return type == exportDate || type == exportTime || type == exportDateTime;
 }
 
-// Of a value of any type of numbers: what its digits read as, so that others find it by them.
+// Returns a value of any numeric type as the number that its digits stand for, so that other programs find it
+// by these digits.
 double numberOf(std::uint16_t type, const void* value);
 bool truthOf(const void* value);
 
@@ -29,7 +30,8 @@ struct Moment {
 };
 Moment momentOf(std::uint16_t type, const void* value);
 
-// Of any type but texts: "-1234.5", "true", "2024-02-29T13:05:00". Nothing for a missing date.
+// Appends a value of any type except text, such as "-1234.5", "true" or "2024-02-29T13:05:00". Appends
+// nothing for a missing date.
 void appendPlainValue(std::string& text, std::uint16_t type, const void* value);
 
 }  // namespace varnock::kit

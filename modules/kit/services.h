@@ -1,4 +1,4 @@
-// The system's services as a module's own code likes them: each answers, or throws.
+// The system's services in a form for a module's own code: each returns its result, or throws.
 #pragma once
 
 #include <string>
@@ -8,18 +8,18 @@
 
 namespace varnock::kit {
 
-// The symbols and the text, in the order in which they are read.
+// Appends the symbols and the text in reading order.
 void appendShown(std::u16string& text, const ExportFormattedValue& value);
-// Its runs in a row; paragraphs end with line feeds.
+// Appends all runs. Paragraphs except the last already end with a line feed.
 void appendRuns(std::u16string& text, const ExportTextRecord& record);
 
-// At any record: where there is a formula, the design doesn't tell.
+// Whether an object or section may be shown at any record. Only its formula knows, so any formula counts.
 template <class Options>
 bool mayBeShown(const Options& designed) {
     return designed.shown || designed.shownFormula;
 }
 
-// For the services whose last argument takes their answer.
+// Calls a service that returns its result through its last argument.
 template <class... Parameters, class... Arguments>
 auto askService(const ExportCallbacks& table, ExportStatus (*service)(void*, Parameters...),
                 Arguments... arguments) {
@@ -28,7 +28,7 @@ auto askService(const ExportCallbacks& table, ExportStatus (*service)(void*, Par
     return answer;
 }
 
-// All answers last until the same question is asked again.
+// The results of each function are valid until that function is called again.
 class Services {
 public:
     explicit Services(const ExportCallbacks& table) : table_(table) {}
@@ -52,23 +52,23 @@ public:
     const ExportTextRecord& textOf(const ExportTextRecord& object) const {
         return *askService(table_, table_.getTextObjectLayout, &object);
     }
-    // What a field shows in place of its value; none unless it has a formula for that.
+    // Returns the text that a field shows in place of its value; none unless it has a formula for that.
     ExportText displayStringOf(const ExportObjectRecord& object) const {
         return object.format->displayStringFormula ? formatOf(object).displayString : nullptr;
     }
-    // None for a grid without values.
+    // Returns the grid's cells; none if it has no values.
     const ExportGridCellTable* cellsOf(const ExportGridRecord& grid) const {
         return askService(table_, table_.getGridCellsWithLabels, &grid);
     }
 
-    // None for a null, and for a value that its format suppresses.
+    // Returns the value; none if it is null or suppressed by its format.
     const void* valueOf(const ExportFieldValueRecord& field) const {
         const void* value = nullptr;
         std::int32_t isShown = 0;
         require(table_.getElementValue(table_.context, &field, &value, &isShown));
         return isShown ? value : nullptr;
     }
-    // As the report shows that value of the field.
+    // Formats a value of the field as the report shows it.
     const ExportFormattedValue& shown(const ExportFieldValueRecord& field, const void* value) const {
         return *askService(table_, table_.formatElementValue, &field, 0, 0, value);
     }

@@ -1,4 +1,4 @@
-// Which column each object of a design gets.
+// The assignment of a design's objects to columns.
 #include <algorithm>
 #include <map>
 #include <memory>
@@ -17,19 +17,19 @@ namespace {
 using Places = std::vector<std::optional<std::size_t>>;
 using Names = std::unordered_map<const ExportObjectRecord*, const ExportObjectRecord*>;
 
-// Puts things in places, each in one of its own, without changing their order, so that they gain most. Of
-// equal ways, it takes the first places. What would gain nothing gets none.
+// Assigns things to places, at most one to each place and without changing their order, so that the total
+// gain is greatest. If several ways are equal, uses the first places. Things without a gain get no place.
 template <class Gain>
 Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
     const std::size_t width = placeCount + 1;
     Places places(count);
-    // Only damaged reports have so many. They follow each other.
+    // Only damaged reports have so many objects. These get consecutive places.
     constexpr std::size_t mostSteps = std::size_t{1} << 24;
     if (count * width > mostSteps) {
         for (std::size_t i = 0; i < std::min(count, placeCount); ++i) places[i] = i;
         return places;
     }
-    // Of the best way to put the things up to each one in the places up to each one.
+    // By the number of places: the greatest gain of the things before the current one, and including it.
     std::vector<std::int64_t> before(width), gains(width);
     enum class Step : char { leaveThing, leavePlace, take };
     const auto steps = std::make_unique<Step[]>(count * width);
@@ -59,7 +59,8 @@ Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
     return places;
 }
 
-// What an object is to those above and below it. Labels are words beside values, or in the details.
+// What an object is to the objects above and below it. Words beside values or in the details are labels;
+// other words are headings or titles.
 enum class Role { word, label, value, figure };
 
 Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
@@ -71,12 +72,12 @@ Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
 struct Cell {
     const ExportObjectRecord* object;
     Role role;
-    // Whose column it takes: that of a heading is its value's.
+    // The object whose column the cell takes. For a heading, this is the value that it names.
     const ExportObjectRecord* owner = object;
 };
 using Cells = std::vector<Cell>;
 
-// Whether formulas show now the one, now the other in the same place.
+// Whether formulas show either the one or the other object in the same place.
 bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
     const auto shareHeight = [&] {
         return std::int64_t{one.top} + one.height > other.top &&
@@ -86,7 +87,7 @@ bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
            shareHeight();
 }
 
-// A label belongs to what labels others, and a total to its field.
+// Whether both are labels, or the cell is a total of the value's field.
 bool belongsTo(const Cell& cell, const Cell& value) {
     if (cell.role == Role::label) return value.role == Role::label;
     const ExportDescriptorRecord* const field = fieldOf(*cell.object);
@@ -94,16 +95,16 @@ bool belongsTo(const Cell& cell, const Cell& value) {
            static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == fieldOf(*value.object);
 }
 
-// How well the cell stands below or above the other one; 0 for not at all. Each weight outweighs all that
-// follow it: to stand in one place, to belong together, to be aligned at the right, as a total below an
-// amount and its unit is with the amount, and how near the edges are, of which 240 twips count half.
+// Returns how well the cell fits above or below the other one; 0 if not at all. Each criterion outweighs all
+// that follow it: both are in one place; they belong together; both are right-aligned, so that a total below
+// an amount and its unit goes with the amount; their edges are near, where a distance of 240 twips counts
+// half.
 std::int64_t fitOf(const Cell& cell, const Cell& other) {
     constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, sameEdge = 1'000;
     const ExportObjectRecord &object = *cell.object, &above = *other.object;
     const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     if (!standInOnePlace(object, above)) {
-        // Words stand wherever there is room for them. Two with some room are better than one with the
-        // nearest.
+        // Words may use any free column. Two words with distant columns count more than one with the nearest.
         if (cell.role >= Role::value) return 0;
         return (sameEdge + nearness(std::max<std::int64_t>(-sharedWidth(object, above), 0))) / 4;
     }
@@ -118,8 +119,8 @@ std::int64_t fitOf(const Cell& cell, const Cell& other) {
            nearness(isRight ? rights : lefts);
 }
 
-// The columns of a row's cells, which keep their order. Each column is known by the cell that made it. Values
-// outweigh the words of a row.
+// Returns the columns of a row's cells, which keep their order. `columns` has the cell for which each column
+// was made. Values outweigh the words of a row.
 Places placesIn(const Cells& columns, const Cells& row) {
     constexpr std::int64_t ofValue = 1'000, ofOwnColumn = 1'000'000'000'000;
     return placesInOrder(row.size(), columns.size(), [&](std::size_t i, std::size_t j) {
@@ -127,25 +128,25 @@ Places placesIn(const Cells& columns, const Cells& row) {
         if (cell.owner == columns[j].object) return ofOwnColumn;
         const std::int64_t fit = fitOf(cell, columns[j]);
         if (cell.role >= Role::value) return fit * ofValue;
-        // Of labels in one place, the last is nearest to its value.
+        // Prefers the last of several labels in one place, which is nearest to its value.
         const bool areLabels = cell.role == Role::label && columns[j].role == Role::label;
         return fit + (areLabels ? static_cast<std::int64_t>(j) : 0);
     });
 }
 
-// Makes a column for each cell that has none, between those of its neighbours. Where a heading has none, the
-// value below it gets one.
+// Inserts a column for each cell that has none, between those of its neighbours. For a heading without a
+// column, inserts one for the value below it. Returns whether it inserted any.
 bool insertMissing(Cells& columns, const Cells& row, const Cells& values) {
     const Places places = placesIn(columns, row);
     const std::size_t known = columns.size();
-    std::size_t next = 0;  // the first column behind the cells before
+    std::size_t next = 0;  // the column after that of the previous cell
     for (std::size_t i = 0; i < row.size(); ++i) {
         const std::size_t made = columns.size() - known;
         if (places[i]) {
             next = *places[i] + made + 1;
             continue;
         }
-        // The values that headings are known to name have columns already.
+        // Skips headings that are known to name a value, because the value already has a column.
         const bool isWord = row[i].role == Role::word;
         if (isWord && (values.empty() || row[i].owner != row[i].object)) continue;
         const auto fit = [&](const Cell& value) { return fitOf(row[i], value); };
@@ -165,10 +166,11 @@ struct PlacedRow {
     bool areDetails, haveValues;
     TableDesign::Row* row;
     Cells cells;
-    std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;  // in the column of a cell
+    // objects that take turns with a cell, and its index
+    std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;
 };
 
-// First the fullest row of details, or that of values where nobody sees any details.
+// Returns the rows. The first is the fullest row of details or, if no details are shown, of values.
 std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, const Names& names) {
     std::vector<PlacedRow> rows;
     for (TableDesign::Section& section : sections) {
@@ -176,7 +178,7 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, const
             PlacedRow& made = rows.emplace_back(section.area->code == exportDetails, false, &row);
             for (std::size_t i = 0; i < row.objects.size(); ++i) {
                 const ExportObjectRecord* const object = row.objects[i];
-                // Tables without subreports have no columns for them.
+                // Skips subreports if the table leaves them out, so that they get no columns.
                 if (isListInPlace(*object) && section.blocks.empty()) continue;
                 const auto before = std::ranges::find_if(
                     made.cells, [&](const Cell& cell) { return takeTurns(*cell.object, *object); });
@@ -202,20 +204,20 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, const
     return rows;
 }
 
-// Those of the first row, and what the others need beside them. Labels take what room the values of all rows
-// leave them.
+// Returns the columns of the first row, and those that other rows need between them. Labels only get the room
+// that the values of all rows leave.
 Cells columnsFor(const std::vector<PlacedRow>& rows) {
     Cells columns, values;
     for (const PlacedRow& one : rows) {
         for (const Cell& cell : one.cells) {
-            // Only damaged reports have more.
+            // Only damaged reports have more values.
             constexpr std::size_t mostValues = 4096;
             if (cell.role >= Role::value && values.size() < mostValues) values.push_back(cell);
         }
     }
     for (const Role least : {Role::value, Role::label, Role::word}) {
-        // A column that comes later may suit the cells of an earlier row better, and leave others without
-        // one.
+        // Repeats this until no column is added, because a new column may suit the cells of an earlier row
+        // better, so that other cells have none.
         for (bool hasMore = true; std::exchange(hasMore, false);) {
             for (const PlacedRow& one : rows) {
                 Cells cells = one.cells;
@@ -237,7 +239,8 @@ void TableDesign::placeCells() {
     width_ = columns.size();
     std::map<const ExportObjectRecord*, const ExportObjectRecord*> owners;
     for (PlacedRow& one : rows) {
-        // Values come before their headings.
+        // Replaces the value that a heading names by the object that made the value's column. It is known,
+        // because rows with values come before their headings.
         for (Cell& cell : one.cells)
             if (const auto owner = owners.find(cell.owner); owner != owners.end()) cell.owner = owner->second;
         const Places places = placesIn(columns, one.cells);

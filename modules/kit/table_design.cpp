@@ -12,7 +12,7 @@ namespace varnock::kit {
 
 namespace {
 
-// Of a text's first words; null if a field makes them.
+// Returns the first words of a text object; null if it begins with a field.
 const ExportTextRunRecord* firstWordsOf(const ExportObjectRecord& object) {
     if (object.kind != exportTextObject) return nullptr;
     const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
@@ -21,7 +21,7 @@ const ExportTextRunRecord* firstWordsOf(const ExportObjectRecord& object) {
     return first.isField ? nullptr : static_cast<const ExportTextRunRecord*>(first.element);
 }
 
-// Whether a text object has any among its words.
+// Whether a text object has fields among its words.
 bool hasFields(const ExportObjectRecord& object) {
     const auto& text = *static_cast<const ExportTextRecord*>(object.kindRecord);
     return std::ranges::any_of(std::span(text.paragraphs, text.paragraphCount), [](const auto* paragraph) {
@@ -30,13 +30,13 @@ bool hasFields(const ExportObjectRecord& object) {
     });
 }
 
-// Such as the number of a page, which has nothing to do with what stands above it.
+// Whether the object shows something like the page number, which has nothing to do with the objects above it.
 bool isOfPage(const ExportObjectRecord& object) {
     const ExportDescriptorRecord* const field = fieldOf(object);
     return field && field->kind == exportSpecialVariable;
 }
 
-// From left to right, with each label before the value that follows it in its line.
+// Returns the objects from left to right, with each label before the value that follows it in its line.
 ObjectRow asOneRow(const std::vector<ObjectRow>& lines) {
     std::multimap<std::pair<std::int32_t, std::int32_t>, const ExportObjectRecord*> all;
     const auto isValue = [](const ExportObjectRecord* object) {
@@ -62,7 +62,7 @@ bool standsBeside(const ExportObjectRecord& one, const ExportObjectRecord& other
     return !startsBelow(one, other) && !startsBelow(other, one);
 }
 
-// The columns of a subreport, in its place.
+// Returns an object for each column of the subreport, at the place where the subreport shows it.
 std::vector<ExportObjectRecord> columnsOf(const ExportObjectRecord& list) {
     std::vector<ExportObjectRecord> columns;
     const auto* const report = static_cast<const ExportSubreportRecord*>(list.kindRecord)->report;
@@ -78,8 +78,8 @@ std::vector<ExportObjectRecord> columnsOf(const ExportObjectRecord& list) {
     return columns;
 }
 
-// Each from left to right. A text that a formula makes where something else begins shows nothing, and only
-// counts: the column is the other's.
+// Returns the rows, each from left to right. A formula's text at the place where another object begins
+// usually shows nothing and only counts, so it comes after the other object, which gets the column.
 std::vector<ObjectRow> rowsOf(ObjectRow objects) {
     const auto placeOf = [](const ExportObjectRecord* object) {
         const ExportDescriptorRecord* const field = fieldOf(*object);
@@ -121,24 +121,25 @@ TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRec
     for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
         if (object->kind == exportGridObject || (object->kind == exportSubreportObject && !isCell(*object))) {
             plan.blocks.push_back(object);
-            // In a group's header, it is rather what follows the name.
+            // Reserves no columns for a subreport in a group's header, because it rather continues the
+            // group's name.
             if (object->kind == exportSubreportObject && mayBeShown(*object->format) &&
                 (area.code == exportDetails || area.code == exportGroupFooter))
                 lists.push_back(object);
         } else if (!mayBeShown(*object->format)) {
-            // What is never shown has no column, and takes none from a picture.
+            // Objects that are never shown get no column, and take none from a picture.
         } else if (isCell(*object)) {
             cells.push_back(object);
         } else if (object->kind == exportBlobObject && area.code == exportDetails) {
             pictures.push_back(object);
         }
     }
-    // A picture beside the details leaves its column empty.
+    // Adds pictures beside the details as cells, so that their columns stay empty.
     for (const ExportObjectRecord* picture : cells.empty() ? ObjectRow() : pictures) {
         const auto hasItsPlace = [&](const auto* cell) { return standInOnePlace(*picture, *cell); };
         if (std::ranges::none_of(cells, hasItsPlace)) cells.push_back(picture);
     }
-    // Likewise a subreport, whose rows stand there.
+    // Adds the columns of subreports beside other cells, so that the rows of the subreports have room there.
     const ObjectRow values = cells;
     for (const ExportObjectRecord* list : lists) {
         const auto isBeside = [&](const auto* cell) { return standsBeside(*list, *cell); };
@@ -213,7 +214,8 @@ void TableDesign::findNames() {
                 shown.push_back(object);
                 ListItem& item = items.emplace_back(itemOf(*object, *section.area));
                 item.section = number;
-                // The rows of groups may have totals of other sections.
+                // All objects of a row get the same top, because the rows of groups may have totals from
+                // other sections.
                 if (section.area->code != exportDetails) item.top = row.objects[0]->top;
             }
         }

@@ -44,7 +44,7 @@ private:
     TableCell emptyCell(std::uint32_t groupColour = noColour) const {
         return {.grid = &object_, .groupColour = groupColour};
     }
-    // What the cell shows in place of its content, if it has a formula for that.
+    // Returns the text that the cell shows in place of its content; null unless it has a formula for that.
     static ExportText displayStringOf(const ExportGridCellRecord& cell) {
         const ExportObjectFormatRecord& format = *cell.object->format;
         return format.displayStringFormula ? format.displayString : nullptr;
@@ -82,7 +82,8 @@ private:
         const std::size_t group = levelOf(isRow, line) + (grid_.isOlapGrid != 0);
         return (isRow ? grid_.rowGroups : grid_.columnGroups)[group]->colour;
     }
-    // The colours of columns cover those of rows, but not that of the grand total.
+    // Returns the colour of a value's groups. The colours of columns cover those of rows, but not that of the
+    // grand total.
     std::uint32_t colourAt(std::size_t row, std::size_t column) const {
         const std::uint32_t ofRow = colourOf(true, row);
         const std::uint32_t ofColumn = colourOf(false, column);
@@ -91,7 +92,8 @@ private:
         return ofColumn == noColour || (isOnlyRowTotal && ofRow != noColour) ? ofRow : ofColumn;
     }
 
-    // A group's header stands only in the group's first or last row or column, but spans all of them.
+    // Returns the header of a row or column. It is stored only in the first or last row or column of its
+    // group, but spans all of them.
     const ExportGridCellRecord* findHeader(bool ofRow, std::size_t line, std::size_t depth) const {
         const auto headerAt = [&](std::size_t at, std::size_t deep) {
             const ExportGridCellRecord* cell = ofRow ? slot(at, deep) : slot(deep, at);
@@ -119,12 +121,13 @@ private:
         return nullptr;
     }
 
-    // The innermost group always does.
+    // Whether groups at this depth show their labels. The innermost group always does.
     bool showsLabels(bool ofRow, std::size_t depth) const {
         if (depth + 1 == (ofRow ? headerColumns_ : headerRows_)) return true;
         return !(ofRow ? grid_.rowGroups : grid_.columnGroups)[depth + 1]->suppressLabel;
     }
-    // Where outer groups show no labels, the label of their total, which is a text object, stands further in.
+    // Returns a header as a cell. If outer groups show no labels, the label of their total, which is a text
+    // object, moves further in.
     TableCell headerCell(bool ofRow, std::size_t line, std::size_t depth) const {
         const ExportGridCellRecord* header = findHeader(ofRow, line, depth);
         while (!header && depth > 0 && !showsLabels(ofRow, depth - 1)) {
@@ -134,7 +137,7 @@ private:
         return labelCell(header, header ? header->object->border->backColour : colourOf(ofRow, line));
     }
 
-    // Which slice of its cube an OLAP grid shows.
+    // Adds the labels that tell which slice of its cube an OLAP grid shows.
     void addLabels(const ExportGridHeadingElementsRecord& labels) {
         std::vector<TableCell>& cells = read_.emplace_back();
         for (const ExportObjectRecord* label : std::span(labels.parts, labels.partCount)) {
@@ -206,7 +209,7 @@ std::optional<TableCell> TableJob::cellOf(const Services& services, const Export
     if (object.kind == exportFieldObject) {
         cell.field = static_cast<const ExportFieldValueRecord*>(object.kindRecord);
         cell.value = services.valueOf(*cell.field);
-        // The display string may be there to hide the value.
+        // Leaves out the value if there is a display string, which may be there to hide it.
         if (const ExportText text = cell.value ? services.displayStringOf(object) : nullptr)
             return TableCell{.object = &object, .text = text};
         if (!cell.value || !isText(cell.valueType())) return cell;
@@ -232,7 +235,8 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
     const Services& services = walker.services();
     const TableDesign::Section* plan = designOf(walker.report()).find(section);
     if (!plan) return;
-    // With the colour as it is now, since a subreport asks for the options of its own sections.
+    // Copies the colour, because a subreport overwrites the options when it requests those of its own
+    // sections.
     RowOrigin origin{walker.report(), area, section, sectionOptions.backColour};
     const auto isBlank = [&](const ExportObjectRecord* object) {
         const std::optional<TableCell> cell = cellOf(services, *object);

@@ -11,35 +11,38 @@ namespace varnock::kit {
 
 constexpr std::uint32_t noColour = 0xFFFFFFFF;
 
-// One with neither a value nor a text is empty.
+// A cell. It is empty if it has neither a value nor a text.
 struct TableCell {
     const ExportObjectRecord* object = nullptr;
-    // Of a field. A text stands in `text` instead of `value`; in grids, a display string stands there beside
-    // it.
+    // The field if the cell shows one. Texts are in `text` and not in `value`. In grids, a display string is
+    // in `text` in addition to the value.
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text = std::nullopt;
-    // The grid that it belongs to, and the colour of its groups there, which lies behind its own.
+    // The grid that the cell belongs to, and the colour of its groups in the grid, which is behind the cell's
+    // own colour.
     const ExportObjectRecord* grid = nullptr;
     std::uint32_t groupColour = noColour;
-    // Cells of grids follow each other.
+    // 0 for all cells of grids, which simply follow one another.
     std::size_t column = 0;
 
     std::uint16_t valueType() const { return field->field->valueType; }
 };
 
-// The rows that a grid shows, each with as many cells: headers, names of summaries, values. A header stands
-// in every row or column that it spans. The labels of an OLAP grid come before, in rows of their own.
+// Returns the rows that a grid shows, all with the same number of cells: headers, names of summaries, values.
+// A header appears in every row or column that it spans. The labels of an OLAP grid come first, in rows of
+// their own.
 std::vector<std::vector<TableCell>> rowsOfGrid(const ExportObjectRecord& grid,
                                                const ExportGridCellTable& table);
 
 // Where a row comes from.
 struct RowOrigin {
-    const ExportReportRecord& report;  // the main one or a subreport
+    const ExportReportRecord& report;  // the main report or a subreport
     const ExportAreaRecord& area;
     const ExportSectionRecord& section;
-    std::uint32_t backColour;  // the section's at the present record
-    // Those that it may have at any record, and the column behind the last; 0 for rows of grids.
+    std::uint32_t backColour;  // the section's colour at the current record
+    // The number of cells that the row may have at any record, and the column after its last cell. 0 for rows
+    // of grids.
     std::size_t cellCount = 0;
     std::size_t width = 0;
 };
@@ -49,22 +52,24 @@ protected:
     using RecordJob::RecordJob;
 
     virtual void beginRow(const RowOrigin& origin) = 0;
-    // What the cell points to lasts for the call.
+    // Writes a cell, whose pointers are only valid during the call.
     virtual void writeCell(const Services& services, const TableCell& cell) = 0;
     virtual void endRow() = 0;
 
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& options) override;
 
-    // Jobs may have only some rows of the report, or of a subreport.
+    // Assigns columns to the cells. Jobs that write only some rows of the report or of a subreport remove the
+    // others first.
     virtual void layOut(const ExportReportRecord&, TableDesign& design) { design.placeCells(); }
     const TableDesign& designOf(const ExportReportRecord& report);
-    // Of the present report: where it stands among the columns of the one around it.
+    // Returns the column of the containing report in which the current subreport begins; 0 for the main
+    // report.
     std::size_t firstColumn() const noexcept { return firstColumn_; }
 
 private:
-    // Lasts until the next one is asked for. None for an object that the present record hides: another may
-    // take its turn in that column.
+    // Returns the object's cell, which is valid until the next call. None if the object is hidden at the
+    // current record, because another object may take turns with it in that column.
     std::optional<TableCell> cellOf(const Services& services, const ExportObjectRecord& object);
 
     std::unordered_map<const ExportReportRecord*, TableDesign> designs_;

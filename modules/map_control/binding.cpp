@@ -10,10 +10,11 @@ namespace varnock::map {
 namespace {
 
 constexpr std::size_t mostCandidates = 1000;
-// Ends the reading from a host whose rows never end.
+// Limits the number of rows, for hosts whose rows never end.
 constexpr LONG mostRows = 1 << 20;
 
-// Whether the host has answered. When only memory was short, the map would lack what it asked for.
+// Whether the host has answered. Throws if, for instance, memory was short, because the map would otherwise
+// lack data that exists.
 bool isAnswered(HRESULT result) {
     if (isFailureOfMachine(result)) throw COleException(result);
     return !failed(result);
@@ -33,7 +34,8 @@ std::vector<Row> requestRows(IMapControlEvents& events, const Bstr& dataset, std
             if (field == 1) {
                 row.name = cell.textView();
             } else {
-                // Beyond this, sums and differences would be no numbers any more.
+                // Replaces larger values by 0, because their sums and differences wouldn't be numbers any
+                // more.
                 row.values.push_back(cell.vt == VT_R8 && std::abs(cell.r8) < 1e100 ? cell.r8 : 0);
             }
         }
@@ -57,8 +59,9 @@ void addCandidates(std::vector<Candidate>& candidates, const std::vector<SoughtN
     }
 }
 
-// The best first. Of two properties that know the same names, one names the features and the other what they
-// belong to, as a country's name does for its territories: the finer one wins.
+// Returns the candidates, the best first. Two properties may match the same names: one names the features,
+// and the other what they belong to, as a country's name does for its territories. Then the finer one comes
+// first.
 std::vector<Candidate> findCandidates(const Map& map, const std::vector<SoughtName>& names,
                                       const CString& layerName) {
     std::vector<Candidate> candidates;
@@ -101,7 +104,7 @@ void reportMismatch(IMapControlEvents& events, const Bstr& dataset, LONG number,
     isAnswered(result);
 }
 
-// Answers the index of the region's row.
+// Adds the values to the row of their region, and returns its index.
 std::size_t addToRegion(Table& table, const std::vector<std::size_t>& features, const Row& given) {
     const auto [place, isNew] = table.rowsByFeature.try_emplace(features.front(), table.rows.size());
     const std::size_t index = place->second;

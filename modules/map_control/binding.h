@@ -1,4 +1,4 @@
-// Brings the host's rows to the features that have their names.
+// The assignment of the host's rows to the features with the same names.
 #pragma once
 
 #include <string>
@@ -7,21 +7,21 @@
 
 namespace varnock::map {
 
-// A layer and one of its properties, with what they make of the host's names.
+// A layer and one of its properties, with the number of the host's names that it matches.
 struct Candidate {
     CString layerName;
     LONG matches = 0;
     LONG coverage = 0;
-    // How many features the property tells apart.
+    // The number of different names in the property.
     std::size_t nameCount = 0;
     std::string key;
-    // One of the map's layers; none for a layer in `file`.
+    // One of the map's layers; none if the layer is in `file`.
     LayerPtr layer;
     LayerFile file;
 };
 
-// Asks the map's events for the rows and, without a layer's name, for the choice of a layer. None when no
-// name matches, or the host cancels.
+// Requests the rows from the host through the map's events. Without a `layerName`, the host also chooses the
+// layer. Returns none if no name matches, or if the host cancels.
 std::shared_ptr<const Table> bindRows(Map& map, const CString& datasetName, std::vector<Field> fields,
                                       const CString& layerName);
 

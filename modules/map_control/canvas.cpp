@@ -8,7 +8,7 @@
 namespace varnock::map {
 namespace {
 
-// No map is wide enough for more, and measuring takes time.
+// No map is wide enough for longer texts, and measuring takes time.
 constexpr std::size_t longestText = 300;
 
 LONG wholeUnits(double value) {

@@ -1,4 +1,5 @@
-// Draws shapes and texts on a device context, in real numbers from the corner of a rectangle.
+// A canvas for shapes and texts on a device context. Coordinates are real numbers, measured from the corner
+// of a rectangle.
 #pragma once
 
 #include "map_state.h"
@@ -14,17 +15,17 @@ struct TextFont {
     double height = 0;
 };
 
-// Leaves the context as it found it.
+// The destructor restores the state of the context.
 class Canvas {
 public:
-    // `point`: the length of a typographic point.
+    // `point` is the length of a typographic point.
     Canvas(DeviceContext& context, const RECT& place, double point);
     ~Canvas() { context_.restore(saved_); }
     Canvas(const Canvas&) = delete;
     Canvas& operator=(const Canvas&) = delete;
 
     Point size() const { return size_; }
-    // What the context's clip lets through.
+    // Returns the part that the context's clip doesn't cut off.
     const Box& visible() const { return visible_; }
     double points(double count) const { return count * point_; }
     Pen pen(COLORREF colour, double widthInPoints) const;
@@ -35,12 +36,12 @@ public:
     void circle(Point centre, double diameter, const Brush& brush, const Pen& pen);
     void line(Point from, Point to, const Pen& pen);
 
-    // `scale` times the font's own size.
+    // Returns the font at `scale` times its own size.
     TextFont font(IFontDisp& font, double scale = 1);
     double widthOf(TextView text, const TextFont& font);
-    // One line, which ends in an ellipsis where it is too wide.
+    // Returns the text as one line, which ends in an ellipsis if it would be too wide.
     CString fitted(TextView text, const TextFont& font, double width);
-    // At most so many lines, broken at blanks.
+    // Breaks the text at blanks into at most `mostLines` lines.
     std::vector<CString> wrapped(TextView text, const TextFont& font, double width, std::size_t mostLines);
     void text(Point topLeft, TextView text, const TextFont& font, COLORREF colour);
 

@@ -1,4 +1,4 @@
-// The control itself, and the way into the module.
+// The control itself, and the function that creates the module's objects.
 #include <cmath>
 
 #include "drawing.h"

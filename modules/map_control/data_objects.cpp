@@ -74,7 +74,7 @@ class RangesObject final : public MapObject<IMapRanges> {
 public:
     explicit RangesObject(ThemePtr theme) : theme_(std::move(theme)) {}
 
-    // Only the looks of the first and the last range count.
+    // Only the looks of the first and the last range have an effect.
     HRESULT Item(VARIANT index, IMapRange** out) override {
         return answer(out, [&] {
             const auto count = static_cast<std::size_t>(theme_->rangeCount);

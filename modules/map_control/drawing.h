@@ -1,4 +1,4 @@
-// The two pictures of a control.
+// The two pictures of a control: the map and the legend.
 #pragma once
 
 #include "map_state.h"
@@ -8,7 +8,8 @@ namespace varnock::map {
 
 void printMap(Map& map, DeviceContext& context, const RECT& place);
 
-// Never empty. Hosts may paint a legend at any size of these proportions.
+// Returns the size of the legend, which is never empty. Hosts may paint a legend at any size with these
+// proportions.
 Point measureLegend(const Theme& theme);
 void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place);
 

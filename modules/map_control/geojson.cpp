@@ -1,4 +1,5 @@
-// The file is read as a stream of events: as a tree it would take ten times its size, or far more.
+// Reads the file as a stream of events, because a tree would take ten times the size of the file, or far
+// more.
 #include "geojson.h"
 
 #include <cmath>
@@ -10,19 +11,19 @@
 namespace varnock::map {
 namespace {
 
-// What bounds the memory that a file can ask for.
+// Limits for the memory that a file can take.
 constexpr std::size_t deepestNesting = 1000;
 constexpr std::size_t mostKeys = 500;
 constexpr std::size_t mostKeyValues = 4'000'000;
 
-// Either the rings of an area, or one ring with the one position of a place.
+// The rings of an area or, for a place, one ring with its position.
 struct Outline {
     std::vector<Ring> rings;
     bool isPlace = false;
 };
 
-// Files cut their land at the 180th meridian, so that its parts lie at both ends of the world. Where the map
-// gets much narrower for it, the western parts move round to the east.
+// Moves western parts to the east if the map gets much narrower by it. Files cut land at the 180th meridian,
+// so that its parts are at both ends of the world.
 void joinAcrossAntimeridian(std::vector<Outline>& outlines) {
     const auto isWestern = [](const Ring& ring) {
         return std::ranges::all_of(ring, [](Point point) { return point.x < 0; });
@@ -46,8 +47,8 @@ void joinAcrossAntimeridian(std::vector<Outline>& outlines) {
     }
 }
 
-// How far the points behind this step must turn, so that the line takes the short way round the world. Along
-// a pole any way is as short.
+// Returns how many degrees the points after this step must be shifted, so that the line takes the short way
+// round the world. Along a pole, any way is as short.
 double turnBehind(Point from, Point to) {
     constexpr double nearPole = 89;
     const double step = to.x - from.x;
@@ -55,9 +56,9 @@ double turnBehind(Point from, Point to) {
     return step > 0 ? -360 : 360;
 }
 
-// Many files don't cut their land at the 180th meridian: behind 179.9 comes -180, as a line across the whole
-// map. Such an outline goes on in the east. One that doesn't come back to its start goes round a pole, and
-// stays as it is, and so does a belt round the world, of which nothing would be left.
+// Continues an outline in the east if it crosses the 180th meridian. Many files don't cut their land there:
+// after 179.9 comes -180, which would be a line across the whole map. An outline that doesn't return to its
+// start goes round a pole and stays as it is, as does a belt round the world, of which nothing would be left.
 void followAcrossAntimeridian(Ring& ring) {
     const auto crosses = [](Point from, Point to) { return turnBehind(from, to) != 0; };
     if (std::ranges::adjacent_find(ring, crosses) == ring.end()) return;
@@ -74,7 +75,7 @@ void followAcrossAntimeridian(Ring& ring) {
     ring = std::move(followed);
 }
 
-// Members come in any order, so geometries and features are judged when they end.
+// Members come in any order, so geometries and features are evaluated when they end.
 class GeoJsonReader final : public nlohmann::json_sax<nlohmann::json> {
 public:
     LayerContent finish() {
@@ -92,7 +93,7 @@ public:
     }
     bool start_object(std::size_t) override {
         const Place place = placeOfObject();
-        // The collection's own properties name none of its features.
+        // Drops the properties of a collection, which name none of its features.
         if (place == Place::feature) keys_.clear();
         return enter(place);
     }
@@ -119,7 +120,8 @@ public:
     bool number_integer(std::int64_t value) override { return takeWholeNumber(value); }
     bool number_unsigned(std::uint64_t value) override { return takeWholeNumber(value); }
     bool number_float(double value, const std::string&) override {
-        // Tables that know only one kind of number write their codes as 6.0.
+        // Reads numbers such as 6.0 as whole numbers, because tables that know only one kind of number write
+        // codes this way.
         if (value == std::trunc(value) && std::abs(value) < 1e15)
             return takeWholeNumber(static_cast<std::int64_t>(value));
         takeCoordinate(value);
@@ -133,7 +135,8 @@ public:
     }
 
 private:
-    // The outermost object counts as a feature, which it may be.
+    // The part of the file that is being read. The outermost object counts as a feature, because it may be
+    // one.
     enum class Place { outside, feature, features, properties, geometry, geometries, coordinates, ignored };
 
     Place here() const { return places_.back(); }
@@ -180,14 +183,14 @@ private:
 
     // --- Shapes
 
-    // A height is left out.
+    // Stores a coordinate. Heights are ignored.
     void takeCoordinate(double value) {
         if (here() != Place::coordinates) return;
         if (numberCount_ < 2) (numberCount_ == 0 ? position_.x : position_.y) = value;
         ++numberCount_;
     }
 
-    // An array of numbers is a position, and one of positions a line.
+    // Ends an array. An array of numbers is a position, and an array of positions a line.
     void endCoordinates() {
         if (numberCount_ == 0) {
             endLine();
@@ -202,7 +205,8 @@ private:
         line_.clear();
     }
 
-    // Of a collection's parts the areas count, or else the first place.
+    // Adds the geometry to the feature. If there are several, only the areas count or, if there are none, the
+    // first place.
     void endGeometry() {
         endLine();
         if (geometryType_ == "Polygon" || geometryType_ == "MultiPolygon") {
@@ -239,11 +243,12 @@ private:
     std::vector<Place> places_{Place::outside};
     std::string member_;
 
-    // Of the feature that is being read. Its own id has no name, as a property may be called "id" too.
+    // The properties of the current feature. Its own id has no name, because a property may also be called
+    // "id".
     std::vector<std::pair<std::string, std::string>> keys_;
     Outline outline_;
 
-    // Of the geometry that is being read.
+    // The current geometry.
     std::string geometryType_;
     std::vector<Ring> lines_;
     Ring line_;

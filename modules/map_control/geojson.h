@@ -1,4 +1,4 @@
-// Reads GeoJSON (RFC 7946).
+// A reader for GeoJSON (RFC 7946).
 #pragma once
 
 #include <iosfwd>
@@ -7,8 +7,8 @@
 
 namespace varnock::map {
 
-// The polygons and points of a feature or a collection of them; texts and whole numbers among their
-// properties become keys. Empty for what is damaged or no GeoJSON.
+// Returns the polygons and points of a feature or a collection of features. Texts and whole numbers among
+// their properties become keys. The result is empty if the file is damaged or isn't GeoJSON.
 LayerContent readGeoJson(std::istream& file);
 
 }  // namespace varnock::map

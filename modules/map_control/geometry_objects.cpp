@@ -1,4 +1,4 @@
-// Rectangles, points, and the coordinate systems that the control keeps for its host.
+// Rectangles, points, and the coordinate systems that the control only stores for its host.
 #include "objects.h"
 
 namespace varnock::map {

@@ -5,13 +5,13 @@
 namespace varnock::map {
 namespace {
 
-// Without zeros in front; empty for a text that has anything but digits.
+// Returns the digits without leading zeros; empty if the text contains anything else.
 CString plainDigitsOf(TextView text) {
     if (text.empty() || text.find_first_not_of(u"0123456789") != text.npos) return {};
     return text.substr(std::min(text.find_first_not_of(u'0'), text.size() - 1));
 }
 
-// Of a whole number as the user's locale writes it.
+// Returns the digits of a whole number that is written as in the user's locale; empty for other texts.
 CString digitsOfWrittenNumber(TextView text) {
     if (text.empty() || text.front() < u'0' || text.front() > u'9') return {};
     const CString decimal = localeItem(userDefaultLocale, locale_item::decimalSymbol);

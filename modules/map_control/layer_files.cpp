@@ -23,7 +23,7 @@ namespace fs = std::filesystem;
 
 constexpr std::uintmax_t largestLayerFile = 128 << 20;
 
-// For a moment in which no file can be read, a map would be without its regions.
+// Throws if files can't be read for the moment, because the map would otherwise lack its regions.
 void throwFailureOfMachine(int systemError) {
     const HRESULT result = systemError == EIO ? STG_E_READFAULT : storageResultFromErrno(systemError);
     if (isFailureOfMachine(result)) throw COleException(result);
@@ -95,7 +95,7 @@ std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file) {
     } catch (const std::ios_base::failure&) {
         throw COleException(STG_E_READFAULT);
     }
-    // What can't be read now may be there the next time.
+    // Caches nothing for a file that couldn't be opened, because it may be readable the next time.
     if (stream.is_open()) known = {changed, size, content};
     return content;
 }

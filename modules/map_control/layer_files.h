@@ -14,11 +14,13 @@ struct LayerFile {
     std::string path;
 };
 
-// Of all map folders. A file of the folder in the settings hides one of the same name beside the modules.
+// Returns the layers of all map folders. A file in the folder from the settings hides a file with the same
+// name in the folder beside the modules.
 std::vector<LayerFile> listLayerFiles();
-// Only the base name of the path counts. Where no map folder has such a file, the answer has no path.
+// Finds a layer by the base name of the path. If no map folder has such a file, the result has no path.
 LayerFile findLayerFile(TextView path);
-// Empty for a missing or damaged file. The process reads a file once, and again when it has changed.
+// Returns an empty layer if the file is missing or damaged. Reads a file once, and again after it has
+// changed.
 std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file);
 
 }  // namespace varnock::map

@@ -30,7 +30,7 @@ public:
 };
 
 struct Feature {
-    // 0 for one that belongs to no layer.
+    // 0 for a feature that belongs to no layer.
     LONG number = 0;
     CString key;
     std::shared_ptr<const Shape> shape;
@@ -85,7 +85,7 @@ private:
 
 class FeatureFactoryObject final : public MapObject<IMapFeatureFactory> {
 public:
-    // Gathers the parts; of places it takes the middle.
+    // Combines the areas of the features. If they are all places, returns the middle of these.
     HRESULT Combine(IMapFeatures* features, VARIANT, IMapFeature** out) override {
         return answer(out, [&] {
             std::vector<Ring> rings;
@@ -153,7 +153,7 @@ public:
     HRESULT NewCollection(IMapFeatures** out) override {
         return answer(out, [&] { return make<FeaturesObject>(map_, layer_); });
     }
-    // The nearest first.
+    // Returns the features at the point, the nearest first.
     HRESULT FeaturesAt(IMapPoint* point, IMapFeatures** out) override {
         return answer(out, [&] {
             const Point metres = placeOf(point), degrees = map_->projection.inverse()(metres);
@@ -198,7 +198,7 @@ public:
         return answer(out,
                       [&] { return viewOfLayer(map_, map_->layers[indexIn(index, map_->layers.size())]); });
     }
-    // A missing file gives an empty layer, so that those behind it keep their positions.
+    // Adds an empty layer if the file is missing, so that later layers keep their positions.
     HRESULT Add(BSTR file, VARIANT position, IMapLayer** out) override {
         return answer(out, [&] { return insert(Layer::ofFile(findLayerFile(bstrView(file))), position); });
     }

@@ -1,4 +1,5 @@
-// The legend of a theme: laid out once in the units of a print, then scaled to where it is painted.
+// The legend of a theme. It is laid out in the units of a print, then scaled to the place where it is
+// painted.
 #include <charconv>
 #include <cmath>
 
@@ -11,9 +12,9 @@
 namespace varnock::map {
 namespace {
 
-// A legend's texts have this share of their fonts' sizes.
+// The size of a legend's texts, as a share of their fonts' sizes.
 constexpr double legendFontScale = 0.75;
-// A legend usually stands in a strip a third as wide as its map.
+// The usual width of a legend, as a share of its map's.
 constexpr double legendShareOfMap = 1.0 / 3;
 constexpr double widestLegendInPoints = 150;
 constexpr double mostShrinkingForCounts = 1.3;
@@ -38,7 +39,8 @@ CString numberText(double value, int decimals) {
     return text;
 }
 
-// As few as write the values exactly, or as tell apart values that lie `span` apart.
+// Returns the fewest decimals that write the values exactly, or that tell apart values within a range of
+// `span`.
 int decimalsFor(const std::vector<double>& values, double span) {
     const int most = span > 0 ? static_cast<int>(std::clamp(2 - std::floor(std::log10(span)), 0.0, 14.0)) : 2;
     for (int decimals = 0; decimals < most; ++decimals) {
@@ -60,9 +62,9 @@ struct LegendEntry {
     enum Mark { swatch, dot, symbol, hollowSymbol } mark;
     CString text;
     COLORREF colour = white;
-    // Of a symbol's diameter, against the largest.
+    // The symbol's diameter, as a share of the largest.
     double share = 1;
-    // Stands at the right.
+    // Shown at the right.
     CString count{};
 };
 
@@ -88,7 +90,7 @@ std::vector<LegendEntry> rangeEntries(const Theme& theme) {
     return entries;
 }
 
-// Three round values, from about the largest down.
+// Returns entries for three round values, of which the first is about the largest.
 std::vector<LegendEntry> symbolEntries(const Theme& theme) {
     std::vector<LegendEntry> entries;
     const double largest = largestValueOf(theme);
@@ -117,7 +119,7 @@ std::vector<LegendEntry> entriesOf(const Theme& theme) {
 
 class LegendPainter {
 public:
-    // `slack`: how much wider than the legend allows a line of its titles may be.
+    // `slack` is the share by which a line of the titles may exceed the width of the legend.
     LegendPainter(const Theme& theme, Canvas& canvas, double slack)
         : theme_(theme),
           canvas_(canvas),
@@ -126,7 +128,7 @@ public:
           gap_(font_.height * 0.5),
           slack_(slack) {}
 
-    // Draws as it goes, and answers the size.
+    // Draws the legend and returns its size.
     Point paint(double mapWidth) {
         const double strip = mapWidth * legendShareOfMap;
         double textWidth = 0;
@@ -135,12 +137,13 @@ public:
             countWidth_ =
                 std::max(countWidth_, entry.count.empty() ? 0 : canvas_.widthOf(entry.count, font_) + gap_);
         }
-        // Symbols are as large as on the map once the legend has been fitted into its strip.
+        // Gives symbols the size that they have on the map once the legend has been fitted into its strip.
         const double symbolShare =
             theme_.printedWidth > 0
                 ? std::min(theme_.largestSymbol / (theme_.printedWidth * legendShareOfMap), 0.5)
                 : 0.3;
-        // In a narrow strip the counts are left out, or all would shrink beyond reading.
+        // Leaves out the counts in a narrow strip, because otherwise all texts would become too small to
+        // read.
         if (3 * gap_ + textWidth + countWidth_ + font_.height * 1.3 > strip * mostShrinkingForCounts)
             countWidth_ = 0;
         const double besideMarks = 3 * gap_ + textWidth + countWidth_;
@@ -233,7 +236,8 @@ void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place) 
     const Point size = measureLegend(theme);
     const double scale = std::min(place.width() / size.x, place.height() / size.y);
     Canvas canvas(context, place, printUnitsPerPoint * scale);
-    // Fonts have whole sizes: at another scale, no title may take more lines than it was measured with.
+    // Allows titles to be a little too wide, because fonts have whole sizes: at another scale, a title could
+    // otherwise take more lines than it was measured with.
     LegendPainter(theme, canvas, 0.02).paint(theme.printedWidth * scale);
 }
 

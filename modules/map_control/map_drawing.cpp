@@ -11,7 +11,7 @@
 namespace varnock::map {
 namespace {
 
-// Labels are tried against each other one by one, and nobody reads more.
+// Limits the number of labels, because each is compared with all others, and nobody reads more.
 constexpr std::size_t mostLabels = 1500;
 
 bool isDark(COLORREF colour) {
@@ -52,7 +52,7 @@ private:
 
     bool isInView(const Shape& shape) const { return toCanvas_(shape.bounds).overlaps({{}, canvas_.size()}); }
 
-    // Without the points that no eye could tell from their neighbours.
+    // Returns the outline on the canvas, without points that are too close together to be told apart.
     std::vector<Ring> outlineOf(const Shape& shape) const {
         const double closest = canvas_.points(0.25);
         std::vector<Ring> outline;
@@ -69,9 +69,9 @@ private:
         return outline;
     }
 
-    // --- The land
+    // --- Regions and places
 
-    // A region's side, if the layer's bounds were divided into equal squares.
+    // Returns the side of a region if the layer's bounds were divided into equal squares.
     double usualRegionSize(const Layer& layer) const {
         const Box bounds = toCanvas_(layer.content->bounds);
         return std::sqrt(bounds.width() * bounds.height() /
@@ -94,7 +94,8 @@ private:
                 canvas_.circle(toCanvas_(shape.anchor), canvas_.points(3), Brush::solid(colour),
                                canvas_.pen(borderColour, 0.4));
             } else if (layer.created) {
-                // The fill covers the inner half of the outline, and all of it between combined parts.
+                // Draws the outline before the fill, which then covers its inner half, and all of it between
+                // combined parts.
                 const std::vector<Ring> outline = outlineOf(shape);
                 canvas_.area(outline, Brush::none(), canvas_.pen(borderColour, 1.7));
                 canvas_.area(outline, Brush::solid(colour), canvas_.pen(colour, 0.5));
@@ -119,7 +120,7 @@ private:
         return *theme.table->layer->content->shapes[row.features.front()];
     }
 
-    // The size of the largest mark, such that a whole map has room for `count` of them.
+    // Returns the size of the largest mark if a whole map has room for `count` such marks.
     double markSize(double setting, double count) const {
         const Point size = canvas_.size();
         const Box& visible = canvas_.visible();
@@ -128,15 +129,15 @@ private:
         return usual * std::clamp(setting / usualChartSize, 0.05, 20.0);
     }
 
-    // How many of the largest marks are as wide as all marks together: few large values leave more room than
-    // many.
+    // Returns how many of the largest marks are as wide as all marks together, because few large values leave
+    // more room than many.
     static double countOfFullMarks(const Theme& theme, double largest, auto sizeOf) {
         double count = 0;
         for (const Row& row : theme.table->rows) count += largest > 0 ? std::sqrt(sizeOf(row) / largest) : 0;
         return count;
     }
 
-    // The largest first, so that they hide no small ones.
+    // Returns the visible rows, the largest first, so that their marks don't hide small ones.
     std::vector<const Row*> rowsInView(const Theme& theme, auto sizeOf) const {
         std::vector<const Row*> rows;
         for (const Row& row : theme.table->rows) {
@@ -146,7 +147,7 @@ private:
         return rows;
     }
 
-    // Where a mark of that size stands. It leaves room for its label below, and keeps others away.
+    // Returns the centre of a mark, and reserves the mark's place. Leaves room for its label below.
     Point placeMark(const Theme& theme, const Row& row, double width, double height) {
         const Shape& shape = shapeOf(theme, row);
         Point centre = toCanvas_(shape.anchor);
@@ -165,7 +166,7 @@ private:
                                   std::back_inserter(outline));
             const std::vector<Box> parts = boxesOf(outline);
             const Box label = labelClearing(theme, *row);
-            // The same dots at every run, and on every machine.
+            // Uses a fixed seed, so that the dots are the same in every run and on every machine.
             std::mt19937 random(static_cast<std::uint32_t>(row->features.front()));
             const auto share = [&] { return static_cast<double>(random()) / (std::mt19937::max() + 1.0); };
             const auto findPlace = [&] {
@@ -178,13 +179,15 @@ private:
                 }
                 return toCanvas_(shapeOf(theme, *row).anchor);
             };
-            // A fraction of a dot is its chance, or many small regions together would show none.
+            // Draws a dot for the fraction only by chance, because otherwise many small regions together
+            // would show no dots.
             for (auto left = static_cast<long>(theme.firstValue(*row) / value + share()); left > 0; --left)
                 canvas_.circle(findPlace(), diameter, Brush::solid(dotColour), Canvas::noPen);
         }
     }
 
-    // Around the rings, those that overlap as one: islands lie far apart, with nothing to hit between.
+    // Returns boxes around the rings, joined if they overlap. There isn't only one box, because islands are
+    // far apart, with nothing to hit between them.
     static std::vector<Box> boxesOf(const std::vector<Ring>& rings) {
         std::vector<Box> boxes;
         for (const Ring& ring : rings) {
@@ -225,7 +228,7 @@ private:
         }
     }
 
-    // Negative values are no part of a whole.
+    // Ignores negative values, which can't be parts of a whole.
     void drawPies(const Theme& theme) {
         const auto totalOf = [&](const Row& row) {
             double total = 0;
@@ -253,7 +256,7 @@ private:
         }
     }
 
-    // Clockwise from the top, in whole turns.
+    // Returns a slice, clockwise from the top. `from` and `share` are in whole turns.
     static Ring sliceOf(Point centre, double radius, double from, double share) {
         Ring ring;
         const int steps = static_cast<int>(std::ceil(share * 64));
@@ -270,7 +273,7 @@ private:
         if (largest == 0) return;
         const auto count = static_cast<double>(theme.shown.size());
         const auto regions = static_cast<double>(theme.table->rows.size());
-        // Bars are narrow, and may be taller than a pie is wide.
+        // Allows bars to be taller than a pie is wide, because they are narrow.
         const double tallest = markSize(theme.chartSize, regions / 2);
         const double barWidth = markSize(theme.chartWidth, regions) / std::max(count, 4.0);
         for (const Row* row : rowsInView(theme, [](const Row&) { return 1; })) {
@@ -297,7 +300,7 @@ private:
         }
     }
 
-    // --- Texts
+    // --- The title and labels
 
     void drawTitle() {
         if (map_.title.empty()) return;
@@ -311,13 +314,13 @@ private:
         const double height = std::min(band, font.height * 1.4);
         const Box plate =
             boxAround({visible.centre().x, visible.low.y + height / 2}, width + font.height, height);
-        // A map that is cropped or zoomed reaches under it.
+        // Hides the map below the title, where it may extend if it is cropped or zoomed.
         canvas_.box(plate, Brush::solid(map_.backColour), Canvas::noPen);
         canvas_.text({plate.centre().x - width / 2, plate.centre().y - font.height / 2}, title, font, ink);
         taken_.push_back(plate);
     }
 
-    // Empty where the region is too narrow for the text.
+    // Returns the place of a label; empty if the region is too narrow for the text.
     Box labelPlace(const Shape& shape, TextView text, const TextFont& font) {
         const double width = canvas_.widthOf(text, font);
         if (text.empty() || (!shape.isPlace() && width > shape.room * toCanvas_.scale.x)) return {};
@@ -334,7 +337,7 @@ private:
         return layer.isLabelled && layer.labels.zoomLimits.admit(map_.zoom);
     }
 
-    // A name that finds no room is tried in smaller type.
+    // Returns the font for labels, and a smaller one for names that have no room.
     std::array<TextFont, 2> labelFonts(const Layer& layer) {
         IFontDisp& described = *layer.labels.look->textFont;
         return {canvas_.font(described, printFontScale), canvas_.font(described, printFontScale * 0.75)};
@@ -358,10 +361,12 @@ private:
         });
     }
 
-    // Those with values first, the greatest before the others, and a region of many features once.
+    // Returns the features to label: first those with values, beginning with the greatest, then the others. A
+    // region of several features is labelled once.
     std::vector<std::size_t> labelledFeatures(const Layer& layer, const Theme* theme) const {
         std::vector<std::size_t> features;
-        // Unlike a region, a place can't be told by its shape: one that bears a symbol is always named.
+        // Always names places with a symbol, because a place can't be recognised by its shape, unlike a
+        // region.
         if (theme && (showsLabels(layer) || !layer.content->hasAreas)) {
             const auto weightOf = [&](const Row& row) { return 1 + std::abs(theme->firstValue(row)); };
             for (const Row* row : rowsInView(*theme, weightOf)) features.push_back(row->features.front());
@@ -407,12 +412,12 @@ private:
 
     Map& map_;
     Canvas& canvas_;
-    // From degrees.
+    // Converts degrees to places on the canvas.
     Mapping toCanvas_;
     std::set<const Shape*> darkShapes_;
     std::vector<const Shape*> combined_;
     std::map<const Shape*, Box> marks_;
-    // Where no label may go.
+    // The places where no label may be.
     std::vector<Box> taken_;
 };
 

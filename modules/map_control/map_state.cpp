@@ -73,7 +73,7 @@ void Map::projectAbout(const Layer& layer) {
 }
 
 void Map::showWhole(const Box& metres) {
-    // A map of mere places needs a margin for their symbols.
+    // A map with only places needs a wider margin, for their symbols.
     const bool hasAreas =
         std::ranges::any_of(layers, [](const LayerPtr& layer) { return layer->content->hasAreas; });
     const double margin = hasAreas ? 1.04 : 1.25;

@@ -1,4 +1,4 @@
-// All that a control knows. The automation objects are views of these, and share in their lives.
+// The state of a control. The automation objects are views of its parts, and share their ownership.
 #pragma once
 
 #include <optional>
@@ -15,14 +15,14 @@ struct Look {
 
     CountedPtr<IFontDisp> textFont;
     COLORREF fillColour = rgb(200, 200, 200);
-    // Symbols are circles; the size of their font says how large.
+    // Symbols are circles. The size of this font determines how large they are.
     CountedPtr<IFontDisp> symbolFont;
     COLORREF symbolColour = rgb(46, 106, 168);
     COLORREF symbolEdgeColour = white;
 };
 using LookPtr = std::shared_ptr<Look>;
 
-// Something is drawn only while the visible width lies between the two.
+// Limits for the visible width of the map, between which a layer or its labels are drawn.
 struct ZoomLimits {
     bool apply = false;
     double least = 0;
@@ -43,7 +43,7 @@ struct Layer {
     CString name;
     CString fileName;
     std::shared_ptr<const LayerContent> content;
-    // `content`, for a layer that lives in memory and can grow; none for that of a file.
+    // The same as `content` for a layer in memory, which can grow; none for the layer of a file.
     std::shared_ptr<LayerContent> created;
     // The property that names the features.
     std::string key;
@@ -63,7 +63,7 @@ struct Layer {
 using LayerPtr = std::shared_ptr<Layer>;
 
 struct Field {
-    // For a theme: the number of the dataset's field.
+    // For a theme, the number of the dataset's field.
     LONG source = 0;
     CString name;
     bool averages = false;
@@ -73,7 +73,7 @@ struct Legend {
     bool isVisible = true;
     bool isCompact = false;
     bool listsEmptyRanges = false;
-    // None: the theme's own.
+    // If not set, the theme's own title and subtitle are shown.
     std::optional<CString> title;
     std::optional<CString> subtitle;
     LookPtr titleLook = std::make_shared<Look>(12, true);
@@ -82,10 +82,10 @@ struct Legend {
     LookPtr entryLook = std::make_shared<Look>(11);
 };
 
-// What the host tells of one region.
+// The host's data for one region.
 struct Row {
-    // Files often give each island of a region a feature of its own. The largest is first, and bears the
-    // marks.
+    // The region's features. Files often have a separate feature for each island of a region. The largest is
+    // first, and gets the marks.
     std::vector<std::size_t> features;
     // As the host wrote it.
     CString name;
@@ -94,12 +94,12 @@ struct Row {
 
 struct Table {
     LayerPtr layer;
-    // The first has the names, and each further one a value of each row.
+    // The first field has the names, and each further one has a value of each row.
     std::vector<Field> fields;
     std::vector<Row> rows;
     std::unordered_map<std::size_t, std::size_t> rowsByFeature;
 
-    // None for a feature that no name has led to.
+    // Returns the row of a feature; none if none of the host's names matches it.
     const Row* rowOf(std::size_t feature) const;
 };
 
@@ -114,7 +114,7 @@ struct Theme {
     Distribution distribution = equalCounts;
     std::int16_t rangeCount = 5;
     bool keepsEmptyRanges = false;
-    // The ranges between take the colours between.
+    // The ranges between them get the colours in between.
     LookPtr firstRangeLook = std::make_shared<Look>();
     LookPtr lastRangeLook = std::make_shared<Look>();
     bool hasLargeDots = false;
@@ -124,7 +124,7 @@ struct Theme {
     LookPtr symbolLook = std::make_shared<Look>();
     Legend legend;
 
-    // Of the last print, in its units, so that the legend can keep to the same scale.
+    // The size of the last print, in its units, so that the legend can use the same scale.
     double printedWidth = 0;
     double largestSymbol = 0;
 
@@ -138,7 +138,7 @@ struct Dataset {
 };
 
 struct Map {
-    // The first lies on top.
+    // The first layer is on top.
     std::vector<LayerPtr> layers;
     std::vector<std::shared_ptr<Dataset>> datasets;
     CountedPtr<IMapControlEvents> events;
@@ -147,23 +147,23 @@ struct Map {
     LookPtr titleLook = std::make_shared<Look>(24, true);
     COLORREF backColour = white;
 
-    // From degrees to metres.
+    // Converts degrees to metres.
     Mapping projection;
     Point centre;
     double zoom = 1;
     Point controlSize{600, 600};
 
-    // `position` counts from 1; one that doesn't exist is the end.
+    // Inserts a layer at `position`, which counts from 1, or at the end if there is no such position.
     void insertLayer(LayerPtr layer, LONG position);
     void removeLayers();
-    // Equirectangular, true to scale in the middle of the layer.
+    // Sets an equirectangular projection that is true to scale in the middle of the layer.
     void projectAbout(const Layer& layer);
     void showWhole(const Box& metres);
-    // The charts of themes keep their size on the ground.
+    // Changes the view. The charts of themes are scaled with the map.
     void zoomTo(double width, Point middle);
-    // From metres to a rectangle of that size.
+    // Converts metres to a rectangle of that size.
     Mapping viewOn(Point size) const;
-    // The part of a rectangle's height that the view leaves to the title.
+    // Returns the share of the height that the map leaves to the title.
     double titleShare() const { return title.empty() ? 0 : 0.08; }
 };
 using MapPtr = std::shared_ptr<Map>;

@@ -1,4 +1,4 @@
-// What the automation objects of the control have in common, and how they make each other.
+// The common parts of the control's automation objects, and the functions that create them.
 #pragma once
 
 #include "binding.h"
@@ -11,7 +11,7 @@ namespace varnock::map {
 template <class Interface>
 using MapObject = Automates<CCmdTarget, Interface>;
 
-// Thrown by members; the call answers the code.
+// An error that members throw, and whose code the call returns.
 struct Refusal {
     HRESULT code = E_INVALIDARG;
 };
@@ -20,7 +20,7 @@ inline void require(bool holds) {
     if (!holds) throw Refusal{};
 }
 
-// No exception leaves the module.
+// Runs `action` and returns exceptions as error codes, because none may leave the module.
 HRESULT perform(auto action) noexcept {
     try {
         action();
@@ -54,7 +54,7 @@ HRESULT answer(T* out, auto compute) noexcept {
     });
 }
 
-// The slots of properties. A put's statement finds its argument in `value`.
+// Define the functions that get and set properties. `statement` finds its argument in `value`.
 #define MAP_GET(Name, Type, expression)                 \
     HRESULT get_##Name(Type* out) override {            \
         return answer(out, [&] { return expression; }); \
@@ -66,12 +66,12 @@ HRESULT answer(T* out, auto compute) noexcept {
 #define MAP_PROPERTY(Name, Type, member) \
     MAP_GET(Name, Type, member)          \
     MAP_PUT(Name, Type, member = value)
-// A setting that hosts may make, and that changes nothing in this control's pictures.
+// A setting that hosts may change, but that has no effect on this control's pictures.
 #define MAP_WITHOUT_EFFECT(Name, Type)  \
     HRESULT put_##Name(Type) override { \
         return S_OK;                    \
     }
-// The control has no window, so its user never confirms anything.
+// Always returns false: the control has no window, so users never confirm anything.
 #define MAP_DIALOG                                                     \
     HRESULT ShowDialog(VARIANT, VARIANT, VARIANT_BOOL* out) override { \
         return answer(out, [] { return false; });                      \
@@ -84,16 +84,16 @@ CountedPtr<Object> make(Arguments&&... arguments) {
 
 // --- Arguments
 
-// The fallback for one that was left out, or is no number.
+// Returns `fallback` for an argument that is missing or isn't a number.
 double numberIn(const VARIANT& value, double fallback = 0);
 LONG wholeNumberIn(const VARIANT& value, LONG fallback = 0);
 CString textIn(const VARIANT& value);
-// Refuses what is no place or length on earth.
+// Throws if the value can't be a place or a length on earth.
 double finiteNumber(double value);
-// From an index that counts from 1; refuses one that the collection doesn't have.
+// Converts an index that counts from 1. Throws if the collection has no such item.
 std::size_t indexIn(const VARIANT& value, std::size_t count);
 
-// Refuses objects of other makers.
+// Returns the object behind the interface. Throws if it is of another class, such as one of the host's.
 template <class Object>
 Object& ownObject(IDispatch* given) {
     auto* object = dynamic_cast<Object*>(given);
@@ -101,7 +101,7 @@ Object& ownObject(IDispatch* given) {
     return *object;
 }
 
-// Calls `draw` with the context and the rectangle, unless that is empty.
+// Calls `draw` with the context and the rectangle, unless the rectangle is empty.
 void drawInto(LONG context, LONG x, LONG y, LONG width, LONG height, auto draw) {
     constexpr LONG farthest = 1 << 28;
     const DeviceContextPtr device = HandleTable::instance().find<DeviceContext>(context);
@@ -109,7 +109,7 @@ void drawInto(LONG context, LONG x, LONG y, LONG width, LONG height, auto draw) 
     if (width > 0 && height > 0) draw(*device, RECT{x, y, x + width, y + height});
 }
 
-// --- The objects of the other files
+// --- Functions that create objects in other files
 
 CountedPtr<IMapRectangle> makeRectangle(const Box& box = {});
 Box boxOf(IMapRectangle* rectangle);

@@ -8,8 +8,8 @@ namespace {
 
 using Numbers = std::vector<double>;
 
-// The breaks that leave the least variance within the ranges. The work is quadratic, so of many values an
-// even sample stands for all.
+// Returns the breaks that leave the least variance within the ranges. The time that this takes is quadratic,
+// so it uses only an even sample of many values.
 Numbers findNaturalBreaks(const Numbers& sorted, std::size_t count) {
     const std::size_t size = std::min<std::size_t>(sorted.size(), 400);
     Numbers values, sums{0}, squares{0};
@@ -25,7 +25,8 @@ Numbers findNaturalBreaks(const Numbers& sorted, std::size_t count) {
     };
 
     count = std::min(count, size);
-    // For the first `end` values in so many ranges: the least spread, and where the last range begins.
+    // The least spread of the first `end` values in so many ranges, and where the last of these ranges
+    // begins.
     Numbers least(size + 1);
     std::vector lastStart(count, std::vector<std::size_t>(size + 1));
     for (std::size_t end = 1; end <= size; ++end) least[end] = spread(0, end);
@@ -83,7 +84,7 @@ Ranges::Ranges(const Theme& theme) {
     if (values.empty()) return;
     std::ranges::sort(values);
 
-    // Ranges that no value could fall into are left out.
+    // Leaves out ranges in which no value could be.
     starts_ = findRangeStarts(values, theme.distribution, static_cast<std::size_t>(theme.rangeCount));
     std::erase_if(starts_, [&](double start) { return start <= values.front() || start > values.back(); });
     starts_.erase(std::unique(starts_.begin(), starts_.end()), starts_.end());

@@ -6,7 +6,7 @@
 namespace varnock::map {
 
 struct Range {
-    // As the legend names them: the limits, or the least and the greatest value in it.
+    // As the legend shows them: the limits of the range, or the least and the greatest value in it.
     double low = 0;
     double high = 0;
     std::size_t count = 0;
@@ -17,20 +17,20 @@ class Ranges {
 public:
     explicit Ranges(const Theme& theme);
 
-    // From the lowest up.
+    // Returns the ranges, the lowest first.
     const std::vector<Range>& all() const { return ranges_; }
-    // Of one of the theme's values.
+    // Returns the colour for one of the theme's values.
     COLORREF colourOf(double value) const;
 
 private:
     std::vector<Range> ranges_;
-    // Where each range but the first begins.
+    // Where each range except the first begins.
     std::vector<double> starts_;
 };
 
-// `share` from 0 to 1.
+// Mixes two colours. A `share` of 0 returns `from`, and 1 returns `to`.
 COLORREF blend(COLORREF from, COLORREF to, double share);
-// The least of 1, 2, 5, 10, 20... that is not below the positive value.
+// Returns the smallest of 1, 2, 5, 10, 20... that isn't less than `value`, which must be positive.
 double roundUpward(double value);
 
 }  // namespace varnock::map

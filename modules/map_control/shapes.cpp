@@ -5,7 +5,7 @@
 namespace varnock::map {
 namespace {
 
-// Calls `visit` with the x of each place where an edge crosses the level.
+// Calls `visit` with the x of each point where an edge crosses the height `level`.
 void forEachCrossing(const std::vector<Ring>& rings, double level, auto visit) {
     for (const Ring& ring : rings) {
         for (std::size_t i = 0, before = ring.size() - 1; i < ring.size(); before = i++) {
@@ -72,7 +72,8 @@ Shape Shape::ofRings(std::vector<Ring> rings) {
     shape.extent = largest.area;
     const Point centre = isInside(all.centre, shape.rings) ? all.centre : largest.centre;
 
-    // The centre of gravity of a crescent lies outside it: take the best stretch of land on its level.
+    // Uses the best stretch of land at this height, because the centre of gravity may be outside the shape,
+    // as with a crescent.
     std::vector<double> crossings;
     forEachCrossing(shape.rings, centre.y, [&](double x) { crossings.push_back(x); });
     std::ranges::sort(crossings);

@@ -36,7 +36,7 @@ struct Box {
     }
 };
 
-// Scales, then moves.
+// A mapping that scales, then moves.
 struct Mapping {
     Point scale{1, 1};
     Point shift;
@@ -53,11 +53,11 @@ using Ring = std::vector<Point>;
 struct Shape {
     std::vector<Ring> rings;
     Box bounds;
-    // Where labels and symbols go: on land, and near its middle.
+    // The place for labels and symbols: on land, and near the middle of the shape.
     Point anchor;
     // The free width around the anchor.
     double room = 0;
-    // Of its largest part.
+    // The area of its largest part.
     double extent = 0;
 
     static Shape ofPlace(Point place);
@@ -65,7 +65,7 @@ struct Shape {
     bool isPlace() const { return rings.empty(); }
 };
 
-// By the even-odd rule.
+// Whether the point is inside, by the even-odd rule.
 bool isInside(Point point, const std::vector<Ring>& rings);
 
 }  // namespace varnock::map

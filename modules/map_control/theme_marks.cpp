@@ -7,7 +7,7 @@
 namespace varnock::map {
 
 COLORREF plainColourOf(const Layer& layer) {
-    // A tint, so that the data stands out against it.
+    // Lightens the colour, so that the data stands out against it.
     return blend(layer.hasOwnLook ? layer.look->fillColour : rgb(214, 208, 190), white, 0.68);
 }
 
@@ -36,7 +36,7 @@ double valueOfDot(const Theme& theme) {
         total += value;
         areWhole &= value == std::floor(value);
     }
-    // Where all values are whole, a dot stands for one at least.
+    // If all values are whole numbers, a dot stands for at least 1.
     return roundUpward(std::max(total / mostDots, areWhole ? 1 : 1e-12));
 }
 

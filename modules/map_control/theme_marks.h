@@ -1,32 +1,32 @@
-// What the map and its legend both know of a theme's marks.
+// The marks of a theme, which are shared by the map and its legend.
 #pragma once
 
 #include "canvas.h"
 
 namespace varnock::map {
 
-// Prints have 200 units to a millimetre. Their fonts are named at twice the size that they have on paper.
+// Prints have 200 units to a millimetre. Their fonts are specified at twice the size that they have on paper.
 inline constexpr double printUnitsPerPoint = 200 * 25.4 / 72;
 inline constexpr double printFontScale = 0.5;
 
 inline constexpr COLORREF borderColour = rgb(128, 134, 142);
 inline constexpr COLORREF dotColour = rgb(178, 52, 48);
 
-// Of features that no theme colours.
+// Returns the colour of features that no theme colours.
 COLORREF plainColourOf(const Layer& layer);
-// Of the slices and bars of a value.
+// Returns the colour of a value's slices or bars.
 COLORREF seriesColour(std::size_t index);
 
-// Of all values that the theme shows, without their signs.
+// Returns the largest of all values that the theme shows, without their signs.
 double largestValueOf(const Theme& theme);
-// A dot's value: round, and such that the map doesn't drown in dots.
+// Returns the value of a dot, which is round, and large enough for the map not to be covered in dots.
 double valueOfDot(const Theme& theme);
 double dotDiameterInPoints(const Theme& theme);
 
-// Thinner around what is small, which would be all edge otherwise.
+// Returns a pen that is thinner for small shapes, which would otherwise consist only of their edges.
 Pen edgePen(const Canvas& canvas, COLORREF colour, double usualPoints, double size);
 
-// The symbol's area stands for the value; for a negative one it is hollow.
+// Draws a symbol, whose area stands for the value. For a negative value, it is hollow.
 void drawSymbol(Canvas& canvas, const Theme& theme, Point centre, double diameter, bool isNegative);
 
 }  // namespace varnock::map

@@ -1,4 +1,5 @@
-// PDF. The system prints each page on a context of ours, so the file is what a print-out would be.
+// Export as PDF. The system prints each page on a device context of this module, so the file is the same as a
+// print-out.
 #include "kit/format_entries.h"
 #include "platform/base/mul_div.h"
 #include "platform/pdf/pdf_target.h"
@@ -7,7 +8,8 @@ namespace varnock::kit {
 
 namespace {
 
-// As on every printer, so that text has the widths that the pages were laid out with.
+// Returns a device of the paper's size. It has the resolution of all printers, so that text has the widths
+// with which pages are laid out.
 DeviceInfo paperOf(const ExportReportRecord& report) {
     constexpr LONG dotsPerInch = 600;
     constexpr LONG twipsPerInch = 1440;

@@ -1,4 +1,4 @@
-// Talks to printers, and to the print system of this machine.
+// The connection to printers, and to the print system of this machine.
 #include "platform/printing/print_system.h"
 
 #include <cups/cups.h>
@@ -20,9 +20,10 @@ namespace varnock {
 namespace {
 
 constexpr LONG twipsPerInch = 1440;
-constexpr LONG hundredthsPerInch = 2540;  // of a millimetre, in which printers tell lengths
+constexpr LONG hundredthsPerInch = 2540;  // of a millimetre, the unit of printers
 
-// By their codes, from 1 on. Many printers number their trays, beginning with the upper one.
+// The names of trays by their codes, which begin with 1. Many printers number their trays, beginning with the
+// upper one.
 constexpr const char* trays[][2] = {
     {"top", "tray-1"}, {"bottom", "tray-2"}, {"middle", "tray-3"}, {"manual", "by-pass-tray"}, {"envelope"}};
 
@@ -52,7 +53,7 @@ std::optional<PrinterAddress> addressOf(const std::string& port) {
                         sizeof host, &number, resource, sizeof resource) < HTTP_URI_STATUS_OK) {
         return {};
     }
-    // Names and passwords in an address stay here.
+    // Removes a user name and password from the address, so that the printer doesn't get them.
     if (httpAssembleURI(HTTP_URI_CODING_ALL, uri, sizeof uri, scheme, nullptr, host, number, resource) !=
         HTTP_URI_STATUS_OK) {
         return {};
@@ -72,7 +73,7 @@ PrinterMessage newRequest(ipp_op_t operation, const PrinterAddress& address) {
     return request;
 }
 
-// 0 for what isn't told or can't be.
+// Returns a length in twips; 0 if it is missing or impossible.
 LONG lengthIn(ipp_t* collection, const char* name) {
     constexpr int longest = 1'000'000;
     const int length = ippGetInteger(ippFindAttribute(collection, name, IPP_TAG_INTEGER), 0);
@@ -88,7 +89,7 @@ void takePaper(ipp_t* paper, PrinterTraits& traits) {
                      lengthIn(paper, "media-right-margin"), lengthIn(paper, "media-bottom-margin")};
 }
 
-// Names such as "iso_a4_210x297mm" tell their sizes.
+// Adds the sizes of papers by their names, such as "iso_a4_210x297mm".
 void takePapers(ipp_attribute_t* names, PrinterTraits& traits) {
     const auto twips = [](int hundredths) { return mulDiv(hundredths, twipsPerInch, hundredthsPerInch); };
     for (int index = 0; const char* name = ippGetString(names, index, nullptr); ++index) {
@@ -112,7 +113,7 @@ std::vector<PrinterTraits> printersIn(ipp_t* answer) {
     for (ipp_attribute_t* attribute = ippFirstAttribute(answer); attribute;
          attribute = ippNextAttribute(answer)) {
         const char* name = ippGetName(attribute);
-        // Something without a name stands between two printers.
+        // An attribute without a name separates two printers.
         const bool ofPrinter = name && ippGetGroupTag(attribute) == IPP_TAG_PRINTER;
         if (ofPrinter && !inPrinter) printers.emplace_back();
         inPrinter = ofPrinter;
@@ -143,8 +144,8 @@ std::vector<PrinterTraits> ask(const PrinterAddress& address, ipp_op_t question)
     return answer ? printersIn(answer.get()) : std::vector<PrinterTraits>();
 }
 
-// Layout makes contexts often, and a printer that is off must not hold it up each time. Threads that want to
-// know of other printers go on meanwhile.
+// Asks each printer only once a minute, because layout often creates contexts, and a printer that is off must
+// not delay it each time. Threads that ask other printers needn't wait meanwhile.
 std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address, ipp_op_t question) {
     using Clock = std::chrono::steady_clock;
     using Printers = std::vector<PrinterTraits>;
@@ -173,13 +174,13 @@ std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address, ipp_op_
     try {
         printers = ask(address, question);
     } catch (const std::bad_alloc&) {
-        // Like a printer that doesn't answer.
+        // Returns no printers, as if there was no answer.
     }
     fresh.set_value(printers);
     return printers;
 }
 
-// Printers refuse names that are too long or not of one line.
+// Returns the title as one line of limited length, because printers refuse other names.
 std::string jobName(TextView title) {
     constexpr std::size_t longest = 255;
     std::string name = toUtf8(title);
@@ -204,7 +205,7 @@ void addOptions(ipp_t* request, const PrinterTraits& printer, SIZE paper, const 
     const int source = has(pageField::defaultSource) ? settings.dmDefaultSource : 0;
     const auto tray = std::ranges::find(printer.trays, source, &PrinterTray::code);
     if (media && tray != printer.trays.end()) {
-        // Only this form of asking for paper can name a tray.
+        // Only this form of requesting paper can name a tray.
         using Collection = std::unique_ptr<ipp_t, decltype(&ippDelete)>;
         const Collection size(ippNew(), ippDelete);
         ippAddInteger(size.get(), IPP_TAG_ZERO, IPP_TAG_INTEGER, "x-dimension", media->width);
@@ -233,7 +234,7 @@ void addOptions(ipp_t* request, const PrinterTraits& printer, SIZE paper, const 
     if (has(pageField::colour) && settings.dmColor >= 1 && settings.dmColor <= int{std::size(colours)}) {
         keyword("print-color-mode", colours[settings.dmColor - 1]);
     }
-    // From a draft at -1 to the best at -4; other values are dots per inch.
+    // The qualities from -1 for a draft to -4 for the best. Other values are dots per inch.
     static constexpr ipp_quality_t qualities[] = {IPP_QUALITY_DRAFT, IPP_QUALITY_DRAFT, IPP_QUALITY_NORMAL,
                                                   IPP_QUALITY_HIGH};
     if (has(pageField::printQuality) && settings.dmPrintQuality < 0 &&
@@ -271,7 +272,7 @@ bool send(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, i
     addOptions(request.get(), traitsAt(port), paper, settings);
     struct stat file;
     if (::fstat(document, &file) != 0) return false;
-    // A printer may take a long document no faster than it prints.
+    // Allows for printers that accept a long document no faster than they print it.
     constexpr std::chrono::minutes silence{2};
     constexpr int slowest = 500;  // bytes a second
     const PrinterPatience patience{.silence = silence,

@@ -19,8 +19,8 @@ namespace {
 
 using Connection = std::unique_ptr<http_t, decltype(&httpClose)>;
 
-// With its first connection the library has the whole process ignore broken pipes, which is the host's
-// matter.
+// Initializes the CUPS library, which makes the whole process ignore broken pipes. That is up to the host, so
+// the previous setting is restored.
 void initializeOnce() {
     static std::once_flag once;
     std::call_once(once, [] {
@@ -45,7 +45,7 @@ http_status_t sendDocument(http_t* connection, int document) {
 }
 
 std::string receiveAnswer(http_t* connection) {
-    // A print system with thousands of queues stays far below it.
+    // Even a print system with thousands of queues sends far less.
     constexpr std::size_t longest = 16 << 20;
     std::string answer;
     char piece[16384];
@@ -57,7 +57,8 @@ std::string receiveAnswer(http_t* connection) {
     }
 }
 
-// Reading goes one call deeper for each collection within another, and no printer needs more than a few.
+// Whether collections are nested too deeply to be read, because that takes a recursive call for each level.
+// No printer needs more than a few.
 bool isNestedTooDeep(std::string_view answer) {
     constexpr int deepest = 16;
     constexpr std::size_t headSize = 8;
@@ -128,11 +129,13 @@ PrinterMessage exchange(const PrinterAddress& address, PrinterMessage request,
     std::promise<int> connected;
     std::future<int> socket = connected.get_future();
     const auto work = [&]() -> PrinterMessage {
-        // No signal is for this thread, and a printer that goes away must not end the process.
+        // Blocks all signals: none are meant for this thread, and a printer that closes the connection must
+        // not end the process.
         sigset_t all;
         ::sigfillset(&all);
         ::pthread_sigmask(SIG_BLOCK, &all, nullptr);
-        // The library would ask for a password on the host's terminal. This holds for the thread.
+        // Returns no password, because the library would otherwise ask for one on the host's terminal. This
+        // applies only to the current thread.
         cupsSetPasswordCB2(
             [](const char*, http_t*, const char*, const char*, void*) -> const char* { return nullptr; },
             nullptr);
@@ -154,7 +157,7 @@ PrinterMessage exchange(const PrinterAddress& address, PrinterMessage request,
     } catch (const std::system_error&) {
         return {};  // no thread is left
     }
-    // A copy, since the thread may close its own descriptor at any time.
+    // Uses a copy of the descriptor, because the thread may close its own at any time.
     const int held = socket.get();
     if (held >= 0) {
         if (answer.wait_for(patience.whole) == std::future_status::timeout) ::shutdown(held, SHUT_RDWR);

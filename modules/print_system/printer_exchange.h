@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-// Whom to ask, and about what.
+// The server for a request, and the printer that it is about.
 struct PrinterAddress {
     std::string host;
     int port = 0;
@@ -23,14 +23,15 @@ struct ReleasePrinterMessage {
 };
 using PrinterMessage = std::unique_ptr<ipp_t, ReleasePrinterMessage>;
 
-// A printer that takes longer is given up.
+// Time limits for a request. `silence` is the longest time without any data.
 struct PrinterPatience {
     std::chrono::seconds silence;
-    // From the connection to the end of the answer, however much comes meanwhile.
+    // From the connection to the end of the answer, even if data keeps arriving.
     std::chrono::seconds whole;
 };
 
-// None unless the request succeeds. A document is an open file; the whole of it follows the request.
+// Sends a request and returns the answer; none if the request fails. `document` is an open file, whose whole
+// content follows the request.
 PrinterMessage exchange(const PrinterAddress& address, PrinterMessage request,
                         const PrinterPatience& patience, int document = -1);
 

@@ -10,7 +10,7 @@ namespace varnock::kit {
 
 namespace {
 
-// Room for any value of the field, as far as a line can afford it.
+// Returns a width with room for any value of the field, as far as a line can afford it.
 std::size_t widthOf(const ExportDescriptorRecord& field) {
     constexpr std::size_t widestText = 255;
     if (field.kind == exportTextPiece) {
@@ -44,7 +44,8 @@ private:
         return nullptr;
     }
 
-    // Only the details are written, but the formulas of the other areas may set their variables.
+    // Writes only the details, but runs the other areas as well, because their formulas may set variables for
+    // the details.
     void processRecord(const ExportRecordPosition& position) override {
         ExportRecordPosition own{};
         require(system().getRecordPosition(system().context, &own));
@@ -70,7 +71,7 @@ private:
         if (area->code == exportDetails && options.shown && options.shownWithoutDrillDown) {
             line_.clear();
             bool isShown = false;
-            // The fields of a section that this record hides keep their places.
+            // Keeps the places of fields in sections that are hidden at this record.
             for (const ExportLineRecord* line : std::span(area->lines, area->lineCount)) {
                 const ExportSectionOptionsRecord ofSection = services.optionsOf(line);
                 for (const ExportFieldDescriptor* field : std::span(line->fields, line->fieldCount)) {
@@ -84,7 +85,7 @@ private:
         require(system().popSections(system().context));
     }
 
-    // Answers whether it shows anything.
+    // Returns whether the field shows anything.
     bool addField(const ExportFieldDescriptor& field, bool isInShownSection) {
         std::string text;
         bool isNumeric = isNumber(field.field->valueType);
@@ -119,7 +120,8 @@ private:
         }
     }
 
-    // A text is cut; a number that has no room shows that instead of becoming another number.
+    // Cuts off a text that is too long. Replaces a number by "#" marks, because without some digits it would
+    // be another number.
     void addPadded(std::string text, std::size_t width, bool isNumeric) {
         std::size_t characters = 0;
         for (std::size_t i = 0; i < text.size(); ++i) {

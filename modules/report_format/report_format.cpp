@@ -1,4 +1,4 @@
-// The report itself, with its data. The system saves it; this module only tells of the file.
+// Export as a report file with data. The system saves the report; this module only describes the file.
 #include "kit/format_entries.h"
 
 namespace varnock::kit {

@@ -25,7 +25,8 @@ public:
         appendUtf8(separator_, hasOwn && *wanted_.fieldDelimiter ? wanted_.fieldDelimiter
                                : index == byTabs                 ? u"\t"
                                                                  : u",");
-        // Where the options name no quote, only texts that would fall apart get the usual one.
+        // If the options name no quote, uses the usual one, but only for texts that would otherwise fall
+        // apart.
         quotesTexts_ = !hasOwn || wanted_.stringDelimiter;
         appendUtf8(quote_, hasOwn && wanted_.stringDelimiter ? TextView(&wanted_.stringDelimiter, 1) : u"\"");
         plainValuesNeedCare_ =
@@ -36,7 +37,8 @@ private:
     void beginRow(const RowOrigin& origin) override {
         row_.clear();
         column_ = 0;
-        // Some programs read no row that is wider than the headings. What stands alone is a title or a name.
+        // Makes headings as wide as the table, because some programs read no row that is wider than the
+        // headings. A single cell is a title or a name, not a heading.
         const bool mayBeHeadings = origin.area.code <= exportGroupHeader && origin.cellCount > 1;
         width_ = mayBeHeadings ? firstColumn() + designOf(origin.report).width() : origin.width;
     }
@@ -45,7 +47,7 @@ private:
         beginCells(std::max(cell.column, column_) + 1);
         appendCell(services, cell);
     }
-    // All but the last of them stay empty.
+    // Begins all cells before `end`. All but the last of them stay empty.
     void beginCells(std::size_t end) {
         for (; column_ < end; ++column_) {
             if (column_ > 0) row_ += separator_;
@@ -70,7 +72,7 @@ private:
     }
 
     void endRow() override {
-        // A row of which a formula hides everything is an empty line.
+        // Writes an empty line for a row in which formulas hide everything.
         if (column_ > 0) beginCells(width_);
         out() << row_ << "\r\n";
     }
@@ -102,7 +104,7 @@ private:
     std::string row_;
     std::u16string shown_;
     std::size_t column_ = 0;  // of the next cell
-    std::size_t width_ = 0;   // which the row has at least
+    std::size_t width_ = 0;   // the least number of cells in the row
 };
 
 constexpr ExportFormat commas = formatEntry(u"Comma-separated values (CSV)", byCommas, exportKindRecords);

@@ -1,5 +1,5 @@
-// Pages as plain text in UTF-8: what stands side by side shares a line, in cells of one character or between
-// tabs. No text is cut; one that is too long pushes its neighbours to the right.
+// Export of pages as plain text in UTF-8. Texts that are side by side share a line, in cells of one character
+// or separated by tabs. No text is cut off: one that is too long pushes its neighbours to the right.
 #include <algorithm>
 #include <deque>
 #include <limits>
@@ -23,11 +23,11 @@ constexpr LONG twipsPerInch = 1440;
 constexpr LONG usualLineHeight = 240;
 constexpr std::uint32_t usualCharactersPerInch = 12;
 
-// A text without a line break or tab, aligned at a point that counts from the margins.
+// A text without a line break or tab, aligned at `anchor`. Positions are measured from the margins.
 struct Fragment {
     LONG top;
     LONG height;
-    LONG left;  // of its room, by which fragments are ordered
+    LONG left;  // the left edge of its room, by which fragments are sorted
     LONG anchor;
     PageAlignment alignment;
     TextView text;
@@ -39,13 +39,13 @@ bool isBlank(char16_t character) {
     return character <= u' ' || character == u'\u00A0';
 }
 
-// Pages mostly come in this order.
+// Sorts only if necessary, because most pages have their texts in this order.
 template <class Place>
 void sortFragments(std::span<Fragment> fragments, Place place) {
     if (!std::ranges::is_sorted(fragments, {}, place)) std::ranges::stable_sort(fragments, {}, place);
 }
 
-// What a page says, from top to bottom.
+// The texts of a page, from top to bottom.
 class PageFragments {
 public:
     PageFragments(const PageContent& page, bool betweenTabs) {
@@ -79,9 +79,9 @@ private:
         }
     }
 
-    // `joinsLines`: each paragraph of the design is one line.
+    // With `joinsLines`, writes each paragraph of the design as one line.
     void addText(const PageItem& item, LONG top, LONG start, LONG end, bool joinsLines) {
-        const PageTextLine* first = nullptr;  // of those that are joined
+        const PageTextLine* first = nullptr;  // of the joined lines
         bool goesOn = false;
         for (const PageTextLine& unplaced : item.lines) {
             if (!first || !joinsLines || unplaced.beginsDesignedParagraph) {
@@ -125,23 +125,23 @@ private:
             if (!run.text.empty()) parts_.push_back(run.text);
         }
     }
-    // Between two words.
+    // Adds a blank between two words.
     void addBlank() {
         if (!parts_.empty() && !isBlank(parts_.back().back())) parts_.push_back(u" ");
     }
-    // Gives the last fragment what was added, without the blanks at its end; others, such as tabs, become
-    // spaces.
+    // Assigns the added parts to the last fragment, without blanks at the end. Replaces other white space,
+    // such as tabs, by spaces.
     void endText() {
         if (parts_.empty()) return;
         TextView& text = all.back().text;
         const auto isOther = [](char16_t character) { return character != u' ' && isBlank(character); };
-        // Most are one text that can stay as it is.
+        // Most texts have one part that can stay as it is.
         if (parts_.size() == 1 && std::ranges::none_of(parts_.front(), isOther)) {
             text = parts_.front();
         } else {
             std::u16string& made = madeTexts_.emplace_back();
             for (const TextView part : parts_) made += part;
-            // An empty line is no further word.
+            // Removes line breaks after a blank, so that an empty line doesn't count as another word.
             const auto goesOn = [](char16_t before, char16_t next) {
                 return isBlank(before) && (next == u'\r' || next == u'\n');
             };
@@ -177,11 +177,12 @@ private:
     void processPage(ExportedPage page) override { thread_.process(std::move(page), out()); }
     void end() override { thread_.finish(out()); }
 
-    // Those that share a line, from the top of the page. What a formula hides has no line of its own.
+    // Calls `visit` for the fragments of each line of text, from the top of the page. Skips lines in which
+    // formulas hide everything.
     template <class Visit>
     static void forEachRow(std::span<Fragment> fragments, Visit visit) {
         for (auto first = fragments.begin(); first != fragments.end();) {
-            // What begins below the middle of any text in the row stands in the next one.
+            // Ends the row at a fragment that begins below the middle of any text in the row.
             LONG limit = std::numeric_limits<LONG>::max();
             auto end = first;
             for (; end != fragments.end() && end->top < limit; ++end)
@@ -211,8 +212,8 @@ private:
                 hasLists = true;
             }
         }
-        // A text beside a grid or a subreport stands in one of its rows, but moves them all, and what is
-        // behind.
+        // Repeats this until no block moves: a text beside a grid or a subreport is in only one of its rows,
+        // but moves all of them, and the blocks after it.
         for (movesBlocks_ = !grids_.empty() || hasLists; movesBlocks_;) {
             movesBlocks_ = false;
             forEachRow(ofPage.all, [this](std::span<Fragment> row) { joinByTabs(row); });
@@ -222,7 +223,7 @@ private:
             for (LONG gap = (row.front().top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs;
                  --gap)
                 writeLine({});
-            // 12 points fit a line of a printer, though their font asks for a little more.
+            // Counts a text of 12 points as one usual line, though its font asks for a little more height.
             const LONG height = row.front().height;
             bottom = row.front().top +
                      (2 * height < 3 * usualLineHeight ? std::min(height, usualLineHeight) : height);
@@ -234,18 +235,19 @@ private:
         lineCount_ = 0;
     }
 
-    // A grid, or the list of a subreport. Its columns begin behind all that stands at its left in any row.
+    // A grid, or the list of a subreport. Its columns begin after everything that is to its left in any row.
     struct BlockPlace {
         LONG left = 0;
         std::int64_t start = 0;  // its first column
     };
-    // None for what is of the main report.
+    // Returns the grid or list that contains the item; none if it is directly in the main report.
     BlockPlace* placeOf(const PageItem& item) {
         if (item.grid) return &grids_[item.grid];
         const auto list = lists_.find(item.subreport);
         return list == lists_.end() ? nullptr : &list->second;
     }
-    // Where the next item stands. A grid has all its columns in each row, also where a cell has no value.
+    // Returns the column of the next item. A grid has all its columns in each row, even if a cell has no
+    // value.
     std::int64_t columnBehind(const PageItem* before, std::int64_t column, const Fragment& next,
                               const BlockPlace*& last) {
         const PageItem& item = *next.item;
@@ -254,7 +256,8 @@ private:
         if (before) column += before->grid ? before->grid->columnCount - before->gridColumn : 1;
         BlockPlace* const place = placeOf(item);
         if (!place) return std::max(column, next.column);
-        // Blocks that reach into each other's room don't push each other on and on.
+        // Moves a block only behind blocks that begin further left, because overlapping blocks would
+        // otherwise push each other on forever.
         if (column > place->start && last != place && (!last || last->left < place->left)) {
             place->start = column;
             movesBlocks_ = true;
@@ -264,14 +267,15 @@ private:
     }
 
     void joinByTabs(std::span<Fragment> row) {
-        // Blocks that reach into each other's room follow one another.
+        // Sorts the cells of overlapping blocks, so that one block comes after the other.
         sortFragments(row, [this](const Fragment& fragment) {
             const BlockPlace* const block = placeOf(*fragment.item);
             const PageItem* const cell = fragment.item->grid ? fragment.item : nullptr;
             return std::tuple(block ? block->left : fragment.left, fragment.item->subreport, cell,
                               cell ? 0 : fragment.left);
         });
-        // What stands beside a grid or another report follows it.
+        // Uses the columns of the design only if the row belongs to a single report and no grid. Otherwise,
+        // its items follow one another.
         const auto isOfSameList = [&](const Fragment& fragment) {
             return !fragment.item->grid && fragment.item->subreport == row.front().item->subreport;
         };
@@ -280,7 +284,7 @@ private:
         line_.clear();
         const PageItem* before = nullptr;
         std::int64_t column = 0;
-        std::int64_t last = 0;  // of what this record hides, too
+        std::int64_t last = 0;  // the last column, including items hidden at this record
         const BlockPlace* const list = isOfOneList ? placeOf(*row.front().item) : nullptr;
         const std::int64_t start = list ? list->start : 0;
         const BlockPlace* block = nullptr;
@@ -297,7 +301,8 @@ private:
         if (last > column) line_.append(static_cast<std::size_t>(last - column), u'\t');
     }
 
-    // By the names of subreports' objects; the main report has none.
+    // Finds the columns of a report's objects. `name` is the name of the subreport's object, and empty for
+    // the main report.
     void findColumns(const ExportReportRecord& report, TextView name, std::int64_t start) {
         TableDesign design(report, TableDesign::Details::haveLines);
         design.placeCells();
@@ -350,16 +355,16 @@ private:
 
     const std::uint32_t index_;
     std::int64_t charactersPerInch_;
-    std::uint64_t linesPerPage_;   // 0 for as many as there are
+    std::uint64_t linesPerPage_;   // 0 for no limit
     std::uint64_t lineCount_ = 0;  // of the page
     std::u16string line_;
     std::map<const PageGrid*, BlockPlace> grids_;  // of the page
-    // By the names of the subreports' objects.
+    // The lists of subreports, by the names of the subreports' objects.
     std::map<std::u16string, BlockPlace, std::less<>> lists_;
-    // Of each report, by the names of its objects.
+    // The columns of each report's objects, by the name of the subreport's object and that of the object.
     std::map<std::u16string, std::map<std::u16string, std::int64_t, std::less<>>, std::less<>> columns_;
     bool movesBlocks_ = false;
-    // Uses the members above, and so ends first.
+    // Declared last, because it uses the members above and must end before them.
     PageThread thread_{
         [this](const ExportedPage& page, const PageContent& content) { writePage(content, page.isLast); },
         index_ == withTabs};

@@ -9,7 +9,7 @@
 
 namespace varnock::kit {
 
-// Appends one record to the bytes; its length is settled when it ends.
+// Appends one record to the bytes. The destructor writes its length.
 class BiffRecord {
 public:
     static constexpr std::size_t longestBody = 8224;
@@ -28,7 +28,7 @@ public:
     BiffRecord& word(std::uint64_t value) { return add(value, 2); }
     BiffRecord& dword(std::uint64_t value) { return add(value, 4); }
     BiffRecord& real(double value) { return add(std::bit_cast<std::uint64_t>(value), 8); }
-    // The flag for wide characters, and those; the length comes before.
+    // Appends the flag for wide characters and the characters. The caller writes the length before.
     BiffRecord& characters(TextView text) {
         byte(1);
         for (const char16_t unit : text) word(unit);

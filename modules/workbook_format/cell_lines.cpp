@@ -19,7 +19,7 @@ void CellLines::useFont(const ExportFontRecord* font) {
     LOGFONTW wanted;
     if (font) wanted = std::bit_cast<LOGFONTW>(font->font);
     if (!*wanted.lfFaceName) wanted.setFaceName(u"Arial");
-    // The font is so large that a dot of the screen stands for a twip.
+    // Makes the font so large that one dot of the screen stands for a twip.
     wanted.lfHeight = -std::clamp(font ? font->sizeInTwips : 200, 20, 8180);
     wanted.lfWidth = wanted.lfEscapement = wanted.lfOrientation = 0;
     if (screen_ && wanted == font_) return;
@@ -37,7 +37,7 @@ std::int64_t CellLines::countParagraph(TextView text, LONG room) {
     LONG wordStart = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const LONG start = i ? ends_[i - 1] : 0;
-        // Not every program breaks a text behind a slash.
+        // Doesn't break after a slash, because not every program does.
         if (breaks[i] && text[i - 1] != u'/') wordStart = start;
         // Blanks at the end of a line take no room.
         if (ends_[i] - lineStart <= room || isBreakingSpace(text[i])) continue;

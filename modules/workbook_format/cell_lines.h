@@ -1,4 +1,4 @@
-// How many lines a text takes in a cell that breaks it between words.
+// The number of lines that a text takes in a cell that wraps it.
 #pragma once
 
 #include <vector>
@@ -10,7 +10,7 @@ namespace varnock::kit {
 
 class CellLines {
 public:
-    // The room is in twips.
+    // `room` is in twips.
     std::int64_t count(TextView text, const ExportFontRecord* font, LONG room);
 
 private:

@@ -25,8 +25,8 @@ int distanceOf(COLORREF a, COLORREF b) {
            std::abs(blueOf(a) - blueOf(b));
 }
 
-// The colours that the workbook can have. Of more, those stay that differ most from one another, and the
-// nearest of them stands for each other one.
+// The colours that the workbook can have. If there are too many, keeps those that differ most from one
+// another, and replaces each other colour by the nearest of them.
 class Palette {
 public:
     explicit Palette(const std::vector<COLORREF>& wanted) : places_(wanted.size()) {
@@ -63,7 +63,7 @@ private:
 }  // namespace
 
 WORD cellLines::of(const ExportBorderRecord& border) {
-    // For no line, a single, double, dashed and dotted one.
+    // The codes of no line, and of a single, double, dashed and dotted line.
     constexpr WORD codes[] = {0, 1, 6, 3, 4};
     WORD lines = 0;
     for (const std::uint16_t side : {border.bottom, border.top, border.right, border.left})
@@ -72,7 +72,7 @@ WORD cellLines::of(const ExportBorderRecord& border) {
 }
 
 WORD CellStyles::colourNumberOf(COLORREF colour) {
-    // Beyond these, like ones count as one: there is room for few fonts and styles.
+    // After so many shades, similar colours count as one, because there is room for few fonts and styles.
     constexpr std::size_t mostShades = 300, mostColours = mostShades + 16 * 16 * 16;
     colour &= 0xFFFFFF;
     std::optional<WORD> number = colours_.numberOf(colour, mostShades);
@@ -102,7 +102,8 @@ WORD CellStyles::addFont(const ExportFontRecord& record) {
 WORD CellStyles::numberOf(const CellLook& look) {
     const std::optional<WORD> format =
         look.numberFormat.empty() ? std::nullopt : numberFormats_.numberOf(look.numberFormat, 200);
-    // Spreadsheets break whatever is justified, also where the row has no room for it.
+    // Justifies only text that wraps, because spreadsheets wrap justified text even if the row has no room
+    // for it.
     constexpr WORD justified = 5;
     const WORD alignment = look.alignment <= exportAlignRight ? look.alignment
                            : look.wraps                       ? justified
@@ -115,7 +116,7 @@ WORD CellStyles::numberOf(const CellLook& look) {
                       look.rightToLeft,
                       look.lines,
                       look.lines ? colourNumberOf(look.lineColour) : WORD{0}};
-    // The last thousand are kept for bare number formats, without which a date would show as a number.
+    // Reserves the last thousand styles for bare number formats, without which a date would show as a number.
     std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));
     if (!number) number = styles_.numberOf(Style{0, style.numberFormat, 0, 0, false, false}, 4000);
     return number ? usualCellStyle + 1 + *number : usualCellStyle;
@@ -147,7 +148,7 @@ void CellStyles::appendRecords(std::string& bytes) const {
 
     const auto addStyle = [&](const Style& style, bool isOfCells) {
         constexpr WORD locked = 0x0001, isStyle = 0xFFF4, allAttributes = 0xFC;
-        // Else a number that is wider than its column shows as "###".
+        // Without this, a number that is wider than its column shows as "###".
         constexpr BYTE shrinkToFit = 0x10;
         constexpr BYTE readFromRight = 0x80;
         constexpr DWORD solidFill = 1 << 26;

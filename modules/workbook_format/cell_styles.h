@@ -1,5 +1,5 @@
-// The looks of a workbook's cells. Each is kept once; where the format has no room for more, a plainer one
-// serves.
+// The looks of a workbook's cells. Each is stored once. If the format has no room for more, a plainer one is
+// used.
 #pragma once
 
 #include <map>
@@ -20,7 +20,7 @@ WORD of(const ExportBorderRecord& border);
 
 struct CellLook {
     const ExportFontRecord* font = nullptr;
-    TextView numberFormat;  // as spreadsheets write it; empty for the general one
+    TextView numberFormat;  // as spreadsheets write it; empty for the default one
     std::uint16_t alignment = exportAlignDefault;
     std::optional<COLORREF> background;
     WORD lines = 0;
@@ -31,16 +31,16 @@ struct CellLook {
 
 class CellStyles {
 public:
-    // The number by which a cell names the look.
+    // Returns the number by which cells refer to the look.
     WORD numberOf(const CellLook& look);
     void appendRecords(std::string& bytes) const;
 
 private:
-    // Numbers its values in the order in which they come.
+    // Numbers values in the order in which they are added.
     template <class Value>
     class Table {
     public:
-        // None when it is full.
+        // Returns the number of a value, and adds new ones. None if the table is full.
         template <class Like>
         std::optional<WORD> numberOf(const Like& value, std::size_t most) {
             if (const auto known = numbers_.find(value); known != numbers_.end()) return known->second;
@@ -67,14 +67,14 @@ private:
         friend auto operator<=>(const Style&, const Style&) = default;
     };
 
-    // Stands for the colour until the palette is chosen.
+    // Returns a number that stands for the colour until the palette is chosen.
     WORD colourNumberOf(COLORREF colour);
     WORD fontNumberOf(const ExportFontRecord& record);
     WORD addFont(const ExportFontRecord& record);
 
     Table<COLORREF> colours_;
     Table<Font> fonts_;
-    // By the handles and colours that the system gives them.
+    // The numbers of fonts, by the handle and colour in the system's records.
     std::map<std::pair<ExportHandle, COLORREF>, WORD> fontNumbers_;
     Table<std::u16string> numberFormats_;
     Table<Style> styles_;

@@ -1,5 +1,5 @@
-// Binary workbooks with typed cells. They are made of records and have no pages, so the options about pages
-// don't apply; totals are their values.
+// Export as binary workbooks with typed cells. They are made from records and have no pages, so the options
+// about pages don't apply. Totals are written as values.
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -31,7 +31,7 @@ enum FormatIndex : std::uint32_t {
 constexpr ExportSheetOptions usualOptions{0,     true, false, 720, false, 4, 1, false, false,
                                           false, true, {},    1,   0,     0, 1, {}};
 
-// By the published code of its size; 0 for one that has none.
+// Returns the published code of the paper's size; 0 if it has none.
 WORD paperCodeOf(const ExportReportRecord& report) {
     constexpr WORD lastCode = 118;
     constexpr LONG roundingTwips = 20;
@@ -44,7 +44,7 @@ WORD paperCodeOf(const ExportReportRecord& report) {
     return 0;
 }
 
-// However the text ends its lines.
+// Replaces all kinds of line ends by line feeds.
 void useLineFeeds(std::u16string& text) {
     std::size_t length = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -67,8 +67,7 @@ private:
         columnWidths_ = widthsOf(designOf(report()));
         workbook_.emplace(columnWidths_);
     }
-    // A page takes all columns, as in the report. What is so wide that nobody could read it then takes
-    // several.
+    // Fits all columns on one page, as in the report, unless they are so wide that nobody could read them.
     void end() override {
         const std::int64_t paper =
             std::int64_t{report().paperWidth} - report().leftMargin - report().rightMargin;
@@ -83,7 +82,7 @@ private:
     }
 
     bool isNamed(const ExportAreaRecord& area) const {
-        // By the kinds of areas as hosts number them.
+        // The areas by the numbers that hosts use for their kinds.
         constexpr std::uint16_t codes[] = {exportDetails,     exportReportHeader, exportPageHeader,
                                            exportGroupHeader, exportDetails,      exportGroupFooter,
                                            exportDetails,     exportPageFooter,   exportReportFooter};
@@ -103,17 +102,17 @@ private:
         if (!isTable) design.placeCells();
     }
 
-    // In which columns each object may show what it has.
+    // Finds the columns that each object may use.
     void findRoom(const ExportReportRecord& ofReport) {
         const TableDesign& design = designOf(ofReport);
         for (const TableDesign::Section& section : design.sections()) {
-            // Texts of details take one column each, so that their rows can be sorted.
+            // Texts in the details take only one column, so that the rows can be sorted.
             const bool mayGrow = section.area->code != exportDetails;
             for (const auto& [objects, columns] : section.rows) {
-                // Where nothing stands beside it, a text may reach beyond the table.
+                // A text with nothing beside it may reach beyond the table.
                 std::size_t next = Workbook::columnsInSheet;
                 for (std::size_t i = objects.size(); i-- > 0;) {
-                    // Those that take turns in a column have the same room.
+                    // Objects that take turns in a column have the same room.
                     if (i + 1 < objects.size() && columns[i] < columns[i + 1])
                         next = firstColumn() + columns[i + 1];
                     const bool growsLeft = mayGrow && isAlignedRight(*objects[i]);
@@ -123,10 +122,10 @@ private:
                 }
             }
         }
-        // What stands at its left is outside all boxes.
+        // Columns to the left of the subreport are outside all boxes.
         middlesOf_[&ofReport].assign(firstColumn(), -1);
         for (const ExportObjectRecord* column : design.columns()) {
-            // Columns that only subreports have are as wide as there.
+            // Columns that exist only in subreports are as wide as there.
             const std::size_t place = middlesOf_[&ofReport].size();
             if (!wanted_.useConstantColumnWidth && place + 1 >= columnWidths_.size())
                 workbook_->widen(place, column->width);
@@ -134,8 +133,8 @@ private:
         }
     }
 
-    // The objects that give the columns their widths: those of the area that the options name, else of the
-    // table.
+    // Returns the objects that determine the widths of columns: those of the area that the options name, or
+    // else of the table.
     ObjectRow columnsOf(const TableDesign& design) const {
         const TableDesign::Row* fullest = nullptr;
         for (const TableDesign::Section& section : design.sections()) {
@@ -153,7 +152,7 @@ private:
     }
 
     std::vector<LONG> widthsOf(const TableDesign& design) const {
-        // Far wider than a column can be, and still small enough to be added up.
+        // Far wider than a column can be, but small enough that sums don't overflow.
         constexpr LONG widest = 1'000'000;
         if (wanted_.useConstantColumnWidth) {
             return {wanted_.constantColumnWidth > 0
@@ -164,12 +163,13 @@ private:
         std::vector<LONG> widths;
         for (const ExportObjectRecord* column : columns)
             widths.push_back(std::clamp(column->width, 0, widest));
-        // A title runs on over the columns beside it, and the labels below need less room.
+        // Makes a column with nothing but a title narrower: the title extends over the columns beside it, and
+        // the labels below need less room.
         constexpr LONG roomForALabel = 2880;
         if (columns.size() == 1 && columns[0]->kind == exportTextObject && !columns[0]->format->canGrow &&
             std::ranges::any_of(design.sections(), [](const auto& one) { return !one.blocks.empty(); }))
             widths[0] = std::min(widths[0], roomForALabel);
-        // Further columns are those of cross-tabs.
+        // The last width applies to all further columns, which are those of cross-tabs.
         constexpr LONG roomForANumber = 1440;
         widths.push_back(roomForANumber);
         return widths;
@@ -182,7 +182,8 @@ private:
     }
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& sectionOptions) override {
-        // A group's header comes again, but the headings in it stand above the whole table.
+        // Writes headings only once: the header of a group is repeated, but the headings in it are for the
+        // whole table.
         if (table_.hasHeadings(section) && std::exchange(hasHeadings_, true)) return;
         TableJob::writeSection(walker, area, section, sectionOptions);
     }
@@ -209,8 +210,8 @@ private:
         if (!isRowOfGrid_ && services_) colourUpTo(middles_.size());
         widestRow_ = std::max(widestRow_, workbook_->column());
     }
-    // A band of colour has no holes where there is nothing to read. Behind the table's columns, it is that of
-    // the place at which the next object begins.
+    // Fills the cells before `column`, so that a band of colour has no gaps. Cells after the table's columns
+    // get the colour at `nextLeft`, where the next object begins.
     void colourUpTo(std::size_t column, std::int64_t nextLeft = 0) {
         for (std::size_t next = workbook_->column(); next < column; ++next) {
             CellLook look;
@@ -222,7 +223,7 @@ private:
         }
     }
 
-    // Of the filled box that lies there, else of the section; both as they are at the present record.
+    // Returns the colour of the filled box at this point, or else of the section, at the current record.
     COLORREF colourBehind(std::int64_t x, std::int64_t y) const {
         COLORREF colour = sectionColour_;
         for (const ExportObjectRecord* box : boxes_) {
@@ -239,7 +240,7 @@ private:
                (!endsHere || y < std::int64_t{box.top} + box.height);
     }
 
-    // As on pages, the object's own shows only together with its content.
+    // Returns the colour behind a cell. As on pages, an object shows its own colour only if it has content.
     COLORREF backgroundOf(const TableCell& cell) {
         const bool isEmpty = !cell.text && !cell.value;
         const COLORREF own = isEmpty ? noColour : ownBorderOf(*cell.object).backColour;
@@ -252,7 +253,8 @@ private:
         }
         return *gridColour_;
     }
-    // Most cells of a grid share their object's record with the one before.
+    // Returns the object's border. Caches the last one, because most cells of a grid share their object's
+    // record with the previous cell.
     const ExportBorderRecord& ownBorderOf(const ExportObjectRecord& object) {
         if (std::exchange(borderedObject_, &object) != &object) ownBorder_ = services_->borderOf(object);
         return ownBorder_;
@@ -287,14 +289,15 @@ private:
         }
         look.font = &services.fontOf(*cell.object);
         look.alignment = cell.object->format->alignment;
-        // On pages only numbers stand at the right by default; a workbook would put dates there, too.
+        // On pages, only numbers are right-aligned by default, but a workbook would also align dates at the
+        // right.
         if (look.alignment == exportAlignDefault && cell.value && !isNumber(cell.valueType()))
             look.alignment = exportAlignLeft;
         if (cell.text) {
             const Room room = roomFor(*cell.object);
             look.wraps = mayWrap(services, *cell.object, room.isWide);
             look.rightToLeft = isReadFromRight(text_);
-            // A workbook would put it at the right.
+            // By default, a workbook would align text that is read from the right at the right.
             if (look.rightToLeft && look.alignment == exportAlignDefault) look.alignment = exportAlignLeft;
             workbook_->addText(text_, look, look.wraps ? room.columns : 1,
                                !cell.grid && isFramed(*cell.object) ? columnsBehind(*cell.object) : 1);
@@ -330,7 +333,7 @@ private:
         useLineFeeds(text_);
     }
 
-    // Columns that only grids have are as wide as on paper, where their cells need it.
+    // Makes columns that only grids have as wide as on paper, if their cells need it.
     void makeRoomInGrid(const Services& services, const ExportObjectRecord& object, bool isText) {
         const std::size_t column = workbook_->column();
         if (wanted_.useConstantColumnWidth || column + 1 < columnWidths_.size()) return;
@@ -338,7 +341,7 @@ private:
             workbook_->widen(column, object.width);
     }
 
-    // An object's columns. Cells of grids have none, and follow each other.
+    // The columns of an object. Cells of grids have none, and simply follow one another.
     struct Place {
         std::size_t column;
         std::size_t next;  // the first column that is not for this object
@@ -347,14 +350,14 @@ private:
 
     struct Room {
         std::size_t columns = 1;
-        bool isWide = false;  // enough for lines: at least half as wide as the object is on paper
+        bool isWide = false;  // wide enough to wrap text: at least half as wide as the object is on paper
     };
-    // From the next cell on, up to what stands beside the object.
+    // Returns the room from the next cell up to the object beside this one.
     Room roomFor(const ExportObjectRecord& object) const {
         const auto own = places_.find(&object);
         if (wanted_.useConstantColumnWidth || own == places_.end()) return {};
-        // Later than the object's own column where texts of the details that stand below each other share a
-        // row.
+        // This may be after the object's own column, if texts of the details that are below one another share
+        // a row.
         const std::size_t first = workbook_->column();
         const auto& [column, next, growsLeft] = own->second;
         std::size_t end = first + 1;
@@ -362,7 +365,7 @@ private:
         while ((width < object.width || growsLeft) && end < next) width += widthOf(end++);
         return {end - first, width >= object.width / 2};
     }
-    // How many the object covers on paper, from the next cell on.
+    // Returns the number of columns that the object covers on paper, from the next cell on.
     std::size_t columnsBehind(const ExportObjectRecord& object) const {
         const auto own = places_.find(&object);
         const std::size_t first = workbook_->column();
@@ -376,8 +379,8 @@ private:
         return columnWidths_[std::min(column, columnWidths_.size() - 1)];
     }
 
-    // A text of several lines at the right begins further left, up to its neighbour, and one with room in its
-    // frame or colour where these begin.
+    // Returns the column in which a text begins. A right-aligned text of several lines extends to the left,
+    // up to its neighbour. One that fits in its frame or colour on a single line begins where these begin.
     std::size_t firstColumnOf(const Services& services, const ExportObjectRecord& object,
                               const Place& place) {
         if (!place.growsLeft) return place.column;
@@ -396,7 +399,8 @@ private:
         return breaks ? first : place.column;
     }
 
-    // With `hasRoom`, a text breaks where the object may show several lines.
+    // Whether a text may wrap. Text without line breaks needs room for this, and an object that may show
+    // several lines.
     bool mayWrap(const Services& services, const ExportObjectRecord& object, bool hasRoom) const {
         if (text_.find(u'\n') != text_.npos) return true;
         const ExportObjectFormatRecord& format = services.formatOf(object);
@@ -404,7 +408,7 @@ private:
                (format.canGrow || object.height > services.fontOf(object).sizeInTwips * 7 / 4);
     }
 
-    // False for a value that has to be a text.
+    // Returns false if the value has to be written as text.
     bool addAsNumber(const Services& services, const TableCell& cell, CellLook look) {
         const ExportRecordBlock& formats = services.valueFormatsOf(*cell.field);
         double number = 0;
@@ -448,15 +452,15 @@ private:
     NumberFormats numberFormats_;
     DateForms dateForms_;
     std::vector<LONG> columnWidths_;
-    // Of the columns, from the left edge of the page or subreport.
+    // The middles of each report's columns, from the left edge of the page or subreport.
     std::unordered_map<const ExportReportRecord*, std::vector<std::int64_t>> middlesOf_;
-    // Of the present row.
+    // The state of the current row.
     std::span<const std::int64_t> middles_;
     const ExportSectionRecord* section_ = nullptr;
     ObjectRow boxes_;
     COLORREF sectionColour_ = noColour;
     bool isRowOfGrid_ = false;
-    std::optional<COLORREF> gridColour_;  // behind its groups
+    std::optional<COLORREF> gridColour_;  // behind the grid's groups
     const ExportObjectRecord* borderedObject_ = nullptr;
     ExportBorderRecord ownBorder_{};
     const Services* services_ = nullptr;
@@ -464,7 +468,7 @@ private:
     std::size_t widestRow_ = 0;
 };
 
-// The older ones give the same file: today's spreadsheets need no different ones.
+// The older formats write the same file, because today's spreadsheets don't need different ones.
 constexpr ExportFormat sheet5 = formatEntry(u"Excel 5.0 (XLS)", laidOut5, exportKindRecords);
 constexpr ExportFormat tabularSheet5 = formatEntry(u"Excel 5.0 (XLS), tabular", tabular5, exportKindRecords);
 constexpr ExportFormat sheet7 = formatEntry(u"Excel 7.0 (XLS)", laidOut7, exportKindRecords);

@@ -20,13 +20,14 @@ std::uint16_t levelOf(const ExportAreaRecord& groups) {
     return static_cast<const ExportGroupRecord*>(groups.kindRecord)->level;
 }
 
-// Of the group that the object names; else 0.
+// Returns the level of the group that the object names; 0 if it names none.
 std::uint32_t levelNamedBy(const ExportObjectRecord* object, const TableDesign& design) {
     const ExportDescriptorRecord* const field = fieldOf(*object);
     if (!field) return 0;
     if (field->kind == exportGroupNameField)
         return static_cast<const ExportGroupNameRecord*>(field->kindRecord)->group + 1;
-    // Users also show the field itself by which they group. Within a month or the like it has many values.
+    // Users also show the field by which they group. It only names the group if it has a single value there,
+    // unlike a date in groups by month.
     const auto hasItsField = [&](const TableDesign::Section& section) {
         if (!isOfGroup(section)) return false;
         const auto& group = *static_cast<const ExportGroupRecord*>(section.area->kindRecord);
@@ -36,7 +37,7 @@ std::uint32_t levelNamedBy(const ExportObjectRecord* object, const TableDesign& 
     return section == design.sections().end() ? 0 : levelOf(*section->area);
 }
 
-// The names of columns by their places, each from top to bottom.
+// The headings of columns by their places. Each has its texts from top to bottom.
 using Names = std::map<std::size_t, ObjectRow>;
 
 Names namesIn(const TableDesign::Section& section, const TableDesign& design) {
@@ -45,7 +46,7 @@ Names namesIn(const TableDesign::Section& section, const TableDesign& design) {
         for (std::size_t i = 0; i < texts.size(); ++i) {
             const ExportObjectRecord* const text = texts[i];
             if (!design.isName(*text) || names.try_emplace(columns[i], ObjectRow{text}).second) continue;
-            // Above several names, it is part of each.
+            // A text above several headings is part of each.
             for (ObjectRow& lines : names | std::views::values)
                 if (standInOnePlace(*text, *lines.front())) lines.insert(lines.begin(), text);
         }
@@ -74,7 +75,7 @@ void TabularForm::clearOthers(TableDesign& design) const {
             continue;
         }
         if (isTable(*section.area)) {
-            // Where the details have nothing else, the subreports are the table.
+            // If the details contain only subreports, these are the table.
             if (hasValues) section.blocks.clear();
             continue;
         }
@@ -89,7 +90,7 @@ void TabularForm::keepHeadings(TableDesign& design) {
     TableDesign::Section* headings = nullptr;
     for (TableDesign::Section& section : design.sections()) {
         if (isTable(*section.area)) continue;
-        // No other one has any.
+        // Only one section has headings.
         if (Names own = namesIn(section, design); !own.empty()) {
             names = std::move(own);
             headings = &section;
@@ -116,7 +117,7 @@ void TabularForm::prepareTable(TableDesign& design) {
     const auto isValue = [&](const auto* object) {
         return isField(object) && levelNamedBy(object, design) == 0;
     };
-    // Of equals, footers have the totals.
+    // Prefers footers among equals, because they have the totals.
     std::tuple<std::ptrdiff_t, std::uint16_t, bool> most;
     TableDesign::Row* fullest = nullptr;
     bool hasBlocksInGroups = false;
@@ -133,8 +134,8 @@ void TabularForm::prepareTable(TableDesign& design) {
             }
         }
     }
-    // Values that stand alone are rather the names and totals of the cross-tabs or subreports in their
-    // groups.
+    // A value that is alone isn't a table if the groups contain cross-tabs or subreports, because it is
+    // rather their name or total.
     if (hasBlocksInGroups && fullest && std::ranges::count_if(fullest->objects, isField) < 2)
         groups_ = nullptr;
     if (groups_) fullest = &takeTotalsToHeader(design, *fullest);
@@ -152,7 +153,7 @@ TableDesign::Row& TabularForm::takeTotalsToHeader(TableDesign& design, TableDesi
         if (!isOfGroup(section) || levelOf(*section.area) != levelOf(*groups_)) continue;
         const bool isHeader = section.area->code == exportGroupHeader;
         for (TableDesign::Row& row : section.rows) {
-            // Headings of the footer's columns.
+            // Keeps the footer as the table if the header has only the headings of its columns.
             if (isHeader && std::ranges::none_of(row.objects, isField)) return fullest;
             for (const ExportObjectRecord* object : row.objects | std::views::filter(isField)) {
                 if (levelNamedBy(object, design) > 0) continue;

@@ -1,4 +1,4 @@
-// What a tabular sheet keeps of a report: the details below one row of headings.
+// The parts of a report that a tabular sheet shows: the details below one row of headings.
 #pragma once
 
 #include "kit/table_design.h"
@@ -7,20 +7,20 @@ namespace varnock::kit {
 
 class TabularForm {
 public:
-    // Of a sheet that keeps all.
+    // For a sheet that shows everything.
     TabularForm() = default;
-    // Places the cells as in other tables, and takes out what else stands above or between them, such as
-    // titles and subreports: that doesn't belong into columns that are added up or filtered.
+    // Assigns cells to columns as in other tables, and removes other objects above or between them, such as
+    // titles and subreports, because they would disturb columns that are added up or filtered.
     explicit TabularForm(TableDesign& design);
 
-    // Where there are no details to see, the values of the innermost groups are the table, and without these
-    // the cross-tabs and subreports, wherever they stand.
+    // Whether the area is part of the table. If no details are shown, the table consists of the values of the
+    // innermost groups. If there are none, it consists of the cross-tabs and subreports, wherever they are.
     bool isTable(const ExportAreaRecord& area) const {
         return area.code == exportDetails || &area == groups_ || hasOnlyBlocks_;
     }
     bool hasHeadings(const ExportAreaRecord& area) const { return &area == headingArea_; }
     bool hasHeadings(const ExportSectionRecord& section) const { return &section == headingSection_; }
-    // From top to bottom, where the heading has several; else null.
+    // Returns the lines of a heading from top to bottom; null if it has only one.
     const ObjectRow* linesOf(const ExportObjectRecord& heading) const {
         const auto found = linesOf_.find(&heading);
         return found == linesOf_.end() ? nullptr : &found->second;
@@ -28,12 +28,13 @@ public:
 
 private:
     void prepareTable(TableDesign& design);
-    // What a group's header tells of its records, such as the name of a customer, is right only there, and
-    // totals are known there already. So they go there, unless the footer has other values, too.
+    // Adds totals to the row of the group's header, unless the footer has other values. What a header shows
+    // of its records, such as the name of a customer, is right only there, and totals are already known
+    // there. Returns the row with the totals.
     TableDesign::Row& takeTotalsToHeader(TableDesign& design, TableDesign::Row& fullest);
-    // Those of the groups around the row's values, which usually stand in headers.
+    // Adds the names of the groups around the row's values, which are usually in headers.
     void addNames(const TableDesign& design, ObjectRow& row) const;
-    // Leaves the table, and what may be its headings.
+    // Removes everything but the table and its possible headings.
     void clearOthers(TableDesign& design) const;
     void keepHeadings(TableDesign& design);
 

@@ -11,7 +11,7 @@ namespace varnock::kit {
 
 namespace {
 
-// Letters of the report must not become codes of the format, but for that `code`.
+// Escapes the report's text, except for `code`, so that its letters don't become codes of the format.
 std::u16string literalIn(ExportText text, char16_t code = 0) {
     std::u16string escaped;
     for (const char16_t unit : TextView(text ? text : u"").substr(0, 20)) {
@@ -30,7 +30,7 @@ std::u16string withSymbol(const std::u16string& number, const ExportNumberFormat
     const std::u16string symbol = literalIn(format.currencySymbol, isPercentage(format) ? u'%' : u'\0');
     const bool isLeading = format.currencyPosition <= 1;
     if (!isLeading) return number + symbol;
-    // A fixed one stands at the left edge, and blanks fill the cell up to the number.
+    // A fixed symbol is at the left edge, and blanks fill the cell up to the number.
     return symbol + (format.currencySymbolType == fixedSymbol ? u"* " : u"") + number;
 }
 
@@ -66,7 +66,7 @@ std::u16string dateFormatOf(const ExportDateFormatRecord& format, const DateForm
         const TextView part = orders[format.order % 3][i];
         if (part.empty()) continue;
         if (!picture.empty()) picture += literalIn(separator);
-        // Else the day would only make the name of the weekday before it longer.
+        // Separates the day from the weekday before it, whose name it would otherwise only make longer.
         if (picture.ends_with(part.front())) picture += u"\"\"";
         picture += part;
         separator = separatorsBehind[i];
@@ -91,7 +91,7 @@ std::u16string timeFormatOf(const ExportTimeFormatRecord& format) {
 }  // namespace
 
 bool isPercentage(const ExportNumberFormatRecord& format) {
-    // Many languages have a blank before it.
+    // Many languages have a blank before the sign.
     constexpr TextView signs[] = {u"%", u" %", u"\u00A0%", u"\u202F%"};
     return format.currencySymbolType != noSymbol && format.currencySymbol &&
            std::ranges::find(signs, TextView(format.currencySymbol)) != std::end(signs);
@@ -118,7 +118,7 @@ std::u16string numberFormatOf(const ExportNumberFormatRecord& format) {
     const bool hasZero = format.zeroValueString && format.zeroValueString != noOwnZero;
     if (hasZero)
         return positive + u';' + negative + u';' + withSymbol(literalIn(format.zeroValueString), format);
-    // Spreadsheets put a minus before all by themselves.
+    // Leaves out a format with a minus in front, because spreadsheets add this minus by themselves.
     return negative == u"\\-" + positive ? positive : positive + u';' + negative;
 }
 
@@ -155,7 +155,7 @@ const DateForm& DateForms::of(const Services& services, const ExportFieldValueRe
     const auto [found, isNew] = known_.try_emplace({&field, parts});
     DateForm& form = found->second;
     if (!isNew) return form;
-    // 7 March 1987 without a time: only its year has an 8.
+    // Formats 7 March 1987 without a time, in which only the year has an 8.
     constexpr std::int32_t sample[] = {2'446'861, -1};
     constexpr std::uint16_t noYear = 2, noWeekday = 2;
     constexpr TextView digits = u"0123456789";
@@ -177,7 +177,8 @@ std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const Ex
     const std::u16string time = !moment.seconds || order == dateOnly ? u"" : timeFormatOf(*formats.time);
     const auto& [first, second] = order == timeThenDate ? std::tie(time, date) : std::tie(date, time);
 
-    // A spreadsheet takes "m" for minutes after hours or before seconds, and for a month elsewhere.
+    // Rejects formats in which a spreadsheet would confuse minutes and months: it reads "m" as minutes after
+    // hours or before seconds, and as a month elsewhere.
     const bool hasLoneMinutes = time.starts_with(u'm') && time.find(u's') == time.npos;
     const bool hasMonthBesideTime = (first.ends_with(u'h') && second.starts_with(u'm')) ||
                                     (first.ends_with(u'm') && second.starts_with(u's'));

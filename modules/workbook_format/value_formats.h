@@ -1,4 +1,4 @@
-// What shows a value as the report does, as far as a spreadsheet can.
+// Formats with which a spreadsheet shows values as the report does, as far as it can.
 #pragma once
 
 #include <array>
@@ -10,13 +10,14 @@
 
 namespace varnock::kit {
 
-// Whether a spreadsheet shows the number times 100, as it does with every "%".
+// Whether a spreadsheet shows the number times 100, as it does if the format has a "%".
 bool isPercentage(const ExportNumberFormatRecord& format);
-// All digits, but for a field that rounds to tens or more: a spreadsheet's format can't do that.
+// Returns the number with all digits, unless its field rounds to tens or more, which a spreadsheet's format
+// can't do.
 double roundedForSheet(double number, const ExportNumberFormatRecord& format);
 std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
-// Makes a field's format anew only where it differs from that of the record before: formulas and hosts may
-// change it.
+// A cache of number formats. Makes a field's format again only if it differs from that of the previous
+// record, because formulas and hosts may change it.
 class NumberFormats {
 public:
     TextView of(const ExportFieldValueRecord& field, const ExportNumberFormatRecord& format);
@@ -30,13 +31,13 @@ private:
     };
     std::unordered_map<const ExportFieldValueRecord*, Known> known_;
 };
-// Shows 1 and 0 as the words that the field has at the present record for true and false.
+// Returns a format that shows 1 and 0 as the field's words for true and false at the current record.
 std::u16string truthFormatOf(const Services& services, const ExportFieldValueRecord& field);
-// What pages show of a field's dates and their format record doesn't tell.
+// Properties of a field's dates that pages show, but that its format record doesn't contain.
 struct DateForm {
     bool hasOtherYears = false;  // of a calendar that a spreadsheet doesn't have
     bool endsWithWeekday = false;
-    std::u16string end;  // behind the last number, such as a point
+    std::u16string end;  // the text after the last number, such as a point
 };
 class DateForms {
 public:
@@ -44,10 +45,11 @@ public:
                        const ExportRecordBlock& formats);
 
 private:
-    // By the field and the types of the parts that it shows, which formulas may change.
+    // By the field and the types of its date parts, which formulas may change.
     std::map<std::pair<const ExportFieldValueRecord*, std::array<std::uint16_t, 7>>, DateForm> known_;
 };
-// For values of `type` with the parts of `moment`. Empty where the value has to be a text.
+// Returns a format for values of `type` that have the parts of `moment`. Empty if the value has to be written
+// as text.
 std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats,
                               const DateForm& form);
 

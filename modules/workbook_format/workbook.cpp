@@ -21,7 +21,7 @@ constexpr std::size_t longestCellText = 32'767;
 constexpr std::size_t longestOwnText = 255;
 constexpr TextView temporaryFile;
 
-// A compound file in an open file that has no name.
+// The bytes of a compound file, in an open file without a name.
 class DescriptorBytes final : public InterfaceObject<ILockBytes> {
 public:
     explicit DescriptorBytes(int descriptor) : descriptor_(descriptor) {}
@@ -68,7 +68,7 @@ void appendStreamStart(std::string& bytes, WORD kind) {
         .dword(6);
 }
 
-// In the fonts for scripts from Hebrew to Japanese.
+// Whether the character's fonts have higher lines. These are the fonts for scripts from Hebrew to Japanese.
 bool hasHigherLines(char16_t character) {
     return (character >= 0x0590 && character < 0x1E00) || character >= 0x2E80;
 }
@@ -90,7 +90,7 @@ void Workbook::beginRow(bool isHeading) {
 }
 
 void Workbook::keepHeading() {
-    // Else no row would be left for anything else.
+    // Limits the number of headings, because otherwise no row of a sheet would be left for anything else.
     if (headings_.size() == rowsInSheet / 2) return;
     Heading& heading = headings_.emplace_back(cells_.substr(rowStart_), column_);
     const Sheet& sheet = sheets_.back();
@@ -106,7 +106,7 @@ void Workbook::beginSheet() {
         const auto row = static_cast<WORD>(sheet.rowCount++);
         std::size_t record = cells_.size();
         cells_ += heading.cells;
-        // Each record begins with its type, its length and its row.
+        // Changes the row number of each record, which comes after its type and length.
         for (; record < cells_.size(); record += 4 + loadLittle<WORD>(&cells_[record + 2]))
             storeLittle(&cells_[record + 4], row);
         for (const MergedCells& range : heading.merged)
@@ -115,7 +115,7 @@ void Workbook::beginSheet() {
     }
 }
 
-// The record of a row's height stands before its cells.
+// Inserts the record of the row's height before its cells.
 void Workbook::endRow() {
     const WORD height = std::exchange(rowHeight_, WORD{0});
     if (!height) return;
@@ -160,7 +160,7 @@ void Workbook::addCell(WORD type, const CellLook& look, Fill fill) {
     sheet.columnCount = std::max(sheet.columnCount, column_);
 }
 
-// Not every program finds the height of a row itself.
+// Sets the height of the row, because not every program finds it by itself.
 void Workbook::makeRoomFor(const CellLook& look, std::int64_t lines, TextView text) {
     constexpr std::int64_t usual = 255, highest = 8180;
     const std::int64_t size = look.font ? std::clamp(look.font->sizeInTwips, 200, 8000) : 200;
@@ -194,7 +194,8 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns, std::s
         if ((cut.back() & 0xFC00) == 0xD800) cut.pop_back();
         text = cut += u'…';
     }
-    // A single line runs on over the cells beside it, but only from the left. Merged cells hinder sorting.
+    // A single line extends over the cells beside it, but only if it is left-aligned. Other cells are merged
+    // only if necessary, because merged cells hinder sorting.
     const bool needsAll = covered > 1 &&
                           (look.alignment == exportAlignRight || look.alignment == exportAlignCentre) &&
                           lines_.count(text, look.font, roomIn(column_, column_ + covered)) == 1;
@@ -300,7 +301,7 @@ void appendPage(std::string& bytes, const SheetPage& page) {
 }  // namespace
 
 std::string Workbook::headOf(const Sheet& sheet, const SheetPage& page) const {
-    // Widths count in 256ths of a digit of the usual font.
+    // Widths are in 256ths of a digit of the default font.
     constexpr std::int64_t twipsOfDigit = 105;
     std::string bytes;
     appendStreamStart(bytes, 0x0010);

@@ -1,5 +1,5 @@
-// A workbook that is filled row by row. Its cells wait in a temporary file, since the tables that they refer
-// to come before them.
+// A workbook that is filled row by row. Its cells are first written to a temporary file, because the tables
+// that they refer to come before them in the workbook.
 #pragma once
 
 #include "kit/output.h"
@@ -21,28 +21,29 @@ class Workbook {
 public:
     static constexpr WORD columnsInSheet = 256;
 
-    // In twips; the last one holds for all further columns.
+    // Widths are in twips. The last one applies to all further columns.
     explicit Workbook(std::vector<LONG> columnWidths);
 
-    // A full sheet is followed by a new one, which begins with the rows of the first that are headings.
+    // Begins a row, if necessary on a new sheet. A new sheet begins with the rows of the first one that are
+    // headings.
     void beginRow(bool isHeading = false);
-    // For cells to come, and those that are there already.
+    // Widens a column, for cells to come and for those that were already added.
     void widen(std::size_t column, LONG width);
-    // Of that many columns.
+    // Returns the width of the first `columns` columns.
     LONG widthOf(std::size_t columns) const { return roomIn(0, columns); }
-    // Never back.
+    // Moves forward to the column, but never back.
     void skipTo(std::size_t column);
-    // Where the next cell goes.
+    // Returns the column of the next cell.
     std::size_t column() const noexcept { return column_; }
-    // Each goes into the next column.
+    // Adds a cell in the next column, as do `addText` and `addBlank`.
     void addNumber(double number, const CellLook& look);
-    // How many the text takes between these columns.
+    // Returns the number of lines that the text takes between these columns.
     std::int64_t linesIn(TextView text, const ExportFontRecord& font, std::size_t first, std::size_t end) {
         return lines_.count(text, &font, roomIn(first, end));
     }
-    // What is longer than a cell may be ends with "…". A text that wraps may take the room of several
-    // columns, whose cells become one; the next cell goes behind them. The colour and the lines of the look
-    // are those of all cells that are `covered`.
+    // Ends the text with "…" if it is longer than a cell allows. A text that wraps may take the room of
+    // several `columns`, whose cells are merged; the next cell comes after them. The colour and the lines of
+    // the look apply to all `covered` cells.
     void addText(TextView text, CellLook look, std::size_t columns = 1, std::size_t covered = 1);
     void addBlank(const CellLook& look);
 
@@ -80,12 +81,12 @@ private:
     std::vector<LONG> columnWidths_;
     CellStyles styles_;
     CellLines lines_;
-    std::vector<std::u16string> sharedStrings_;  // those that are too long for a cell's own record
+    std::vector<std::u16string> sharedStrings_;  // texts that are too long for a cell's own record
     std::vector<Sheet> sheets_{1};
     std::vector<Heading> headings_;
     bool isHeading_ = false;
     WORD column_ = 0;
-    WORD rowHeight_ = 0;  // in twips; 0 for the usual one
+    WORD rowHeight_ = 0;  // in twips; 0 for the default height
     std::size_t rowStart_ = 0;
     std::string cells_;
     ReplacementFile cellFile_;

@@ -1,5 +1,5 @@
-// XML: groups and areas nested as in the report, each field with its plain and its shown value. Elements have
-// the names of the report's tags.
+// Export as XML: groups and areas are nested as in the report, and each field has its plain and its formatted
+// value. Elements have the names of the report's tags.
 #include <algorithm>
 #include <unordered_map>
 
@@ -13,7 +13,7 @@ namespace varnock::kit {
 
 namespace {
 
-// A valid name, whatever the report's author has typed.
+// Returns a valid name, whatever the report's author has typed.
 std::string xmlName(ExportText given, std::string_view usual) {
     std::u16string name = given ? given : u"";
     const auto isLetter = [](char16_t c) {
@@ -46,7 +46,7 @@ public:
     }
 
 private:
-    // The values are escaped.
+    // Names and escaped values.
     using Attributes = std::vector<std::pair<std::string, std::string>>;
     struct Element {
         std::string name;
@@ -63,7 +63,8 @@ private:
         while (!open_.empty()) close();
     }
 
-    // What the record describes comes again and again, and always begins alike unless its tag shows a field.
+    // Opens the element of a record. Its text is cached, because the record is written again and again, and
+    // changes only if its tag shows a field.
     template <class GetAttributes>
     void open(const Services& services, const void* record, const ExportXmlTagRecord* tag,
               std::string_view usualName, const GetAttributes& getAttributes) {
@@ -77,7 +78,7 @@ private:
         out() << beginLine().append(element.opening);
         open_.push_back(&element);
     }
-    // With the attributes that the author has given the tag.
+    // Makes an element. Attributes that the report's author has given the tag replace those of the same name.
     Element makeElement(const Services& services, const ExportXmlTagRecord* tag, std::string_view usualName,
                         Attributes attributes) const {
         for (const ExportXmlAttributeRecord* given :
@@ -104,7 +105,7 @@ private:
         open_.pop_back();
         out() << beginLine().append("</").append(element.name).append(">\n");
     }
-    // `append` adds the content to the line.
+    // Writes an element without inner elements. `append` adds the content to the line.
     template <class Append>
     void leafWith(std::string_view name, const Append& append) {
         append(beginLine().append("<").append(name).append(">"));
@@ -184,14 +185,14 @@ private:
         close();
     }
 
-    // Nothing for a null.
+    // Writes nothing if the value is null.
     void writeValue(const Services& services, const ExportFieldValueRecord& field, const void* value,
                     ExportText displayString = nullptr) {
         if (!value) return;
         shown_.assign(displayString ? displayString : u"");
         if (!displayString) appendShown(shown_, services.shown(field, value));
         leaf("FormattedValue", shown_);
-        // The display string may be there to hide the value.
+        // Leaves out the plain value if there is a display string, which may be there to hide it.
         if (displayString) return;
         leafWith("Value", [&, type = field.field->valueType](std::string& line) {
             isText(type) ? appendEscaped(line, static_cast<ExportText>(value))
@@ -226,8 +227,8 @@ private:
         }
     }
 
-    // Bitmaps and charts become PNG files, and photographs don't tell where and by whom they were taken. What
-    // else a blob holds stays as it is.
+    // Writes a picture. Bitmaps and charts become PNG files, and photographs lose their notes on where and by
+    // whom they were taken. Any other content of a blob is unchanged.
     void writePicture(const ExportCallbacks& table, const ExportObjectRecord& object) {
         const Handle handle = askService(
             table, object.kind == exportBlobObject ? table.getBlobPicture : table.getObjectPicture, &object);
@@ -243,10 +244,10 @@ private:
         leafWith("Base64", [&](std::string& line) { line += base64(bytes); });
     }
 
-    // By the records that they are made of.
+    // The elements, by the records that they describe.
     std::unordered_map<const void*, Element> elements_;
     std::vector<const Element*> open_;
-    // Keep their room.
+    // These are members, so that their memory is reused.
     std::string line_;
     std::u16string shown_;
 };
