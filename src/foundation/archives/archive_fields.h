@@ -102,7 +102,7 @@ public:
     void skipObject() {
         read([&] { archive_.ReadObject(nullptr); });
     }
-    // Reads a 32-bit count and the objects into a vector of owners. Keeps the objects before an error.
+    // Reads a 32-bit count, then the objects. After an error, `owners` has those that were read before it.
     template <class Owner>
     void objects(std::vector<Owner>& owners) {
         owners.clear();
@@ -122,9 +122,9 @@ public:
         });
     }
 
-    // For files whose objects refer to each other, so that an object may be read inside another one that it
-    // should own. Once all objects have been read, the members take ownership of theirs, and then the actions
-    // given to `whenRead` run; see CArchive::whenRead.
+    // For objects that refer to each other, so that one may be read before its owner. The members take
+    // ownership only when all objects have been read. Then the actions given to `whenRead` run; see
+    // CArchive::whenRead.
     template <class T>
     void objectLater(std::unique_ptr<T>& owner) {
         T* object = nullptr;
@@ -150,7 +150,7 @@ public:
     void whenRead(Action&& action) {
         later(CArchive::Step::goOn, [action = std::forward<Action>(action)] { orThrow(action()); });
     }
-    // Runs the waiting actions at once, for the reader of the outermost object, which needs its parts.
+    // Runs the delayed actions now, for a reader of the outermost object that needs complete members.
     void completeParts() {
         read([&] { archive_.runWaiting(); });
     }

@@ -72,9 +72,8 @@ T* takeArchiveObject(CArchive& archive, ObjectOwner owner) {
     return static_cast<T*>(object);
 }
 
-// Reads the next object, which must be a T; null if the file has none.
-// Another object owns it, now or later. CArchive::takeOrphans returns the objects that are left without an
-// owner.
+// Reads the next object, which must be a T, without taking ownership; null if the file has none.
+// CArchive::takeOrphans returns the objects that are left without an owner.
 template <class T>
 ErrorNumber archiveReadObjectSafe(CArchive& archive, T*& object) {
     return guarded([&] { object = static_cast<T*>(archive.ReadObject(&T::runtimeClass)); });

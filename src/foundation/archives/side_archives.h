@@ -56,7 +56,7 @@ private:
     std::map<WORD, std::unique_ptr<CZSlipStream>> sideArchives_;
 };
 
-// Returns the side archive of any archive; null unless that is a CZObjectArchive with such a side archive.
+// Returns the archive's side archive with this number. Null if it has none or isn't a CZObjectArchive.
 CArchive* sideArchive(CArchive& archive, WORD id);
 
 }  // namespace varnock

@@ -11,7 +11,7 @@ class CZChangeData : public CZDualObject {
 
     explicit CZChangeData(WORD flag = 1) noexcept : flag(flag) {}
 
-    // Free for receivers to use; 0 in the document's own records.
+    // The meaning depends on the kind of change. 0 in records that the document itself creates.
     WORD flag;
 };
 

@@ -23,8 +23,8 @@ ErrorNumber engineErrorFromComError(HRESULT result);
 
 // Copies the text to `out`. Returns E_OUTOFMEMORY if that fails, and leaves `out` unchanged.
 HRESULT returnBstr(BSTR* out, TextView text) noexcept;
-// Returns `result`. Every plain failure passes through here on its way to a host, so that all can be observed
-// in one place.
+// Returns `result`. Failures without a description pass through this function on their way to a host, so that
+// all can be observed in one place.
 inline HRESULT returnHResult(HRESULT result) noexcept {
     return result;
 }

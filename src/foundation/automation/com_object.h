@@ -9,7 +9,7 @@ namespace varnock {
 class CZCOMObject : public CCmdTarget {
     VARNOCK_RUNTIME_CLASS(CZCOMObject)
 
-    // The first external reference also adds one to the owner document, until the last one is released.
+    // The first external reference also adds one to the owner document, which is released with the last one.
     ULONG externalAddRef() override;
 
     void takeOwnerReference();

@@ -61,7 +61,7 @@ bool CZNamedObjectWithProxy::isNameFree(TextView name) const {
 
 bool CZNamedObjectWithProxy::attachOwner(OwnerDocument* document) {
     if (!document) document = getDocument();
-    // Succeeds without a document, because no other object can have the name there.
+    // Succeeds without a document, because names only need to differ within a document.
     if (!document) return true;
     if (!document->registerName(*this)) return false;
     owner_ = document;

@@ -17,7 +17,7 @@ struct ProxyFactories {
 };
 
 ProxyFactories& proxyFactories() {
-    // Never deleted, because the registrations of modules end in any order.
+    // Never deleted, because modules may remove their registrations at any time while the process ends.
     static auto* factories = new ProxyFactories;
     return *factories;
 }

@@ -1,4 +1,4 @@
-// A file for one reader: its own copy if it wants one and that is possible, otherwise the given file.
+// A file for one reader: a duplicate if the reader wants one and that is possible, otherwise the given file.
 #pragma once
 
 #include "foundation/errors/error_chain.h"

@@ -25,7 +25,7 @@ void CZGrowingFileWriter::reserve(std::uint64_t end) {
         }
     }
     if (reserved == reservedEnd_) return;
-    // Stops reserving if the file can't be enlarged ahead, because that only saves time.
+    // Stops reserving if the file can't be enlarged ahead of the data, because reserving only saves time.
     if (reserved >= unknownPosition || destination_.setLength(static_cast<std::uint32_t>(reserved))) {
         growth_ = {};
     } else {

@@ -10,7 +10,7 @@ public:
     struct Growth {
         std::uint32_t initialReserve = 0;
         std::uint32_t step = 0;  // 0: the file grows by the writes alone
-        bool growByHalf = true;  // each step is half as large again as the one before
+        bool growByHalf = true;  // each step is 1.5 times as large as the previous one
         std::uint32_t largestStep = 10485760;
     };
 

@@ -18,7 +18,7 @@ struct Transfer {
     ProgressReporter progress;
     std::uint32_t total;
     std::uint32_t processed = 0;
-    ErrorNumber error{};  // from either file; the module takes a read error for the end of the data
+    ErrorNumber error{};  // of either file: the module takes a read error for the end of the data
 
     static unsigned read(char* buffer, unsigned* size, void* parameter) {
         auto& transfer = *static_cast<Transfer*>(parameter);
@@ -32,7 +32,7 @@ struct Transfer {
         transfer.progress.report(transfer.processed, transfer.total);
         return done;
     }
-    // Returns whether the module succeeded, by its `result`, and the writer, by the error of its last step.
+    // Whether the module and both files succeeded. `finished` is the error of the writer's last step.
     bool end(unsigned result, ErrorNumber finished) {
         if (!error) error = finished;
         if (error) ensureCurrentError(error);

@@ -1,4 +1,4 @@
-// The options of export requests: words by number.
+// The options of an export request, stored by number.
 #pragma once
 
 #include <vector>
@@ -29,7 +29,7 @@ private:
         WORD key;
         DWORD value;
     };
-    // Searched from end to end, which is fastest for the few options of a request.
+    // Searched linearly, which is fastest for the few options of a request.
     std::vector<Option> options_;
 };
 

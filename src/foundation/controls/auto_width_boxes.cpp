@@ -25,7 +25,8 @@ RECT CZAutoWidthComboBox::placeList(const RECT& present, LONG itemHeight) {
     if (needed > place.bottom - place.top) {
         place.bottom += scrollBarHeight;
     } else if (!std::exchange(nudged_, true)) {
-        // Moves the list by a pixel: it has room for a scroll bar, but shows one only after it has moved.
+        // Moves the list by a pixel once, because a list that has room for its scroll bar shows it only after
+        // a move.
         ++place.left;
         ++place.right;
     }

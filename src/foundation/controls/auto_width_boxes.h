@@ -66,7 +66,7 @@ protected:
 
 class CZAutoWidthComboBox : public MeasuredBox<ComboBox> {
 public:
-    // Makes the list as wide as its widest item. Off by default, when the box's owner sets the width.
+    // Makes the list as wide as its widest item. By default, the box's owner sets the width.
     void setAutoWidth(bool on);
     // Called when the list has closed.
     std::function<void()> onListClosed;

@@ -9,8 +9,8 @@ namespace varnock {
 enum class DatePeriod : LONG { day, week, twoWeeks, halfMonth, month, quarter, halfYear, year };
 enum class TimePeriod : LONG { second, minute, hour, halfDay };
 
-// Convert a number from lists that combine both: there, 0 to 7 are the periods of dates and 8 to 11 those of
-// times. For any other number, return the day or the second.
+// Convert a precision code: 0 to 7 are the periods of dates, 8 to 11 those of times. For any other code,
+// return the day or the second.
 constexpr DatePeriod datePrecisionFromCode(LONG code) noexcept {
     return code >= 1 && code <= 7 ? static_cast<DatePeriod>(code) : DatePeriod::day;
 }

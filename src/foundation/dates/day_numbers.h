@@ -78,7 +78,7 @@ void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept;
 
 // Moves whole days from the time into the day.
 void normalizeDateTime(LONG& day, LONG& time) noexcept;
-// Reduces the time to less than a day. Returns the number of whole days in its absolute value.
+// Reduces `time` to less than a day. Returns how many whole days its absolute value had.
 LONG normalizeSeconds(LONG& time) noexcept;
 
 // These return the date value that modules and old hosts use. It counts a 29 February 1900, which didn't

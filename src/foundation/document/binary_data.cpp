@@ -42,7 +42,8 @@ std::unordered_set<DWORD> numbersIn(IStorage& storage) {
 }  // namespace
 
 void CZDoc::wrapBinaryDataNumber() noexcept {
-    // Also replaces the number 0, which means no stream, but may come from a damaged file.
+    // Starts again from 1 after the highest number, and after 0, which means no stream but may come from a
+    // damaged file.
     if (nextBinaryDataNumber_ - 1 < highestBinaryDataNumber) return;
     nextBinaryDataNumber_ = 1;
     numbersWrapped_ = true;

@@ -77,12 +77,14 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     IStorage* homeStorage() const noexcept {
         return storageBeforeSave_ ? storageBeforeSave_->get() : rootStorage();
     }
-    // For code that writes streams during a save. Calls `adopt` when the whole save has succeeded and the
-    // document continues with the new file. Drops `adopt` after a failure, or if only a copy was saved.
+    // Registers an action for code that writes streams during a save. It runs when the whole save has
+    // succeeded and the document continues with the new file, and is dropped after a failure, or if only a
+    // copy was saved.
     void whenSaveIsKept(std::function<void()> adopt) { adoptions_.push_back(std::move(adopt)); }
 
-    // --- Overridden by the report document. These two throw CException. The versions here read nothing, and
-    // write the archive of the oldest files.
+    // --- Overridden by the report document.
+    // These two throw CException. In this class, `loadContents` does nothing, and `saveToStorage` writes the
+    // archive of the oldest files.
     virtual void loadContents(bool discardSavedData);
     virtual void saveToStorage(DWORD flags);
     virtual bool doSaveCopy(TextView path, bool remember, DWORD flags);
@@ -121,7 +123,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     // Sets the modified flag. If `modified` is true, also marks the parent, and stores the current date and
     // time unless `keepStamp` is set.
     virtual void setModified(bool modified, bool keepStamp);
-    // Marks the document and its parents as unsaved, without marking what was made from them as out of date.
+    // Marks the document and its parents as unsaved. Unlike `setModified`, doesn't mark their pages and data
+    // as out of date.
     void noteUnsavedChange() noexcept;
     LONG modificationDay() const noexcept { return modificationDay_; }
     LONG modificationTime() const noexcept { return modificationTime_; }
@@ -192,7 +195,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     virtual void reportLoadSaveFailure(TextView path, const CException& exception, bool saving,
                                        LONG defaultPrompt);
 
-    // --- Objects of other programs in the document. This marks the document as modified if one of them is.
+    // --- Objects of other programs in the document.
+    // Marks the document as modified if one of these objects is.
     void updateModifiedFlag();
     // Updates the links that are set to update automatically, once after each opening.
     void updateLinksOnce();
@@ -245,7 +249,7 @@ private:
     // If these fail, the old file and the document stay as they were. `writeFile` throws.
     void writeFile(TextView path, bool isKept, DWORD flags);
     bool saveInPlace(DWORD flags);
-    // Saves to a new file next to the document's own file, which refuses the changes.
+    // Saves to a new file next to the document's own file, which can't be written.
     void saveElsewhere(DWORD flags, ErrorNumber refusal);
     void noteFileAccess(TextView path);
 

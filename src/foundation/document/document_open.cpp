@@ -48,8 +48,8 @@ CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy
     CountedPtr<IStorage> storage;
     if (StgIsStorageFile(path) == S_FALSE) {
         const bool mayConvert = accessMode_ == AccessMode::edit;
-        // Allows editing, because a caller that then reads the file in its older format uses its own storage,
-        // like a copy.
+        // Allows editing, as for a temporary copy: a caller that reads the file in an older format uses its
+        // own storage.
         if (useTemporaryCopy) accessMode_ = AccessMode::edit;
         if (!mayConvert) throw COleException(STG_E_ACCESSDENIED);
         const HRESULT result = StgCreateDocfile(path, stgm::convert | forEditing, storage.out());

@@ -39,7 +39,7 @@ HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out) {
         if (file.read(content.data(), length) == length) bytes = createMemoryLockBytes(std::move(content));
     });
     if (failure || !bytes) return STG_E_INSUFFICIENTMEMORY;
-    // Opens it as transacted, so that closing it doesn't write changes back to `bytes` for nothing.
+    // Opens the storage as transacted, so that closing it doesn't write changes back to `bytes` for nothing.
     return StgOpenStorageOnILockBytes(bytes.get(), stgm::transacted | stgm::readWrite | stgm::shareExclusive,
                                       out);
 }

@@ -114,7 +114,8 @@ void CZDoc::openOwnStorage(IStorage& parentStorage) {
 
 void CZDoc::endSubdocument(CZDoc& child) {
     std::erase(subdocuments_, &child);
-    // Makes the root the parent, which lives as long as a host holds the child. The former one may not.
+    // Makes the root the child's parent, because the root exists as long as a host holds the child. The
+    // previous parent may be deleted before.
     child.parent_ = root_;
     child.COleDocument::closeDocument();
     const bool heldByHost = child.referenceCount() > 1;

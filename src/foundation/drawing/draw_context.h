@@ -39,7 +39,7 @@ class CZDrawContext : public CZObjectWithDependencies {
     void setOrigin(POINT origin) { mapping_.setOrigin(origin); }
     void getZoom(LONG& numerator, LONG& denominator) const;
     // Sets whether `selectFont` uses the device fonts that the font manager has made, instead of scaled ones.
-    // Only for contexts with the scale on which the manager measures.
+    // Only for contexts with the scale at which the manager measures fonts.
     void useCachedDeviceFonts(bool use) noexcept { cachedDeviceFonts_ = use; }
 
     const TwipsMapping& mapping() const noexcept { return mapping_; }
@@ -114,7 +114,7 @@ private:
     LONG zoomDenominator_ = 1;
     TwipsMapping mapping_;
     bool cachedDeviceFonts_ = false;
-    // The fonts of `makeFont`, the last used one first: each record of a page uses the same few.
+    // The fonts that `makeFont` created, the last used one first. All records of a page use the same few.
     std::array<DeviceFontPtr, 8> madeFonts_;
     LogicalFontPtr font_;
     WORD angle_ = 0;

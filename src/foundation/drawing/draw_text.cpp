@@ -42,8 +42,8 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
         try {
             device_->select(stockFont(cachedDeviceFonts_ ? StockFont::deviceDefault : StockFont::system));
         } catch (const std::bad_alloc&) {
-            // Ignores a lack of memory if no font was requested, because destructors do that. The device then
-            // keeps its previous font.
+            // Ignores a lack of memory if `font` is null, because destructors deselect their font in this
+            // way. The device then keeps its previous font.
             if (font) throw;
         }
     }
@@ -97,7 +97,8 @@ bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextV
     if (advances.empty() && measuresAsItDraws())
         return drawStringUniscribe(start, options, clip, text, {}, alignment, frame);
     std::vector<LONG> widths(advances.begin(), advances.end());
-    // Rounds given advances from the text's place on the page, and measured ones from its beginning.
+    // The running totals of given advances start at the text's position on the page, those of measured ones
+    // at 0.
     LONG from = angle_ ? start.y : start.x;
     if (widths.empty()) {
         widths.resize(text.size());

@@ -1,4 +1,4 @@
-// The font values that a text sets. It may leave out any group of them.
+// The font settings of a text, which may leave out any group of them.
 #pragma once
 
 #include "platform/text/string.h"

@@ -41,7 +41,8 @@ void encodeLine(std::span<const BYTE> line, std::vector<BYTE>& out) {
         return end - at;
     };
     for (std::size_t at = 0; at < line.size();) {
-        // A stretch must have at least three bytes, because smaller numbers mean line ends and the like.
+        // A stretch must have at least three bytes, because lower numbers are codes, such as that of a line
+        // end.
         std::size_t end = at;
         while (end < line.size() && end - at < longest) {
             const std::size_t run = runAt(end);

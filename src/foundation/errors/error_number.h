@@ -13,7 +13,7 @@ public:
     // True when the operation failed: `if (ErrorNumber error = save(stream)) return error;`
     constexpr explicit operator bool() const noexcept { return number_ != 0; }
     constexpr LONG value() const noexcept { return number_; }
-    // For the rare caller that can do nothing about a failure, and says so.
+    // Shows that the error is ignored on purpose, for the rare caller that can do nothing about it.
     constexpr void ignore() const noexcept {}
 
     friend constexpr bool operator==(ErrorNumber a, ErrorNumber b) noexcept = default;

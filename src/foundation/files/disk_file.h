@@ -23,7 +23,7 @@ class CZFileImpl : public CZFileBase {
     std::uint32_t getPosition() const override;
     std::uint32_t getLength() const override;
     ErrorNumber setLength(std::uint32_t length) override;
-    // For threads that share one file object: lock it for each use.
+    // Locks the file object. Threads that share one must lock it for each use.
     bool lock() override;
     bool unlock() override;
     CFile* getMfcFile() override { return &getFile(); }
@@ -46,8 +46,8 @@ class CZFile : public CZFileImpl {
     // fails, in the temporary folder. Only three characters of the prefix are used; if it is empty, a
     // default.
     ErrorNumber createTempFile(TextView folderHint, DWORD mode, TextView prefix = {});
-    // Creates and opens an empty file that is in no folder. The system deletes it when nobody has it open any
-    // more, however the process ends. Only this process can open it again by its name.
+    // Creates and opens an empty file that is in no folder. The system deletes it when it is no longer open,
+    // even if the process crashes. Only this process can open it again by its name.
     ErrorNumber createUnnamedFile();
     const CString& name() const noexcept { return name_; }
 

@@ -82,7 +82,7 @@ public:
     DiagnosticsEvent(const DiagnosticsEvent&) = delete;
     DiagnosticsEvent& operator=(const DiagnosticsEvent&) = delete;
 
-    // Whether values are logged, for callers that would have to prepare one.
+    // Whether values are logged, so that callers needn't prepare them for nothing.
     bool isWritten() const noexcept;
     void logString(TextView field, TextView text) {
         if (isWritten()) write(field, text);

@@ -32,7 +32,7 @@ public:
     // The prefix of the file names of the resource modules.
     virtual CString getResourceBaseName() const = 0;
     virtual GUID getTypeLibraryId() const = 0;
-    // Hosts call the objects of the library, never the application object: it has no type library of its own.
+    // Always fails: the application object has no type library, because hosts never call it.
     virtual HRESULT getTypeLib() const { return TYPE_E_CANTLOADLIBRARY; }
 
     // The application's settings are in the registry under "SOFTWARE\registry key\profile name".
@@ -49,7 +49,7 @@ public:
     ErrorNumber loadResourceModule(TextView baseName, DWORD expectedVersion, LANGID language);
     LANGID resourceLanguage() const noexcept { return resourceLanguage_; }
 
-    // For long work on a host's thread, which must continue to handle the thread's messages.
+    // The functions up to `runIdleUntilDone` let long work on a host's thread handle the thread's messages.
     // Waits for one message and handles it. False if the thread should quit.
     bool pumpPendingMessage();
     void runIdleThenPump();
@@ -77,8 +77,8 @@ private:
     LANGID resourceLanguage_ = 4105;  // the language of the built-in texts: Canadian English
 };
 
-// Prepares the calling thread for objects of other modules, which call it by messages. A failure leaves
-// nothing behind.
+// Creates the message queue through which objects of other modules call this thread. Returns E_OUTOFMEMORY if
+// that fails.
 HRESULT oleInitializeChecked() noexcept;
 
 }  // namespace varnock

@@ -39,7 +39,7 @@ protected:
 private:
     CString path_;
     LoadedModule module_;
-    // Atomic, because other threads read them than the one that loads the module.
+    // Atomic, because one thread loads the module while others read these.
     std::atomic<bool> loaded_{false};
     std::atomic<bool> failed_{false};
 };

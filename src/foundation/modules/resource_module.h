@@ -28,8 +28,8 @@ private:
     const ResourceTable* table_ = nullptr;
 };
 
-// Loads the module for all languages or else that of the given language (0: the one that the host announces)
-// or else that of the user's. Returns the language that was found.
+// Loads the first module that exists: for all languages, for `language` (0: the one that the host announces),
+// or for the user's language. In the last two cases, `language` receives the language found.
 ErrorNumber loadSatelliteResources(std::unique_ptr<CZResourceDLL>& module, TextView prefix,
                                    DWORD expectedVersion, LANGID& language);
 

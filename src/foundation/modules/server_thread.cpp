@@ -68,7 +68,8 @@ public:
             if (receiver_) receiver_->post(quitMessage);
             receiver_ = nullptr;
         }
-        // Doesn't wait for itself: the library's last use may end in a module's call, on this very thread.
+        // Doesn't wait if this is the server thread itself, where a call of a module may have ended the last
+        // use of the library.
         if (isServerThread) {
             thread_.detach();
         } else {
@@ -166,7 +167,8 @@ bool runOnDllServerThread(DllRequest& request) {
     const std::shared_ptr<CZDLLServerThread> thread = server().current();
     const CountedPtr<CZThreadContext> context(getAppThreadContext());
     if (!thread || !context) return false;
-    // Creates an event for each request, because a message that is handled meanwhile may lead to another one.
+    // Creates an event for each request, because the caller may handle a message meanwhile that leads to
+    // another request.
     std::shared_ptr<CEvent> done;
     if (guarded([&] { done = std::make_shared<CEvent>(CEvent::Reset::manual); })) return false;
     request.context = context.get();

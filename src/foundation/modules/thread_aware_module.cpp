@@ -100,8 +100,8 @@ bool CZThreadAwareDLL::ensureThreadInitialised() {
     if (initPerThread_() == 0) return false;
     bool found;
     threads_.add(thread, found);
-    // Uninitialises the module when the thread ends, because hosts don't announce that, and new threads get
-    // the old numbers.
+    // Uninitialises the module when the thread ends, because hosts don't announce that, and a new thread may
+    // get the same id.
     atThreadExit([](void* self) { static_cast<CZThreadAwareDLL*>(self)->uninitCurrentThread(); }, this);
     return true;
 }

@@ -10,7 +10,7 @@ VARNOCK_CLASS_RECORD(CZSortableObject, CZObject)
 void CZObject::Serialize(CArchive& archive) {
     const ErrorNumber error = loadArchive(archive);
     if (!error) return;
-    // Records the error if the operation hasn't, because an older one would be thrown in its place.
+    // Records the error if the operation hasn't, because otherwise an older error would be thrown.
     const CZErrorInfoPtr current = getCurrentError();
     if (!current || current->code() != error) setError(error).ignore();
     throwCurrentError();

@@ -59,7 +59,7 @@ std::optional<PrinterNames> defaultNames() {
 
 struct PrinterRecord {
     bool hasSettings = false;
-    std::optional<PrinterNames> names;  // only of a named printer
+    std::optional<PrinterNames> names;  // only set for a named printer
 
     void fields(RecordFields& record) {
         record.int16(hasSettings);

@@ -55,7 +55,7 @@ class Printer : public CZObject {
     // them.
     WORD getMaxCopies() const;
     bool canCollate() const { return getMaxCopies() > 1; }
-    // Returns a context for jobs of which the printer itself makes the copies. None if it can't make so many.
+    // Returns a context for jobs whose copies the printer makes itself. None if it can't make so many.
     DeviceContextPtr createPrintContext(WORD copies, bool collate) const;
 
     // Reads any kind of printer that `save` has written.
@@ -111,7 +111,7 @@ class UnPrinter : public Printer {
     ErrorNumber save(TslvStream& stream) const override;
 };
 
-// Return an UnPrinter if there is no printer, and never none.
+// Never return none: without a printer, they return an UnPrinter.
 std::unique_ptr<Printer> createDefaultPrinter();
 std::unique_ptr<Printer> createPrinterFromSettings(const DEVMODEW* settings);
 std::unique_ptr<Printer> createUnPrinter(const DEVMODEW* settings);

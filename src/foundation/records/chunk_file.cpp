@@ -107,7 +107,7 @@ public:
         return error || done == count ? error : setError(errors::endOfFile);
     }
     ErrorNumber seek(Origin origin, LONG offset, DWORD& position) override {
-        // Makes offsets from the beginning unsigned, because positions have 32 bits.
+        // Treats offsets from the beginning as unsigned, because positions use all 32 bits.
         const std::int64_t wide = origin == Origin::begin ? static_cast<DWORD>(offset) : offset;
         return file_.seek(wide, origin, position);
     }

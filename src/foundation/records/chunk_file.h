@@ -8,8 +8,8 @@ namespace varnock {
 
 class IStorage;
 
-// After a failure, the file is before the chunk again, so that another attempt is possible. At the end of the
-// chunks, reading fails with endOfFile, and at anything that isn't a chunk with invalidRecord.
+// After a failure, the position is before the chunk again, so that another attempt is possible. At the end of
+// the chunks, reading fails with endOfFile, and at anything that isn't a chunk with invalidRecord.
 class CZChunkFile : public CObject {
 public:
     using Origin = CZFileBase::Origin;

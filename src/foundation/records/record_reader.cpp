@@ -52,7 +52,7 @@ ErrorNumber TslvStream::readHeader(WORD& tag, WORD& version) {
     Record record{};
     record.header = getPosition();
     record.outerCounted = countedStrings_;
-    // Ignores the end of the outer record, because a header may come behind it.
+    // Ignores the end of the outer record, because headers may follow after the length that it gives.
     const std::uint64_t outerEnd = std::exchange(recordEnd_, unbounded);
     if (ErrorNumber error = readHeaderWords(tag, version, record)) {
         recordEnd_ = outerEnd;
@@ -81,7 +81,8 @@ ErrorNumber TslvStream::leaveHeader() {
 
 bool TslvStream::atRecordEnd() const noexcept {
     if (reading_.empty()) return false;
-    // A record may continue behind the end that a short length field gives, because that may have wrapped.
+    // A record may continue after the end that a short length field gives, because the length may have
+    // wrapped.
     return reading_.back().width == LengthWidth::four ? getPosition() >= recordEnd_
                                                       : getPosition() == recordEnd_;
 }

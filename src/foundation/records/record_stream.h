@@ -47,8 +47,8 @@ public:
     static constexpr WORD defaultStopTag = 101;
     static constexpr WORD headerTag = 0xFFFF;
 
-    // Every byte of a stream is combined with a mask, outside masked records with this one. It is not 0, so
-    // that the zeros in a damaged file aren't read as many empty records.
+    // Every byte of a stream is combined with a mask by XOR: with this one, except in masked records. It is
+    // not 0, so that the zeros in a damaged file aren't read as many empty records.
     static constexpr BYTE initialMask = 0x5C;
     // The initial vector of compressed sections, unless a header record has another.
     static constexpr CipherBlock defaultHeaderBytes{0x3A, 0x91, 0x5E, 0xC7, 0x08, 0xF4, 0x6B, 0xD2,
@@ -197,7 +197,7 @@ public:
     ErrorNumber skipBytes(DWORD count);
 
 protected:
-    // For copying whole records with their mask, as described at `CZFileBuffer`.
+    // For copying whole records as they are stored, including the mask. See the functions of `CZFileBuffer`.
     BYTE* roomFor(DWORD count) noexcept { return output_->roomFor(count); }
     void advance(DWORD count) noexcept { output_->advance(count); }
     const BYTE* written(DWORD position, DWORD count) noexcept { return output_->written(position, count); }

@@ -20,7 +20,7 @@ inline bool getLocaleString(DWORD item, CString& text, LCID locale) {
 inline bool getDefaultLocaleString(DWORD item, CString& text) {
     return getLocaleString(item, text, userDefaultLocale);
 }
-// Returns the three letters for the locale's language that satellite modules have in their names.
+// Returns the three letters that stand for the locale's language in the names of satellite modules.
 inline bool getLocaleStringBool(CString& text, LCID locale) {
     return getLocaleString(locale_item::languageAbbreviation, text, locale);
 }

@@ -41,7 +41,7 @@ std::string scrambleBytes(std::string bytes, Variant variant) {
 // Applying a mask twice restores the byte.
 constexpr auto unscrambleBytes = scrambleBytes;
 
-// --- Six bits per character, from "0" on: four for three bytes. The first four have the number of bytes.
+// --- The text form: four characters, from "0" on, store three bytes. The first four store the byte count.
 
 constexpr char16_t marker = u'z';
 constexpr char16_t firstDigit = u'0';

@@ -11,10 +11,10 @@ CString scrambleText(TextView text);
 // Whether the text has the form that scrambleText writes.
 bool isScrambledText(TextView text);
 
-// Read the current form and that of older files. If a text was not scrambled, or by a program with another
-// table, this can't be detected, and the result is unreadable.
+// Read the current form and that of older files. The result is unreadable if the text was not scrambled, or
+// by a program with another table: that can't be detected.
 CString unscrambleTextWide(TextView scrambled);
-// For texts that had the characters of a code page before they were scrambled, as in older files.
+// For texts that were in a code page instead of UTF-16 before they were scrambled, as in older files.
 CString unscrambleText(TextView scrambled);
 
 }  // namespace varnock

@@ -9,7 +9,8 @@ namespace varnock {
 int compareStrings(TextView a, TextView b);
 int compareStringsNoCase(TextView a, TextView b);
 
-// Returns the flags for comparing values: if case is ignored, then by the rules of the user's language.
+// Returns the flags for comparing values. Without `matchCase`, ignores case by the rules of the user's
+// language.
 constexpr DWORD flagsOfValues(bool matchCase) noexcept {
     return matchCase ? 0 : ignoreCase | asInLanguage;
 }

@@ -9,8 +9,8 @@
 
 namespace varnock {
 
-// A waiting writer blocks new readers. Locks belong to threads and can't be nested: if the thread has the
-// lock already, in whatever way, the second attempt fails at once.
+// A waiting writer blocks new readers. Locks belong to threads and can't be nested: if the thread already has
+// the lock, for reading or writing, the second attempt fails at once.
 class CZReadWriteLock {
 public:
     enum class Hold { none = 0, shared = 1, exclusive = 2 };

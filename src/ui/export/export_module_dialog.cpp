@@ -47,7 +47,7 @@ void withRememberedExport(const std::function<void(RememberedExport&)>& use) {
     use(isPerThreadMode() ? ofThread : ofProcess);
 }
 
-// A format or a destination. `half` has only that part of the pair.
+// A format or a destination. `half` is a pair of which only that part is set.
 struct ExportChoice {
     CString name;
     CString moduleName;

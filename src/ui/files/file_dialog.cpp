@@ -64,7 +64,7 @@ std::vector<BYTE> previewOfSummary(const CZSummaryInfo& summary, const RECT& roo
     if (thumbnail.size() <= headerLength) return {};
     FieldReader header(thumbnail);
     if (header.value<DWORD>() != clipboardFormatFollows || header.value<DWORD>() != metafileFormat) return {};
-    header.value<WORD>();  // the mapping mode
+    header.value<WORD>();  // skips the mapping mode
     const SIZE extent{header.value<WORD>(), header.value<WORD>()};
     if (extent.cx == 0 || extent.cy == 0) return {};
 

@@ -123,8 +123,8 @@ private:
         CString driver, port;
         const DefaultPrinter standard;
         standard.getNames(defaultName_, driver, port);
-        // If a queue gets the default printer's jobs, shows the queue as the default: users who choose the
-        // built-in printer then want a file.
+        // If the default printer only writes files, shows the queue that replaces it as the default, because
+        // users who choose the built-in printer want a file.
         if (const auto queue = standard.queueInPlaceOfFiles()) queue->getNames(defaultName_, driver, port);
         if (present_ && present_->isDefaultPrinter()) {
             presentName_ = defaultName_;
@@ -235,7 +235,7 @@ private:
         settings.dmOrientation =
             item<CheckBox>(landscape).isChecked() ? DEVMODEW::landscape : DEVMODEW::portrait;
         if (const WordParam paper = chosenCode(paperList); paper != asInReport) {
-            // Removes a length and a width, which would override the code.
+            // Removes the paper's length and width, which would override its code.
             settings.dmFields = (settings.dmFields | pageField::paperSize) &
                                 ~(pageField::paperLength | pageField::paperWidth);
             settings.dmPaperSize = static_cast<std::int16_t>(paper);

@@ -14,7 +14,7 @@ constexpr LONG literalExpected = 18062;
 struct MaskCode {
     char16_t code;
     bool isRequired;
-    bool takesSpace;  // when typed; in a value, a blank means "not filled in"
+    bool takesSpace;  // whether a space is valid input; otherwise it means "not filled in"
     bool (*takes)(char16_t);
     LONG message;
 };
@@ -80,7 +80,8 @@ CString EditMask::displayText(TextView value) const {
         while (end < length() && !isLiteral(end)) ++end;
         const auto room = static_cast<std::size_t>(end - start);
         const char16_t literal = end < length() ? blankAt(end) : u'\0';
-        // Prefers a literal at its place in the mask to the same character before that.
+        // Looks for the literal at its place in the mask first, because the value may have the same character
+        // before it.
         const bool isInPlace = room < value.size() && value[room] == literal;
         const std::size_t found = isInPlace ? room : room > 0 ? value.find(literal) : TextView::npos;
         for (const char16_t character : value.substr(0, std::min(found, room)))
@@ -202,7 +203,7 @@ bool MaskedText::type(char16_t character) {
         text_.setAt(position, *fitted);
         isModified_ = true;
     } else {
-        // Skips to the next literal if the user has typed that.
+        // Skips to the next literal if the user has typed it.
         while (position < mask_.length() && !mask_.isLiteral(position)) ++position;
         if (position == mask_.length() || mask_.blankAt(position) != character) return false;
     }

@@ -63,7 +63,7 @@ void PromptSlot::editMasked(const std::function<void()>& change) {
         combo_.select(ItemBox::none);
         value_ = {};
     }
-    // Shows a description until the user types.
+    // Shows the masked text, unless the field shows the description of a choice.
     if (selection() == ItemBox::none || !setup_.showsDescriptionOnly) showMasked();
     if (isChanged) noteChange();
 }
@@ -165,7 +165,7 @@ PromptedValue PromptSlot::entered() const {
 }
 
 LONG PromptSlot::choice() const {
-    // Only typed texts are looked up: these have no value yet.
+    // Looks up only typed texts, which have no value yet.
     if (selection() != ItemBox::none || value_) return selection();
     const CString typed(trimmed(text()));
     const auto find = [&](auto isTyped) {

@@ -79,7 +79,8 @@ public:
     // Shows the suggested choice. Without choices, a slot with pickers shows the current day and time.
     void suggest();
     void clear();
-    // Selects the next choice or empties the slot, after its value was added to the value list.
+    // Prepares the slot for another value, after its value was added to the value list: selects the next
+    // choice, or empties the slot.
     void moveOn();
 
     // Called when the user has changed the slot.

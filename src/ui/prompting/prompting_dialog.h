@@ -72,7 +72,7 @@ private:
     std::size_t shownIndex_ = 0;
     std::vector<bool> wasShown_ = std::vector<bool>(parameters_.size());
     PromptValueRules rules_;
-    // Whether slots have buttons that pick days and times. Not if the user has a calendar with the years of
+    // Whether slots have buttons that pick days and times. False if the user's calendar counts the years of
     // an era, which the buttons can't show.
     const bool hasPickers_;
     PromptSlot discrete_{*this, prompt_item::discreteSlot, rules_};

@@ -68,7 +68,7 @@ PromptValueRules::PromptValueRules(ValueType type, const ParameterOptions& optio
     if (!isMomentType(type)) return;
     const bool hasDay = type != ValueType::time;
     const bool hasTime = type != ValueType::date;
-    // Sets a limit of the parameter, or else the widest. Returns whether the parameter has one.
+    // Sets `limit` to the parameter's own limit or else to `widest`. Returns whether the parameter has one.
     const auto take = [&](PromptMoment& limit, PromptMoment widest, DWORD date, DWORD time,
                           ParameterMoment both) {
         const ParameterMoment given = hasDay && hasTime ? both : ParameterMoment{date, time};
