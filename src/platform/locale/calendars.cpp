@@ -96,12 +96,17 @@ bool isHebrewLeapYear(int year) {
 
 std::optional<DateFields> fromOwnCalendar(const OwnCalendar& own, const DateFields& written) {
     icu::Calendar* converter = converterFor(own);
+    const bool isHebrew = own.calendar == calendar::hebrew;
+    const bool isLeap = isHebrew && isHebrewLeapYear(written.year);
     // Rejects impossible months first, because ICU would count through all months up to a huge number.
-    const bool mayBeDay = written.month >= 1 && written.month <= 12 && written.day >= 1 && written.day <= 30;
+    const bool mayBeDay =
+        written.month >= 1 && written.month <= (isLeap ? 13 : 12) && written.day >= 1 && written.day <= 30;
     if (!converter || !mayBeDay) return std::nullopt;
+    // Other years lack the first Adar, but ICU counts it all the same.
+    const bool isBehindGap = isHebrew && !isLeap && written.month > 5;
     UErrorCode status = U_ZERO_ERROR;
     converter->clear();
-    converter->set(written.year, written.month - 1, written.day);
+    converter->set(written.year, isBehindGap ? written.month : written.month - 1, written.day);
     const double time = converter->getTime(status);
     if (U_FAILURE(status)) return std::nullopt;
     using namespace std::chrono;
