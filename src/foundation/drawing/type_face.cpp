@@ -11,8 +11,9 @@ LogicalFont* TypeFace::findOrCreateFont(const FontStyle& style, CZDrawContext* c
     for (const LogicalFontPtr& font : fonts_) {
         if (font->style() == style) return font.get();
     }
-    const LogicalFontPtr& font = fonts_.emplace_back(new LogicalFont(*this, style));
-    return !context || !context->device() || font->realize(*context) ? font.get() : nullptr;
+    const LogicalFontPtr font(new LogicalFont(*this, style));
+    if (context && context->device() && !font->realize(*context)) return nullptr;
+    return fonts_.emplace_back(font).get();
 }
 
 bool TypeFace::realizeFonts(CZDrawContext& context) {

@@ -285,9 +285,10 @@ void DeviceContext::drawPath(bool fill, bool stroke) {
 
 void DeviceContext::clipToPath() {
     collecting_ = false;
+    Path path = std::exchange(path_, {});
     constexpr std::size_t mostShapes = 32;  // each slows down all drawing
     if (state_.clip.shapes.size() == mostShapes) return;
-    state_.clip.shapes.push_back(std::make_shared<Clip::Shape>(std::exchange(path_, {}), state_.fillMode));
+    state_.clip.shapes.push_back(std::make_shared<Clip::Shape>(std::move(path), state_.fillMode));
     clipChanged_ = true;
 }
 
