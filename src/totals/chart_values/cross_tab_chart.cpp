@@ -27,9 +27,7 @@ public:
     ErrorNumber fillWithInnerGroups() {
         std::vector<ChartPoint> points;
         std::vector<const DSGridHeaderNode*> headers;
-        WORD columns = 0;
         const auto addPoints = [&](const DSGridHeaderNode& group, WORD column) {
-            columns = column + 1;
             for (const DSGridHeaderNode* inner : group.children) {
                 points.push_back({column, {}, {}});
                 headers.push_back(inner);
@@ -41,11 +39,6 @@ public:
         const RDCrossTabGroup* const inner = headers.empty() ? nullptr : groupOf(*headers.front());
         if (error || !inner) return error;
         findRows(points, inner->groupOptions(), !inner->groupOptions().sortPairs().empty(), grid_);
-        const WORD rows = grid_.isTransposed() ? grid_.nextIndex(GridAxis::rows).value_or(0) : 0;
-        for (WORD row = 0; row < rows; ++row) {
-            for (WORD column = 0; column < columns; ++column)
-                grid_.setValueFromTyped(row, column, 0, nullptr, summary_.valueType());
-        }
         for (std::size_t i = 0; i < points.size(); ++i) {
             if (points[i].row)
                 setValue(*points[i].row, points[i].column, *headers[i], grandTotal(otherAxis(axis_)));
