@@ -15,7 +15,7 @@ namespace varnock {
 
 namespace {
 
-constexpr int firstEra = 232;  // Meiji, ICU's first era that lasts for a whole reign
+constexpr int firstEra = 232;  // Meiji: earlier eras, which didn't match the reigns, are rejected
 constexpr int adarOfLeapYears = 13;
 
 // A calendar that differs from the Gregorian one only in its year numbers.
@@ -137,7 +137,8 @@ std::optional<CalendarDay> dayInOwnCalendar(const OwnCalendar& own, const DateFi
     if (U_FAILURE(status) || result.year < 1) return std::nullopt;
     if (own.calendar == calendar::japanese && era < firstEra) return std::nullopt;
     if (own.calendar == calendar::hebrew) {
-        // Closes the gap that ICU leaves for the first Adar, a month that only leap years have.
+        // Numbers the months without a gap, because ICU also counts the first Adar in years that don't have
+        // it.
         const bool isLeap = isHebrewLeapYear(result.year);
         if (!isLeap && month > 5) --result.month;
         if (isLeap && month == 6) month = adarOfLeapYears;

@@ -45,9 +45,9 @@ struct CalendarDay {
 // Converts a Gregorian date. Returns none if `calendar` is Gregorian or begins after the date.
 std::optional<CalendarDay> dayInCalendar(DWORD calendar, const DateFields& date);
 
-// Returns the Gregorian date that people mean by a date with a four-digit year. It is taken as a date of
-// `calendar` if that gives a year from 1900 to 2100, else as a Gregorian one, which may not exist. Months
-// that are written as names are Gregorian.
+// Converts a date with a four-digit year, as a user has written it, to a Gregorian one. Takes it as a date of
+// `calendar` if it exists there and falls in the years 1900 to 2100; otherwise returns it unchanged, even if
+// it doesn't exist. Months that are written as names are Gregorian.
 DateFields dateAsWritten(DWORD calendar, const DateFields& written, bool hasNamedMonth = false);
 
 // Writes a number in Hebrew letters: 26 becomes the letters for 20 and 6. Omits thousands, as is usual for

@@ -19,8 +19,8 @@ constexpr bool isPlain(char16_t unit) {
     return unit >= u' ' && unit < 0x7F;
 }
 
-// Whether the character is a control character other than a blank. ICU ignores these, but they distinguish
-// keys: scanners put them between the fields of a code.
+// Whether the character is a control character other than a blank. ICU ignores these, but values may differ
+// only in them: bar code scanners put them between the fields of a code.
 constexpr bool isControl(char16_t unit) {
     const bool isBlank = (unit >= 9 && unit <= 13) || unit == 0x85;
     return (unit < u' ' || (unit >= 0x7F && unit < 0xA0)) && !isBlank;
@@ -63,8 +63,8 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
 // compared letter by letter.
 bool joinsAsciiLetters(const icu::Collator& collator) {
     UErrorCode status = U_ZERO_ERROR;
-    // Returns early for locales with the default order, which has no such groups, because the search below
-    // would take a third of a first report's time.
+    // Returns early for locales with the default order, which has no such groups, because the search below is
+    // slow: it would take a third of the time of the first report.
     const std::unique_ptr<icu::UnicodeSet> tailored(collator.getTailoredSet(status));
     if (tailored && U_SUCCESS(status) && tailored->isEmpty()) return false;
     icu::UnicodeSet joined;
@@ -109,8 +109,8 @@ void Collation::learnAsciiOrder(const icu::Locale& locale) {
             if (letterKeys[other] < letterKeys[c]) {
                 ++letter;
             } else if (letterKeys[other] == letterKeys[c]) {
-                // Leaves the letter to ICU if another one has the same place: the Lithuanian "y" sorts as an
-                // "i" with an accent, which counts only if the texts are otherwise equal.
+                // Leaves the letter to ICU if a different letter has the same position in the sort order: in
+                // Lithuanian, "y" sorts like an "i" with an accent.
                 if (toLowerChar(other) != toLowerChar(c)) standsAlone = false;
                 if (keys[other] < keys[c]) ++caseOfLetter;
             }

@@ -14,14 +14,14 @@ inline constexpr int stringIsGreater = 3;
 
 // The flags of compareStringLocale.
 inline constexpr DWORD ignoreCase = 1;
-// Used with `ignoreCase` to compare values by the rules of the user's language: in Turkish and Azeri, the
-// small letter of "I" is "ı". Not used for keywords, because "IF" is "if" there as well.
+// Used with `ignoreCase` to compare values, but not keywords, by the rules of the user's language: in Turkish
+// and Azeri, the small letter of "I" is "ı".
 inline constexpr DWORD asInLanguage = 2;
 
 int compareStringLocale(DWORD flags, TextView a, TextView b);
 // Appends bytes that `memcmp` orders as `compareStringLocale` orders the texts. Only the last byte is 0.
 void appendSortKeyLocale(DWORD flags, TextView text, std::vector<BYTE>& key);
-// Change the case of a letter by the rules of the user's language, as `asInLanguage` compares.
+// Return the small or capital form of a letter by the rules of the user's language, like `asInLanguage`.
 char16_t toSmallLetterLocale(char16_t character);
 char16_t toCapitalLetterLocale(char16_t character);
 

@@ -25,14 +25,16 @@ inline constexpr DWORD shortDatePicture = 0x1F;
 inline constexpr DWORD longDatePicture = 0x20;
 inline constexpr DWORD morning = 0x28;
 inline constexpr DWORD afternoon = 0x29;
-inline constexpr DWORD dayNames = 0x2A;  // Monday, the first of seven; the next three begin lists as well
+// Each of these four is the first item of a list: seven days from Monday on, or twelve months.
+inline constexpr DWORD dayNames = 0x2A;
 inline constexpr DWORD shortDayNames = 0x31;
 inline constexpr DWORD monthNames = 0x38;
 inline constexpr DWORD shortMonthNames = 0x44;
 inline constexpr DWORD timePicture = 0x1003;
 inline constexpr DWORD calendar = 0x1009;
-inline constexpr DWORD firstDayOfWeek = 0x100C;   // "0" is Monday
-inline constexpr DWORD firstWeekOfYear = 0x100D;  // the first to have: "0" 1 January, "1" 7 days, "2" 4 days
+inline constexpr DWORD firstDayOfWeek = 0x100C;  // "0" is Monday
+// The first week of a year is the first one with: "0" 1 January, "1" seven days, "2" four days in the year.
+inline constexpr DWORD firstWeekOfYear = 0x100D;
 inline constexpr DWORD negativeNumberPattern = 0x1010;
 // The first of twelve names as dates write them, such as the Russian "of March" for "March".
 inline constexpr DWORD monthNamesInDates = 0x1011;

@@ -23,7 +23,8 @@ icu::Locale settled(icu::Locale locale) {
     return locale;
 }
 
-// What the locale "C" means. Programs also set it only to read numbers themselves, so it may count as unset.
+// Whether the locale "C" means English or that no locale is set: many programs choose it only to parse
+// numbers.
 enum class PlainLocale { isEnglish, isUnset };
 
 // Parses a name such as "sr_RS.UTF-8@latin". Returns none if it has no language.

@@ -19,7 +19,7 @@ public:
 
 private:
     LocaleParts() = default;
-    // Selects Latin digits, which are used in all locales, with the separators that belong to them.
+    // Selects Latin digits and their separators, because this library writes Latin digits in all locales.
     void chooseDigits();
 };
 

@@ -167,8 +167,8 @@ private:
 struct TooMuch {};
 
 // The memory that the parser allocates for one text. It is freed as a whole, because the parser never frees
-// some attributes. Throws if memory runs out, where the parser would end the process, and if the parser calls
-// itself too deeply: it allocates memory for each element, so this is noticed here.
+// some attributes. Throws if memory runs out, where the parser would end the process. Also limits the
+// parser's recursion, because the parser allocates memory for each nested element.
 class ParserMemory : TidyAllocator {
 public:
     explicit ParserMemory(std::size_t mostBlocks) : TidyAllocator{&functions}, blocksLeft_(mostBlocks) {}
@@ -203,7 +203,7 @@ private:
     static std::uintptr_t stackPlace() noexcept {
         return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
     }
-    // Throws exceptions through the parser, which can't be used any more after that.
+    // Allocates or resizes a block. Its exceptions pass through the parser, which can't be used after that.
     static void* TIDY_CALL reallocate(TidyAllocator* self, void* block, std::size_t size) {
         constexpr std::uintptr_t mostStack = 1 << 20;
         auto& memory = *static_cast<ParserMemory*>(self);

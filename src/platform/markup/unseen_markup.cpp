@@ -26,7 +26,8 @@ void removePictures(std::u16string& text) {
     if (copied > 0) text = seen.append(text, copied);
 }
 
-// Removes styles, scripts and comments. Keeps those without an end, because they hide all text after them.
+// Removes styles, scripts and comments. Keeps an element without an end, so that it still hides all text
+// after it.
 void removeHiddenElements(std::u16string& text) {
     struct Hidden {
         TextView start;

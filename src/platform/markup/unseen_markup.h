@@ -1,5 +1,5 @@
-// Removal of what is invisible in a text with markup, and may be most of it: pictures, which are written as
-// letters and digits, styles, scripts and comments.
+// Removal of invisible markup, which may be most of a text: pictures (written as letters and digits), styles,
+// scripts and comments.
 #pragma once
 
 #include <span>

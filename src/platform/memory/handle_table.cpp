@@ -61,8 +61,8 @@ Handle HandleTable::open(CountedPtr<HandleObject> object) {
     } else if (state_.slots.size() < slotMask) {
         index = static_cast<std::uint32_t>(state_.slots.size());
         // Reserves memory for the queue now, because destructors close handles and must not need memory. The
-        // queue may be twice as long as the list of slots, as it removes used entries at its front only when
-        // they are half of it.
+        // queue may be twice as long as the list of slots, because it removes used entries only when they are
+        // half of it.
         const std::size_t longestQueue = 2 * (state_.slots.size() + 1);
         if (state_.free.capacity() < longestQueue) state_.free.reserve(2 * longestQueue);
         state_.slots.emplace_back();

@@ -65,8 +65,8 @@ void* startThenAllocate(std::size_t size) {
     const std::lock_guard hold(lock);
     if (Allocate* chosen = allocateEntry; chosen != &startThenAllocate) return chosen(size);
     if (isStarting) {
-        // Loading the module has called this function again. This block is on the process heap, so all blocks
-        // must be.
+        // Loading the heap module has allocated a block, which comes from the process heap. So the module
+        // can't be used: it couldn't free this block.
         isHeapInUse = true;
         return std::malloc(size);
     }

@@ -41,8 +41,8 @@ void* newBlock(std::size_t size) {
     return block;
 }
 
-// Returns the places for kept blocks of this size. Each size has half as many places as the next smaller one;
-// sizes that aren't kept have none.
+// Returns the entries of `keptBlocks` for this size: half as many as for the next smaller one, and none if
+// blocks of this size aren't kept.
 std::span<std::atomic<void*>> placesFor(std::size_t roundedSize) noexcept {
     if (roundedSize < smallestSize || roundedSize > largestSize) return {};
     const std::size_t count = mostKeptBytes / roundedSize;

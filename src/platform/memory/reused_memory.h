@@ -52,7 +52,8 @@ private:
     }
 };
 
-// An allocator that reuses memory in the same way, for single objects in containers and for shared objects.
+// An allocator that reuses memory like `ReusedMemory`, for single objects in containers and for shared
+// objects.
 template <class Object, std::size_t most>
 class ReusedAllocator {
 public:

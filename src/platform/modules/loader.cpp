@@ -40,8 +40,8 @@ CString ownFolder() {
         ::dlinfo(library, RTLD_DI_ORIGIN, folder) != 0) {
         return {};
     }
-    // Combines the folder with the file's name, because the file's path may be relative to a folder that the
-    // host has left since.
+    // Uses only the file's name from `dli_fname`, because that path may be relative to a former working
+    // folder.
     const auto name = std::filesystem::path(place.dli_fname).filename();
     std::error_code error;
     const auto file = std::filesystem::canonical(folder / name, error);

@@ -64,10 +64,10 @@ public:
     // is `one`.
     bool giveObject(const CObject* object, ObjectOwner owner) { return loaded_.give(object, owner); }
 
-    // Runs `action` after all objects are read, because an object may be read inside another one that it
-    // should own. Actions of `take`, in which objects take over what they own, run before those of `goOn`.
-    // The action is dropped if the object that is now being read has been deleted by then.
+    // Actions of `take`, in which objects take over what they own, run before those of `goOn`.
     enum class Step { take, goOn };
+    // Runs `action` after all objects are read, because an object may be read inside another one that it
+    // should own. Drops the action if the object that is now being read has been deleted by then.
     void whenRead(Step step, std::function<void()> action);
     // Runs the waiting actions. Called at the end of the outermost object, whose own reader may call it
     // earlier.
@@ -75,7 +75,7 @@ public:
     // Returns a number for `objectAt`, which returns none if the object has been deleted by then.
     DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }
     CObject* objectAt(DWORD number) const noexcept { return loaded_.objectAt(number); }
-    // Returns the objects without an owner. Other objects may point to them, so keep them as long as those.
+    // Returns the objects without an owner. Keep them as long as the other objects, which may point to them.
     virtual std::vector<std::unique_ptr<CObject>> takeOrphans() { return loaded_.takeOrphans(); }
 
     void flush();

@@ -36,7 +36,7 @@ public:
         lockViolation,
         diskFull,
         endOfFile,
-        // Additional causes from storages, which the class library lacks.
+        // Errors of compound files for which the class library has no cause.
         fileExists = 32,
         noMoreFiles = 33,
         // The file was opened before a `fork`.

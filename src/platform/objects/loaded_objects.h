@@ -26,8 +26,8 @@ public:
     LoadedObjects& operator=(const LoadedObjects&) = delete;
 
     void addClass(const CRuntimeClass& record);
-    // Adds an object that is about to be read. Until `finish` is called, it can't get a single owner, so that
-    // none of the objects inside it takes it over.
+    // Adds an object that is about to be read. Until `finish` is called, nothing can become its only owner,
+    // because the objects inside it might otherwise take it over.
     DWORD addObject(std::unique_ptr<CObject> object);
     void finish(DWORD number) noexcept { entries_[number - 1].finished = true; }
 

@@ -59,7 +59,7 @@ File::File(const ReplacementFile& output) : output_(output) {
 }
 
 File::~File() {
-    failed_ = true;  // the objects in the queue are no longer needed
+    failed_ = true;  // makes the thread skip the objects that are still queued
     endThread();
 }
 

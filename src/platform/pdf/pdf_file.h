@@ -14,8 +14,8 @@
 
 namespace varnock::pdf {
 
-// A PDF file that is being written. Packing takes longer than drawing, so a separate thread packs and writes
-// in all but short files.
+// A PDF file that is being written. Compression takes longer than drawing, so a separate thread compresses
+// and writes the objects of all but short files.
 class File {
 public:
     enum class Packing { none, fast, tight, jpeg };  // JPEG data is already packed

@@ -29,8 +29,8 @@ std::string_view bytesOf(const Owned<hb_blob_t>& blob) {
     return {bytes, size};
 }
 
-// Gives the subset the outlines of the face's own instance, because PDF files don't support variable fonts.
-// Returns false for other fonts.
+// Fixes the weight, width and other properties of a variable font to those of the face, because PDF files
+// don't support variable fonts. Returns false for other fonts.
 bool pinInstance(hb_subset_input_t* input, const FontFace& face) {
     unsigned count = 0;
     const float* places = hb_font_get_var_coords_design(face.shaper(), &count);
@@ -71,7 +71,7 @@ std::optional<Subset> cutSubset(const FontFace& face, const auto& glyphs, bool k
     return Subset{std::move(plan), std::move(file), std::move(read)};
 }
 
-// Whether the subset draws the glyphs as large as their own face does.
+// Whether the glyphs have the same sizes in the subset as in their face.
 bool drawsGlyphs(const Subset& subset, const auto& glyphs) {
     constexpr int rounding = 2;  // instances of variable fonts are rounded
     const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(subset.plan.get());
@@ -146,7 +146,8 @@ const EmbeddedFace::Glyph* EmbeddedFace::findPlain(char16_t character) const {
     return glyph && glyph->isUsed && glyph->character == character ? glyph : nullptr;
 }
 
-// Returns the name of the face after six letters, which tell this subset from others of the same face.
+// Returns the name of the face after a prefix of six letters, which distinguishes this subset from others of
+// the face.
 std::string EmbeddedFace::subsetName() const {
     std::uint32_t mark = 2166136261U;
     for (const Glyph* glyph : used_) mark = (mark ^ glyph->number) * 16777619U;
@@ -156,14 +157,14 @@ std::string EmbeddedFace::subsetName() const {
 }
 
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
-    // Keeps the glyphs' numbers in a compact font without codes, because PDF viewers find glyphs by them. In
-    // all other fonts they use a map.
+    // Keeps the glyph numbers of a compact (CFF) font without codes, because PDF viewers find its glyphs by
+    // number. In all other fonts, they use a map.
     const bool keepNumbers = !hasTrueTypeOutlines_ && face_.ownCodes().empty();
     const std::optional<Subset> subset = cutSubset(face_, used_, keepNumbers);
     if (!subset) return false;
     if (!drawsGlyphs(*subset, used_)) {
-        // Makes the subset again: HarfBuzz silently leaves out glyphs if memory is exhausted. If the result
-        // is the same, the face is the cause.
+        // Makes the subset again to find the cause: HarfBuzz silently leaves out glyphs if memory is
+        // exhausted, but two equal results mean that the face itself is at fault.
         const std::optional<Subset> second = cutSubset(face_, used_, keepNumbers);
         if (!second || bytesOf(second->file) != bytesOf(subset->file)) throw std::bad_alloc();
     }
@@ -252,7 +253,7 @@ void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& siz
            << "/FontDescriptor " << descriptor_;
     if (hasTrueTypeOutlines_) widths << "/CIDToGIDMap " << glyphMap_;
     widths << "/W[";
-    // Successive codes share a list of widths, which follows the first code.
+    // Writes successive codes as the first code, followed by a list of their widths.
     for (std::size_t i = 0; i < used_.size(); ++i) {
         const Glyph& glyph = *used_[i];
         if (i == 0 || glyph.code != used_[i - 1]->code + 1)

@@ -264,8 +264,8 @@ void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& targ
         addBox(out_, paper_);
         out_ << "f/Screen gs ";
     }
-    // Moves the unit square to the picture's place, because a picture fills that square, with its first row
-    // at 1.
+    // Moves the unit square to the picture's place, because PDF files draw each picture into that square,
+    // with its first row at the top.
     out_ << corners[1].x - corners[0].x << "0 0 " << corners[0].y - corners[1].y << corners[0].x
          << corners[1].y << "cm/P" << static_cast<std::uint32_t>(picture) << "Do Q\n";
 }

@@ -85,8 +85,8 @@ private:
     };
     // Returns a text without a font unless all characters have been used before.
     PlainText findPlainText(const ScaledFont& font, TextView text);
-    // Does the same for glyphs. They must be those of plain text: one for each character, in its natural
-    // place.
+    // Returns a text without a font unless the glyphs are those of plain text: one for each character, in its
+    // natural place.
     PlainText findPlainText(const ScaledFont& font, const GlyphRun& run, Part part);
     // Returns false, and draws nothing, if the text has no font or isn't entirely inside the clip.
     bool drawPlainText(const PlainText& text, const ScaledFont& font, PathPoint anchor, bool endsAtAnchor,
@@ -109,7 +109,7 @@ private:
     };
     std::vector<Link> links_;
 
-    // The clip for the next drawing: the box around it, and the clip itself if it isn't just that box.
+    // The clip for the next drawing: its bounding box, and the whole clip unless it is just that box.
     RECT clipBox_;
     std::optional<Clip> shapedClip_;
     // The clip in the stream: none, a box, or a shape, for which `writtenBox_` is empty.

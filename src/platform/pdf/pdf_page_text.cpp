@@ -44,7 +44,7 @@ private:
     bool inString_ = false;
 };
 
-// Returns where the text of the glyphs from `first` to `end` ends.
+// Returns the position in the run's text after the characters of the glyphs from `first` to `end`.
 std::size_t endOfText(const GlyphRun& run, std::size_t first, std::size_t end) {
     const std::size_t all = run.text.size();
     if (run.rightToLeft ? first == 0 : end == run.glyphs.size()) return all;
@@ -84,8 +84,9 @@ struct ShownGlyph {
 };
 
 // Stores the glyphs of a piece in `shown`, beginning with one at the piece's start. In right-to-left text
-// that is often the letter, which comes after its marks. PDF viewers measure a word from the start of each
-// piece's first glyph to the end of its last one: they take a gap for a blank, and a step for a new line.
+// that is often the letter, which comes after its marks. PDF viewers measure a piece from the start of its
+// first glyph to the end of its last one: they take a gap before it for a blank, and a step up or down for a
+// new line.
 void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG em,
                   std::vector<ShownGlyph>& shown) {
     shown.clear();
@@ -118,7 +119,7 @@ void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, Tex
                 letters.replace(place, 1, {static_cast<char16_t>(am + 0x1A), static_cast<char16_t>(am - 1)});
         }
         // Finds the letter of each glyph. Fonts have special glyphs for some letters next to others, such as
-        // marks of Thai: these glyphs get the letters that are left, one by one.
+        // marks of Thai: these glyphs get the remaining letters, one by one.
         std::vector<const PlacedGlyph*> others;
         for (const PlacedGlyph& placed : piece) {
             const auto own = std::ranges::find_if(letters, [&](char16_t character) {
@@ -272,7 +273,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
-    std::uint32_t fallback = 0;  // number of the fallback face that `own` has
+    std::uint32_t fallback = 0;  // number of the fallback face in `own`, or 0
     std::int64_t pen = 0;        // from the run's start
     std::int64_t reader = 0;     // where PDF viewers would put the next glyph
     LONG rise = 0;

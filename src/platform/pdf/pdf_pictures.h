@@ -18,8 +18,8 @@ public:
     Reference objectFor(const Bitmap& bitmap, const RECT& part, bool smooth) {
         return objectFor(bitmap, part, {}, smooth);
     }
-    // Returns an object in the smallest form that looks the same in print, where only `shown` pixels are
-    // visible. Pictures of two colours keep all their pixels and stay sharp.
+    // Returns an object in the smallest form that looks the same in print, where the picture has only `shown`
+    // pixels. Pictures of two colours keep all their pixels and stay sharp.
     Reference printedObjectFor(const Bitmap& bitmap, const RECT& part, SIZE shown) {
         return objectFor(bitmap, part, shown, true);
     }
@@ -27,7 +27,7 @@ public:
 private:
     struct Key {
         std::size_t pixelHash;
-        std::array<LONG, 4> sizes;  // of the part, and in print
+        std::array<LONG, 4> sizes;  // width and height of the part, then in print
         bool transparent;
         bool smooth;
 

@@ -1,5 +1,5 @@
-// Text in the syntax of PDF files. A page of a listing is a thousand numbers and strings, so appending is
-// inline and allocates only when the buffer has to grow.
+// Text in the syntax of PDF files. Even a simple page consists of a thousand numbers and strings, so
+// appending is inline and allocates only when the buffer has to grow.
 #pragma once
 
 #include <algorithm>

@@ -35,7 +35,7 @@ private:
     const Reference root_ = objects_.reserve();
     const Reference fontNames_ = objects_.reserve();
     std::vector<Reference> branches_;
-    std::vector<Reference> leaves_;  // of the last branch
+    std::vector<Reference> leaves_;  // pages on the last branch
     std::size_t pageCount_ = 0;
     std::size_t lastStreamSize_ = 0;
 

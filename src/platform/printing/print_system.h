@@ -33,8 +33,8 @@ PrinterTraits printerAt(TextView port);
 // Returns the print system's default queue, or an empty result if there is none.
 PrinterTraits defaultPrintQueue();
 
-// Prints an open PDF file on paper whose size is given upright. Returns false unless the printer has accepted
-// the job.
+// Prints `document`, an open PDF file. `paper` is the size of the upright sheet. Returns false unless the
+// printer has accepted the job.
 bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
 
 // The four functions above, as the entry point "varnockPrintSystem" of the module "print_system.so" returns

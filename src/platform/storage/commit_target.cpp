@@ -25,7 +25,7 @@ DiskTarget::Version DiskTarget::versionOf(const struct stat& status) noexcept {
             status.st_mtim.tv_nsec};
 }
 
-// Returns the version of the held file, or else of the one at `path_`.
+// Returns the version of the open file, or of the one at `path_` if none is open.
 DiskTarget::Version DiskTarget::presentVersion() const noexcept {
     struct stat status;
     const int failure = held_ ? ::fstat(held_->descriptor(), &status) : ::stat(path_.c_str(), &status);
@@ -42,10 +42,11 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
-        // Lets a new storage, which has no version, replace any file that is now at its path.
+        // Refuses to overwrite changes by others. A new storage has no version, and replaces whatever is at
+        // its path.
         if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
-        // Opens the file that is now at the path, which fails if others who have opened it forbid replacing
-        // it, as a storage does while it saves the file.
+        // Opens the file that is now at the path. This fails if somebody else, such as another storage, has
+        // opened it and forbids writing.
         if (!held_ || !held_->isAt(path_)) {
             const OpenedFile opened = openInTurn(path_, O_RDWR | O_NONBLOCK, share_);
             if (opened.error != 0 && opened.error != ENOENT) return storageResultFromErrno(opened.error);
@@ -59,7 +60,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
         dropShareMode(descriptor);
         return storageResultFromErrno(error);
     }
-    // Keeps the old file if the new bytes were copied into it, because it is still the one at the path.
+    // Holds the new file, unless its bytes were copied into the old one, which is then still at the path.
     held_ = state.file().isInPlace() ? new HeldFile(path_, &state.bytes()) : present;
     version_ = presentVersion();
     return S_OK;

@@ -19,7 +19,7 @@ class HeldFile final : public Counted<HeldFile> {
 public:
     HeldFile(std::string path, CountedPtr<DiskBytes> bytes)
         : path_(std::move(path)), bytes_(std::move(bytes)) {}
-    // Leaves the locks to the parent in a forked child, which shares them.
+    // Ends the share mode, but not in a forked child, whose parent still needs the common locks.
     ~HeldFile() {
         if (!isInherited()) dropShareMode(descriptor());
     }

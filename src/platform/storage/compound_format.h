@@ -43,7 +43,7 @@ struct Header {
     DWORD smallStreamLimit;
     DWORD firstSmallTableSector;
     DWORD smallTableSectors;
-    DWORD firstMasterSector;  // the first sector that lists more table sectors
+    DWORD firstMasterSector;  // the first sector that lists the table sectors beyond `tableSector`
     DWORD masterSectors;
     DWORD tableSector[headerTableSectors];
 };
@@ -71,8 +71,8 @@ struct DirectoryEntry {
 };
 static_assert(sizeof(DirectoryEntry) == 128);
 
-// Converts 64-bit values, which are stored as two halves, the lower one first, because the directory doesn't
-// align all of them.
+// Convert between a 64-bit value and its lower and upper halves. The directory stores these, because it
+// doesn't align all values.
 constexpr std::uint64_t joined(const DWORD (&halves)[2]) {
     return halves[0] | static_cast<std::uint64_t>(halves[1]) << 32;
 }

@@ -24,7 +24,7 @@ public:
     Run take(DWORD wanted, DWORD after);
     void give(Run run);
 
-    // Returns the sector from which on all sectors are free.
+    // Returns the start of the free sectors at the file's end.
     DWORD end() const noexcept { return end_; }
     DWORD reserved() const noexcept { return reserved_; }
 

@@ -28,8 +28,7 @@ public:
     // Moves the bytes from memory to the workspace, unless the stream is short.
     HRESULT settle(WorkspaceSource& source);
 
-    // Returns the place of the bytes in the workspace, or null if they aren't there. For the writer of a
-    // whole file.
+    // Returns the place of the bytes in the workspace, or null if they must still be copied there.
     const Extents* placeIn(const Workspace& workspace);
     HRESULT copyTo(Workspace& workspace, Extents& extents);
     // Makes the stream read its bytes from a committed file.

@@ -20,7 +20,7 @@ public:
     DWORD sectorAt(std::uint64_t offset) const noexcept {
         return static_cast<DWORD>(offset / sectorSize_ - 1);
     }
-    // Returns the sector from which on all sectors are free.
+    // Returns the start of the free sectors at the file's end.
     DWORD endSector() const noexcept { return sectors_.end(); }
     // Returns the sector that must contain no data, because some programs lock its bytes.
     DWORD reservedSector() const noexcept { return sectors_.reserved(); }
@@ -31,7 +31,7 @@ public:
     // Frees the whole sectors after the first `length` bytes.
     void trim(Extents& extents, std::uint64_t length) noexcept;
 
-    // Whether this is the committed file, in which nothing may change any more.
+    // Whether this has become the committed file, which must not change.
     bool isSealed() const noexcept { return sealed_; }
     void seal() noexcept { sealed_ = true; }
 

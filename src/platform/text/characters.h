@@ -62,9 +62,9 @@ inline bool isAlphaOrDigitChar(char16_t c) noexcept {
     return isAlphaChar(c) || isDigitChar(c) || isCombiningMark(c);
 }
 
-// Whether the character `typed` can stand for `written`, which a locale puts between groups of digits.
-// Keyboards have only the ordinary blank and the straight apostrophe, and the locales of one country differ
-// between blanks and apostrophes.
+// Whether a user can type `typed` for `written`, the separator of digit groups in a locale. Any blank or
+// apostrophe can stand for another, because keyboards have only the ordinary ones and the locales of one
+// country use different ones.
 inline bool isTypedFor(char16_t typed, char16_t written) noexcept {
     const auto isMark = [](char16_t c) { return c == u'\'' || c == u'\u2019' || isBlankChar(c); };
     return typed == written || (isMark(typed) && isMark(written));

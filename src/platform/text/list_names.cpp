@@ -98,14 +98,15 @@ void addNames(const Line& words, Line& values, Names& names) {
             names.emplace(word, value);
 }
 
-// Returns how many values the headings of one section name, and the names.
+// Assigns the headings of one section to the values of the record. Returns the number of values with a
+// heading, and the pairs.
 std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Line> record) {
     const Line first = record[0];
     // Ignores a single word below the headings, which is a remark.
     if (headings.size() > record.size() && headings.back().size() == 1 && headings.front().size() > 1)
         headings.pop_back();
-    // Matches the last line of headings with the last line of the record if there are enough lines. Any lines
-    // above are titles or the beginnings of headings, as is a first line with fewer words than the next.
+    // The number of lines above those that match the record's lines. They are titles or the beginnings of
+    // headings, as is a first line with fewer words than the next.
     std::size_t above = headings.size() - std::min(headings.size(), record.size());
     if (above == 0 && headings.size() > 1 && headings[0].size() < std::min(headings[1].size(), first.size()))
         above = 1;
@@ -136,7 +137,7 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
     for (const ListItem& item : items) sections[item.section].push_back(&item);
     // Finds the section with the record. These are the details with the most values, because further details
     // have remarks or totals. Without details, it is the group section with the fullest line, the innermost
-    // of several, even if there are more key figures above the list.
+    // of several. Only single lines are compared, because there may be more key figures above the list.
     const auto valuesIn = [](const Line& line) {
         return std::pair(std::ranges::count_if(line, isValue),
                          std::ranges::count_if(line, std::not_fn(isWord)));

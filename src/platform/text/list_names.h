@@ -61,8 +61,7 @@ template <class Item>
 bool startsBelow(const Item& item, const Item& other) {
     return item.top > other.top && bottomOf(other) - item.top <= std::min(item.height, other.height) / 4;
 }
-// Splits the items into lines, from top to bottom. A line ends when an item starts below the item that ends
-// first in the line, so a tall text is in the first of the lines beside it.
+// Splits the items into lines, from top to bottom. A tall text is in the first of the lines beside it.
 template <class Item>
 std::vector<std::vector<const Item*>> linesOf(std::vector<const Item*> items) {
     std::ranges::stable_sort(items, {}, &Item::top);

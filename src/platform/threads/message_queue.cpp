@@ -49,7 +49,7 @@ struct MessageQueue::OfThread {
     }
 
 private:
-    // The calling thread's queue, or null if it has none yet.
+    // The calling thread's queue, which a forked child must repair. Null if the thread has none.
     static thread_local MessageQueue* forking;
 };
 

@@ -32,8 +32,8 @@ ThreadStack findStack() noexcept {
 
 bool hasStackRoom() noexcept {
     thread_local const ThreadStack stack = findStack();
-    // Returns true below the thread's own stack, where the difference is huge: a host that runs fibres must
-    // check their stacks itself.
+    // Always true on other stacks (below the thread's own one, the difference wraps around), so a host that
+    // runs fibres must check their stacks itself.
     return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) - stack.lowest > stack.reserve;
 }
 

@@ -256,8 +256,8 @@ wire::WindowUpdate Dialog::takeChanges() {
     return changes;
 }
 
-// Handles the events from the view. Does nothing inside a callback, which may open another dialog, whose loop
-// receives this dialog's messages as well: the events wait until the callback ends.
+// Handles the view's events. Does nothing during a callback: if that has opened another dialog, whose loop
+// also receives this dialog's messages, the events wait until the callback ends.
 void Dialog::handleWaitingEvents() {
     if (std::exchange(isHandlingEvents_, true)) return;
     while (!result_) {
@@ -285,9 +285,9 @@ void Dialog::handle(const wire::Event& event) {
     Control& control = **found;
     // Makes the view undo the change: the user was faster than the update that disabled or hid the control.
     if (!canBeUsed(control)) return control.valueChanged();
-    // Code has set a new value since the user saw the control, and the view replaces the user's input by it.
-    // So ignores a text, date or time, because OK must never take a value that isn't visible. Accepts a
-    // selection, and makes the view show it again.
+    // If code has set a new value that the user hadn't seen yet, the view shows it instead of the user's
+    // input. Ignores a text, date or time then, because OK must never take a value that isn't visible.
+    // Accepts a selection, and makes the view show it again.
     if (event.valueVersion != control.valueVersion_) {
         if (event.kind == textChanged || event.kind == picked) return;
         if (event.kind == selected) control.valueChanged();

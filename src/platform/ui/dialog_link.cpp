@@ -24,8 +24,8 @@ bool isPassingFailure() {
     return errno == EAGAIN || errno == EINTR;
 }
 
-// A scope that blocks signals. A thread started in it inherits this, because only the host's threads may
-// handle its signals.
+// A scope that blocks signals, also for threads started in it, because only the host's threads may handle
+// them.
 class SignalsBlocked {
 public:
     SignalsBlocked() {

@@ -92,8 +92,8 @@ private:
     wire::Item header_;
 };
 
-// A combo box. Its text is that of the last selected item until code or the user changes the text. If the
-// user types, no item is selected.
+// A combo box. Its text is that of the last selected item until code or the user changes the text. Typing
+// clears the selection.
 class ComboBox : public ItemBox {
 public:
     ComboBox() : ItemBox(ControlKind::combo) {}
@@ -108,10 +108,10 @@ public:
     // Whether the drop-down list is only as high as whole items.
     bool showsWholeItems = true;
 
-    // Returns the place of the open list on the screen, by default its `present` one. For a view that asks
-    // for it each time it draws the list; the dialog program doesn't.
+    // Returns the place of the open list on the screen, by default its `present` one. Some views call this
+    // each time they draw the list; the dialog program doesn't.
     virtual RECT placeList(const RECT& present, [[maybe_unused]] LONG itemHeight) { return present; }
-    // For a view that calls `placeList`, when it has closed the list.
+    // Called after the list was closed, by views that call `placeList`.
     virtual void listClosed() {}
 
     std::function<void()> onDroppedDown;
@@ -130,7 +130,7 @@ class CZTreeCtrl : public ItemBox {
 public:
     CZTreeCtrl() : ItemBox(ControlKind::tree) {}
 
-    // Adds an item below the last one whose depth is one less.
+    // Adds an item at the end, as a child of the last one whose depth is one less.
     LONG appendItem(LONG depth, TextView text, wire::Icon icon, WordParam data = 0);
 };
 

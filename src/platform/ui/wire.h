@@ -115,7 +115,7 @@ struct FileChoice {
 struct WindowState {
     WindowKind kind = WindowKind::dialog;
     Text caption;
-    DWORD parent = 0;  // another of these windows, which accepts no input while this one is open
+    DWORD parent = 0;  // the window below this one, which accepts no input meanwhile; 0 for none
     LONG hostWindow = 0;
     bool asks = false;  // code waits for an answer, so the window takes the keyboard focus
     bool isBusy = false;
