@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Moves the cube to the database of `to` if its own is that of `from`. Returns whether it has moved.
+// If the cube uses the database `from`, moves it to the database `to` and returns true.
 bool moveCubeAlong(RDOlapCubeInfo& cube, const QEObjectRef& from, const QEObjectRef& to);
 // Resolves a relative path of the cube's database file against `folder`.
 ErrorNumber completeCubePath(RDOlapCubeInfo& cube, TextView folder);

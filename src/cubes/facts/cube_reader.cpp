@@ -122,8 +122,8 @@ private:
                                               : error;
     }
 
-    // Lets the database sum up the facts if it can group as the library does; otherwise reads its single
-    // rows.
+    // Lets the database sum up the facts if it can group as the library does; otherwise reads each row of the
+    // fact table.
     ErrorNumber readFacts(std::vector<MemberTree>& trees, FactCube::Facts& facts) const {
         CubeTableQuery query;
         bool groups = false;

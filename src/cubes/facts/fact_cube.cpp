@@ -44,7 +44,7 @@ public:
 
 private:
     using Number = std::uint64_t;
-    // The row and the column.
+    // The positions of a cell's row and column.
     using Crossing = std::pair<Number, Number>;
     struct CrossingHash {
         std::size_t operator()(const Crossing& crossing) const noexcept {
@@ -132,7 +132,7 @@ private:
     const OlapQuery& query_;
     PerAxis<Number> counts_;
     std::unordered_map<Crossing, DecimalSum, CrossingHash> sums_;
-    // Members, so that their memory is reused for each fact.
+    // Buffers of `findPositions`, reused for each fact.
     PerAxis<std::vector<Number>> found_;
     std::vector<Number> outer_;
 };

@@ -33,7 +33,7 @@ private:
     OlapMemberIndex memberOf(std::size_t fact, std::size_t dimension) const noexcept {
         return facts_.members[fact * width() + dimension];
     }
-    // Returns the facts that match the slice in one dimension: the dimension that leaves the fewest.
+    // Returns the facts that match the most selective dimension of the query's slice.
     std::vector<std::span<const DWORD>> findCandidates(const OlapQuery& query) const;
 
     std::vector<OlapDimension> dimensions_;

@@ -14,8 +14,8 @@ namespace {
 constexpr std::size_t chartRecordSize = 28;
 constexpr WORD noChartSeries = 0xFFFF;
 
-// Reads the titles. The file has separate axis titles for charts in three dimensions and, after these, for
-// flat charts, which replace them.
+// Reads the titles. The axis titles of flat charts come last in the file, and overwrite those of charts in
+// three dimensions.
 void takeChartTitles(const Record& texts, RDChartStyle& style) {
     using enum ChartTitle;
     std::size_t offset = 0;

@@ -131,7 +131,7 @@ public:
     bool isNext(RecordTag tag);
 
     Record readAny();
-    // Throws if the next record is of another kind, but skips that record.
+    // If the next record is of another kind, skips it and throws.
     Record read(RecordTag tag, std::size_t leastSize = 0);
     std::optional<Record> readIfNext(RecordTag tag);
     std::optional<Record> readIfNext(RecordTag tag, std::size_t exactSize);

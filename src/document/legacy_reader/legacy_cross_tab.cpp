@@ -39,8 +39,8 @@ void takeTextLook(RDTextObject* element, const RDTextObject& item, RDGridObject&
     takeObjectLook(*element, item, grid);
 }
 
-// Shows or hides the cross-tab, depending on the visibility of its band. Does this for the whole area if
-// nothing else is hidden with it.
+// Shows or hides `target`, the section with the cross-tab. Does this for the whole area if no other section
+// has objects.
 void passVisibility(bool isVisible, RDSection& target) {
     RDArea& area = *target.area();
     std::size_t objects = 0;
@@ -108,7 +108,8 @@ void LegacyReportReader::readOlderCrossTabGrid(PerAxis<WORD> counts) {
     }
     takeCrossTabItems(readCrossTabGroups(counts));
 
-    // Moves the options of the details to the cross-tab, for which they were meant.
+    // Moves the options of the details to the cross-tab, because files of this form store the cross-tab's
+    // options there.
     RDSectionOptions& details = report().getSection(AreaPairKind::details, 0, 0, true)->ownOptions();
     crossTabSection_->ownOptions() = details;
     details.visible = false;

@@ -27,8 +27,8 @@ ValueType formulaValueType(WORD stored) {
     return ValueType{stored} == ValueType::none ? ValueType::none : plainValueType(stored);
 }
 
-// Converts the type of a special field. Files don't count the date and time of the data, which were inserted
-// into the list later.
+// Converts the type of a special field. The file's numbers leave out the date and time of the data, which
+// were inserted into the list later.
 QVSpecialVarType specialVarTypeOf(DWORD number) {
     return upTo(QVSpecialVarType::pageNofM, number > 3 ? number + 2 : number);
 }
@@ -214,7 +214,8 @@ void LegacyReportReader::readFormula(std::vector<ReferenceChain>& usedFields) {
         orThrow(
             fields().createFormulaField(name, formula, upTo(FormulaKind::groupOrder, head.wordOr(12, 0))));
     formula->setFormulaText(text, QVFormulaSyntax::varnock);
-    // Sets the facts from the file, which apply until the formula is compiled, once the whole report is read.
+    // Sets the facts from the file. They apply until the formula is compiled, which happens after the whole
+    // report is read.
     formula->setFacts(
         {.usesRecordData = head.flag(4), .usesSummaries = head.flag(8), .needsPrintTime = head.flag(6)},
         formulaValueType(head.word(0)), head.word(2));
@@ -249,9 +250,9 @@ void LegacyReportReader::orderGroupSortFields() {
     report().groupSort().replaceAll(std::move(ordered));
 }
 
-// Converts a group condition from the file, where one list has the conditions of all types, as for hosts:
-// those of dates, of Booleans, "any value", those of times. The model numbers the conditions of each type
-// separately. Both kinds of numbers are accepted, because none has two meanings for the same type.
+// Converts a group condition to the model's numbers, which are separate for each type. Files number all
+// conditions in one list, like hosts: those of dates, of Booleans, "any value", those of times. Accepts both
+// numbers, because none has two meanings for one type.
 LONG LegacyReportReader::groupConditionFor(const RDFieldDefinition& field, WORD stored) {
     constexpr LONG firstOfBooleans = 8;
     constexpr LONG firstOfTimes = 15;

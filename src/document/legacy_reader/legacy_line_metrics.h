@@ -14,7 +14,7 @@ struct LineMetrics {
     LONG topBorder = 0;
     LONG bottomBorder = 0;
     LONG shadow = 0;
-    // The height of text that isn't converted, which a line without other contents keeps.
+    // The ascent and descent of text that isn't converted. A line without other contents keeps this height.
     LONG droppedAscent = 0;
     LONG droppedDescent = 0;
 

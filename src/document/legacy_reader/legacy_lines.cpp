@@ -108,7 +108,7 @@ LogicalFont& LegacyReportReader::readFont() {
                           .underline = (styles & 4) != 0,
                           .strikeout = record.byte(41) != 0,
                           .weight = static_cast<WORD>(styles & 1 ? boldWeight : normalWeight)};
-    // Rejects sizes that don't fit into 16 bits with a sign, like all lengths in the file.
+    // Rejects sizes above the limit of signed 16-bit numbers, which the file uses for all lengths.
     require(style.size <= std::numeric_limits<std::int16_t>::max());
     constexpr WORD variablePitch = 2;
     const WORD pitch = record.word(34) <= variablePitch ? record.word(34) : 0;
@@ -179,7 +179,7 @@ void LegacyReportReader::readLineText(WORD runs, RDSection& section, LONG top, L
             object = makeStoredText(section, text, font, colour);
         }
     }
-    // Drops text with a single run, because even an empty line has one, for the font of its end.
+    // Creates no text object for a single run, because even an empty line has one, with the font of its end.
     if (runs < 2 || isBlank) {
         metrics.droppedAscent = std::exchange(metrics.ascent, 0);
         metrics.droppedDescent = std::exchange(metrics.descent, 0);

@@ -79,7 +79,8 @@ private:
     Referent readFieldReference() { return resolve(readReferenceChain()); }
     // Leaves out references that can't be read.
     void readReferenceList(DWORD count, std::vector<ReferenceChain>& chains);
-    // Resolves the references only to tell the saved data where its fields are.
+    // Resolves references without using the results, because this also tells the saved data where its columns
+    // are.
     void resolveAndDrop(const std::vector<ReferenceChain>& chains);
     RDFieldDefinition* resolveDatabaseField(const StoredReference& reference);
     RDFieldDefinition* resolveSummary(std::span<const StoredReference> chain);

@@ -27,7 +27,7 @@ struct SectionRecord {
 
     void giveOptionsToSection(RDSection& section) const;
     void giveOptionsToArea(RDSection& section) const;
-    // Called for added sections as well, which contain some of the band's lines.
+    // Sets `keepTogether` in a section of the band, which may be one that was added for some of its lines.
     void giveKeepTogether(RDSection& section) const;
 
     WORD lines;

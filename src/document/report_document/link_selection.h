@@ -14,7 +14,8 @@ class RDReportDefinition;
 class RDSubreportPromptingVarLinkObject;
 enum class SpecialFormula : WORD;
 
-// Returns which selection has the condition of a link that compares `field`.
+// Returns which selection, that of records or that of groups, contains the condition of a link that compares
+// `field`.
 SpecialFormula selectionByLinkTo(const RDFieldDefinition& field);
 
 // Returns the other report's field of the same kind, name and type, or null if there is none.

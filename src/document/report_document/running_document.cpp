@@ -15,7 +15,8 @@ namespace {
 
 constexpr ErrorNumber reportOfChunkedFormat{29825};
 
-// A scope in which a whole report is closed, so that its data sources leave their streams in the file.
+// A scope in which a report is marked as closing, so that its data sources don't delete their streams in the
+// file.
 class ClosingReport {
 public:
     explicit ClosingReport(RDReportDocument& document)
@@ -78,8 +79,8 @@ bool RunningDocument::hasIncompleteDataSource() const {
 
 ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
     if (ErrorNumber error = PagedDocument::openDocument(path, mode, useTemporaryCopy)) {
-        // Accepts `oleFailed` for a plain file, because a file that may be written is first read as a
-        // storage.
+        // Reads a plain file as an older report after `oleFailed`, because a file that may be written is
+        // first opened as a compound file.
         const bool isPlainFile =
             error == errors::oleFailed && !path.empty() && StgIsStorageFile(path) == S_FALSE;
         if (error != reportOfChunkedFormat && !isPlainFile) return error;

@@ -25,7 +25,7 @@ class RunningDocument : public PagedDocument {
     CZDoc* createSubdocumentObject(DWORD number) override;
 
     // --- Jobs.
-    // Returns the request, which is created on first use and deleted before the report.
+    // Returns the export request, which is created on first use and deleted before the report.
     ExportRequest& exportRequest();
     // Deletes the requests of this document and its subreports.
     void deleteExportRequests();
@@ -52,7 +52,7 @@ class RunningDocument : public PagedDocument {
     // Sets whether the file gets a picture of the first page.
     void setSavePreviewPicture(bool on);
     bool getSavePreviewPicture() const noexcept { return optionWord() != 0; }
-    // Whether reading isn't complete in this document or a subreport.
+    // Whether this document or a subreport hasn't read all its data.
     bool hasIncompleteDataSource() const;
 
     // --- Subreports that come from other files.
@@ -71,8 +71,7 @@ class RunningDocument : public PagedDocument {
 
 protected:
     void reportEnding() override;
-    // Called when a subreport object has got another document, because objects that hosts have of the old one
-    // are then invalid.
+    // Called after a subreport object has got a new document, so that hosts look up its objects again.
     virtual void subreportReplaced(RDSubreportObject&) {}
     // Returns false if the save is cancelled.
     bool checkSavedDataBeforeSave();
@@ -86,7 +85,8 @@ private:
     void broadcastSaveState(bool complete);
     void rebindAfterSaveAs(TextView path);
     ErrorNumber checkDataSourcesAfterSave();
-    // Fails, which cancels the save, if data of older files can't be read.
+    // Unpacks the data of older files before a save. If that fails, the save is cancelled, because it would
+    // lose the data.
     ErrorNumber keepOlderData();
     // Returns this document, then its subreports.
     std::vector<DataDocument*> allDocuments();

@@ -18,7 +18,7 @@ namespace {
 constexpr LONG refreshCaption = 17127;
 constexpr LONG refreshQuestion = 17182;
 
-// The pages of one pooled run.
+// Gives the data sources access to the formatted pages of one run.
 class PooledRunView final : public ReportView {
 public:
     explicit PooledRunView(DSReportParameters& parameters) : parameters_(parameters) {}
@@ -62,8 +62,7 @@ void RunningDocument::broadcastSaveState(bool complete) {
 }
 
 ErrorNumber RunningDocument::prepareDataSourcesForSave() {
-    // Prevents changes by hosts, because a check may add fields to the report. Checks the other documents
-    // even if one check fails.
+    // Prevents changes by hosts during the checks, which may add fields to the report.
     const Operation operation(*this);
     CZErrorInfoPtr first;
     for (DataDocument* document : allDocuments()) {
@@ -90,8 +89,7 @@ ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& proces
                 return failure;
             processed = processed && runProcessed;
             if (!allDone) break;
-            // Makes the run hold its new data source, which nobody else may hold. Until now, the run may have
-            // held the source of its former values.
+            // Makes the run hold its new data source, which would otherwise be released as unused below.
             DSDataSourceBase* source = nullptr;
             if (ErrorNumber failure = run ? run->findDataSource(source) : errors::none) return failure;
         }

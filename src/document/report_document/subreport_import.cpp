@@ -34,8 +34,8 @@ private:
     CZDoc& main_;
 };
 
-// Completes the relative paths to the subreport's data, which would otherwise start at the main report's
-// folder.
+// Completes the relative paths to the subreport's data, which would otherwise be resolved against the main
+// report's folder.
 ErrorNumber completePaths(const RunningDocument& subreport) {
     const CString& main = subreport.rootReport().path();
     const TextView folder = folderOfPath(subreport.path());
@@ -91,8 +91,8 @@ ErrorNumber RunningDocument::loadImportedSubreport(TextView path, RunningDocumen
     if (isSubreport() || !reportDefinition()) return setError(errors::notSupported);
     subreport = static_cast<RunningDocument*>(createSubdocument());
     if (!subreport) return setErrorWithCause(errors::memoryFull, getCurrentError());
-    // Restores these options afterwards, because loading sets them for the whole report. Leaves out the
-    // file's data, which is useless with other parameters.
+    // Restores these options after loading, which sets them for the whole report. Leaves out the file's data,
+    // because the subreport runs with other parameters.
     const bool savesData = getSaveDataWithReport();
     const bool savesSummaries = getSaveSummariesWithReport();
     const ErrorNumber error = subreport->openDocument(path, AccessMode::withoutSavedData, false);

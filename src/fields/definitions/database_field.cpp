@@ -19,8 +19,8 @@ constexpr ErrorNumber noDatabaseInformation{31820};
 }  // namespace
 
 CString RDDatabaseFieldDefinitionBase::getShortName() const {
-    // If there is no short name, `RDFieldDefinition` returns the column's name. Replaces that by the column's
-    // description if the database options say so.
+    // Without a short name, `RDFieldDefinition` returns the column's name. Uses the column's description
+    // instead if the database options say so.
     const CString name = RDFieldDefinition::getShortName();
     if (name != getBraceName()) return name;
     const CString displayed = getDatabaseDisplayName(false);

@@ -25,7 +25,7 @@ class RDDatabaseFieldDefinitionBase : public RDFieldDefinition {
 class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
     VARNOCK_RUNTIME_CLASS(RDDatabaseFieldDefinition)
 
-    // Creates an empty field. Loading takes its column from the database of the owner's report.
+    // Creates an empty field for loading, which gets its column from the database of the owner's report.
     explicit RDDatabaseFieldDefinition(RDFieldManagerBase* owner = nullptr);
     // Takes names, type and length from the column.
     RDDatabaseFieldDefinition(RDFieldManagerBase* owner, FieldDatabase* database,

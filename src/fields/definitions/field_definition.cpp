@@ -22,7 +22,7 @@ DWORD soundLength(ValueType type, DWORD length) {
 RDFieldDefinition::RDFieldDefinition(RDFieldManagerBase* owner) : owner_(owner) {}
 
 RDFieldDefinition::~RDFieldDefinition() {
-    // Clears the counts, so that references which are released now announce nothing: this object is already
+    // Clears the counts, so that references released below don't notify the document of an object that is
     // being destroyed.
     useCount_ = 0;
     holdCount_ = 0;
@@ -151,8 +151,7 @@ void RDFieldDefinition::collectFields(FieldCollector& collector) {
 void RDFieldDefinition::fields(RecordFields& record) {
     record.string(name_);
     record.packed15(valueType_);
-    // Older programs know only lengths up to 255, so files also have a short length. For strings, it counts
-    // characters.
+    // Stores the length in the older form first: 255 at most, and in characters for strings.
     const DWORD unit = valueType_ == ValueType::string ? sizeof(char16_t) : 1;
     auto shortLength = static_cast<WORD>(std::min<DWORD>(valueLength_ / unit, 255));
     record.int16(shortLength);

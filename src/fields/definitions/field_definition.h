@@ -64,8 +64,8 @@ class RDFieldDefinition : public CZObjectWithProxy {
     DWORD useCount() const noexcept { return useCount_; }
     DWORD holdCount() const noexcept { return holdCount_; }
     bool isClaimed() const noexcept { return useCount_ > 0 || holdCount_ > 0; }
-    // Whether the field is deleted with its last use or hold, because it exists only for its users. Overrides
-    // of such classes must do nothing after they call `RDFieldDefinition::releaseUse` or `unhold`.
+    // Whether the end of its last use or hold deletes the field. Overrides of `releaseUse` and `unhold` must
+    // then do nothing after they call the base function.
     virtual bool endsWithLastClaim() const { return false; }
     virtual void addUse();
     virtual void releaseUse();
@@ -73,7 +73,8 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual void unhold();
     virtual bool announcesUseChanges() const { return true; }
 
-    // Names: the stored one, the one with the prefix of its kind, and the forms for formulas and for users.
+    // The field's names: as stored, with the prefix of its kind, as written in formulas, and as shown to
+    // users.
     const CString& storedName() const noexcept { return name_; }
     // Notifies the dependants of a new name if the kind has a prefix (`namePrefixOf`).
     void setName(const CString& name);

@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// The record of `RDFieldDefinition`, with which the record of each kind of field begins.
+// The part that all fields have in common. The record of each kind of field begins with it.
 inline constexpr RecordKind rootRecordKind{.tag = 113};
 inline void rootRecord(RecordFields& record, RDFieldDefinition& field) {
     record.record(rootRecordKind, [&](RecordFields& inner) { field.RDFieldDefinition::fields(inner); });
@@ -42,8 +42,8 @@ inline ErrorNumber resolveOperand(const StoredFieldReference& reference, const R
                                                                               : errors::wrongVersion;
 }
 
-// Writes the description of a field that is stored with saved data: the part of `RDFieldDefinition`, then
-// `own`, which by default tells whether the field is in use.
+// Writes the description of a field for saved data: the part that all fields share, then what `own` writes,
+// by default whether the field is in use.
 template <class Own>
 ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDefinition& field, Own&& own) {
     return saveRecord(stream, {.tag = tag, .version = 0x0550}, [&](RecordFields& record) {

@@ -269,7 +269,7 @@ void RDFormulaFieldDefinitionBase::setCompiledSignature(std::unique_ptr<FLFuncti
 void RDFormulaFieldDefinitionBase::setAlerts(std::vector<CountedPtr<ReportAlert>>) {}
 void RDFormulaFieldDefinitionBase::setExpertValue(std::unique_ptr<FormulaExpertCustomFunctionCall>) {}
 
-// --- Uses
+// --- The beginning and end of uses, and changes of used fields
 
 void RDFormulaFieldDefinitionBase::addUse() {
     RDFieldDefinition::addUse();
@@ -286,8 +286,7 @@ void RDFormulaFieldDefinitionBase::releaseUse() {
     claimToWords(false);
     discardCompiledCode();
     nesting_ = 0;
-    // Empties the list first, because releasing the references may delete fields, which must not be in the
-    // list any more.
+    // Empties the list before it releases the references, because that may delete fields.
     std::exchange(usedFields_, {}).clear();
 }
 
@@ -330,7 +329,7 @@ void RDFormulaFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
     }
 }
 
-// --- Tests
+// --- Used fields
 
 bool RDFormulaFieldDefinitionBase::isSecret() const {
     return anyFieldBehind(

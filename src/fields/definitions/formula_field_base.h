@@ -98,14 +98,15 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
                                LONG& out) {
         return evaluateToLongEx(records, context, count, 0, out);
     }
-    // Accepts only `count` whole numbers, beginning with `minimum`.
+    // Accepts only whole numbers from `minimum` to `minimum` + `count` - 1.
     ErrorNumber evaluateToLongEx(DSRecordCursor* records, const EvaluationContext& context, LONG count,
                                  LONG minimum, LONG& out);
     ErrorNumber evaluateToUInt16(DSRecordCursor* records, const EvaluationContext& context, WORD& out);
     ErrorNumber evaluateToInt32(DSRecordCursor* records, const EvaluationContext& context, LONG& out);
     ErrorNumber evaluateToColour(DSRecordCursor* records, const EvaluationContext& context, COLORREF& out);
 
-    // For the compiler. The code and the used objects are stored only while the formula itself is in use.
+    // For the compiler. A formula stores its code and the objects that it uses only while it is in use
+    // itself.
     const FormulaFacts& facts() const noexcept { return facts_; }
     // Notifies no one: the compiler calls `announceChanges` when the formula is ready.
     void setFacts(const FormulaFacts& facts, ValueType type, DWORD length, DWORD usualLength = UINT32_MAX);
@@ -136,7 +137,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     bool isCompiled() const noexcept { return compiled_; }
     void setCompiled(bool compiled) noexcept { compiled_ = compiled; }
     bool isRecompiling() const noexcept { return recompiling_; }
-    // How many levels of formulas are nested in this one.
+    // How many levels of other formulas this one uses; 0 for none.
     DWORD nesting() const noexcept { return nesting_; }
     std::size_t getUsedFieldCount() const noexcept { return usedFields_.size(); }
     RDFieldDefinition* getUsedField(std::size_t index) const noexcept { return usedFields_[index].get(); }
@@ -166,7 +167,7 @@ protected:
     RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
                                  LONG attributeCode = 0);
     void fields(RecordFields& record) override;
-    // Reads or writes the record with which the records of formulas and custom functions begin.
+    // Reads or writes the part that the records of formulas and custom functions have in common.
     void baseFields(RecordFields& record);
 
     CString text_;

@@ -89,8 +89,8 @@ void RDGroupNameFieldDefinition::setConditionFormula(RDFormulaFieldDefinition* f
     conditionFormula_.set(formula);
 }
 
-// Clears the reference to the formula. Its destructor would also do that, but a formula sends `deleted` even
-// if it has only lost its last use.
+// Clears the reference to the formula, because a formula sends `deleted` even if it has only lost its last
+// use.
 void RDGroupNameFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::deleted && sender == conditionFormula_.get()) conditionFormula_.set(nullptr);
 }

@@ -72,7 +72,7 @@ ErrorNumber RDOlapDimensionFieldDefinition::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// --- Their levels
+// --- Levels of dimensions
 
 RDOlapGenerationFieldDefinition::RDOlapGenerationFieldDefinition(RDFieldManagerBase* owner,
                                                                  RDOlapDimensionFieldDefinition& dimension,

@@ -73,11 +73,12 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     // Returns the default values in the order in which users see them, including those added after
     // `setPicklistSort`.
     std::vector<ParameterValue> picklist() const;
-    // Puts the value first. A value that is already in the list keeps its description. A new value replaces a
-    // single value without a description, because that is no list to choose from.
+    // Puts the value first. A value that is already in the list keeps its description. A new value replaces
+    // the old one if that was the only value and had no description, because a single value isn't a list to
+    // choose from.
     void setDefaultValue(const ValueCopy& value);
-    // Puts the value of a run first. If it isn't a default value, it isn't saved, and replaces the value that
-    // was last added in this way. Null only removes that value.
+    // Puts the value of a run first. If it isn't a default value, it isn't saved, and stays only until the
+    // next call. Null only removes the value of the last call.
     void suggestValueOfRun(const ValueCopy& value);
     // `value` has the stored layout of the parameter's type.
     void addDefaultValue(const void* value, const CString& description);

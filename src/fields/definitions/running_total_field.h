@@ -26,7 +26,7 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
 
     FieldKind getKind() const override { return FieldKind::runningTotal; }
 
-    // Null if the total never starts again, or if it takes every record.
+    // These return null if the total is never reset, or if it includes every record.
     RDRunningTotalCondition* resetCondition() const noexcept { return resetCondition_.get(); }
     RDRunningTotalCondition* evaluateCondition() const noexcept { return evaluateCondition_.get(); }
     void setResetCondition(CountedPtr<RDRunningTotalCondition> condition) {
@@ -52,8 +52,8 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     void finishLoading();
 
 private:
-    // Notifies the formulas that use the total, so that they are checked again: the condition may be one of
-    // them.
+    // Sets the condition and notifies the formulas that use the total. They are checked again, because one of
+    // them may be the condition.
     void setCondition(CountedPtr<RDRunningTotalCondition>& member,
                       CountedPtr<RDRunningTotalCondition> condition) {
         member = std::move(condition);

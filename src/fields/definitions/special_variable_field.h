@@ -44,8 +44,7 @@ class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     bool isEvaluatedWhilePrinting() const override;
     bool isEqual(const CZObject& other) const override;
 
-    // "Page N of M" also uses or holds the page number and the page count, for as long as it is in use or
-    // held itself.
+    // For "Page N of M", these also use, release, hold or unhold the page number and the page count.
     void addUse() override;
     void releaseUse() override;
     void hold() override;

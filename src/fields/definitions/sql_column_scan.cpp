@@ -59,7 +59,7 @@ std::vector<CString> findReferencedColumns(TextView expression,
     std::vector<CString> words;
     if (!splitWords(expression, words)) return {};
 
-    // The first table that has a column of that name, and the tables by their names. All keys are in lower
+    // For each column name, the first table with such a column; below, the tables by name. Keys are in lower
     // case.
     std::unordered_map<CString, const CString*> tableOfColumn;
     std::unordered_map<CString, const CString*> tables;

@@ -21,8 +21,8 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     const CString& sqlText() const noexcept { return sqlText_; }
     // Doesn't check the text; `prepare` does.
     void setSQLText(const CString& text);
-    // Lets the database check the text and return the type and length of its values. After that, a field that
-    // is in use counts as prepared.
+    // Lets the database check the text, and sets the type and length of the values. `isPrepared` is then true
+    // if the field is in use.
     ErrorNumber prepare();
     bool isPrepared() const noexcept { return prepared_; }
     void setValueType(ValueType type);

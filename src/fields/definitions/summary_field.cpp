@@ -59,8 +59,7 @@ LONG RDSummaryFieldDefinition::getGroupLevel() const {
 WORD RDSummaryFieldDefinition::percentageOfLevel() const {
     if (!areaPair_) return percentageOfLevel_;
     if (!whole_) return 0;
-    // Uses the next outer group if `whole_` isn't outside the summary's group any more, because groups were
-    // moved.
+    // Uses the next outer group if `whole_` isn't outside the summary's own group, because groups were moved.
     const bool isOfItself = whole_ == areaPair_ && !isOfGroupAround_;
     const LONG innermost = isOfItself ? getGroupLevel() : getGroupLevel() - 1;
     return static_cast<WORD>(std::max<LONG>(std::min(whole_->groupLevel(), innermost), 0));
@@ -223,7 +222,7 @@ CString RDSummaryFieldDefinition::getPercentageDenominatorText() const {
     return percentageOperand(group);
 }
 
-// Sets the place that the record stores. Leaves it unchanged if the summary has lost its place.
+// Gets the place for the summary's record. Changes nothing if the place was deleted.
 void RDSummaryFieldDefinition::describePlace(Location& location, WORD& index) const {
     if (crossTab_) {
         location = Location::crossTab;
@@ -254,8 +253,8 @@ void RDSummaryFieldDefinition::fields(RecordFields& record) {
         storedLocation_ = location;
         storedIndex_ = index;
     }
-    // Also stores the level of `whole_` if it is inside the summary's own group, as can happen while groups
-    // are swapped. The level stored above is that of the outer group, which replaces it until then.
+    // Also stores the level of `whole_` if that is inside the summary's own group, as happens while groups
+    // are swapped. The level stored above is then that of the next outer group.
     record.whileBytesRemain();
     const bool isInside = areaPair_ && whole_ && whole_->groupLevel() > getGroupLevel();
     WORD wholeInside = isInside ? static_cast<WORD>(whole_->groupLevel()) : 0;

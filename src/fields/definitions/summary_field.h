@@ -144,9 +144,9 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     ErrorNumber writeDescription(TslvStream& stream) const override;
     // Finds the place that the record refers to, when the whole report is loaded.
     ErrorNumber resolveLocation();
-    // Sets `grid` as the place if `stored`, from the grid's record, is the same summary; otherwise returns
-    // false. Charts and maps store their summaries themselves, because the report's list has these without a
-    // place.
+    // Sets `grid` as the place of this loaded summary if it is the same as `stored`, which comes from the
+    // grid's record. Otherwise returns false. Needed because the report's list doesn't say to which chart or
+    // map a summary belongs.
     bool takeStoredPlace(ReportValueGrid& grid, const RDSummaryFieldDefinition& stored);
 
 protected:

@@ -113,8 +113,8 @@ void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
 
 namespace {
 
-// Counts the summaries that notify each other of a change, in order to limit the recursion: a file may have a
-// chain of thousands of running totals, though a total of other totals never has a value.
+// Limits the recursion when summaries notify each other: a file may have a chain of thousands of running
+// totals, although a total of totals never has a value.
 class ChangeInRow {
 public:
     static bool isTooLong() noexcept { return length_ == 200; }

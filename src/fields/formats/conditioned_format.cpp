@@ -81,7 +81,7 @@ void FormatConditions::set(ConditionId id, RDFormulaFieldDefinition* formula) {
     const auto option = std::find_if(options.begin(), options.end(),
                                      [id](const FormatOption& one) { return one.condition == id; });
     if (option == options.end()) {
-        // Begins and ends a use of the formula, which deletes it unless somebody else uses it.
+        // Begins and ends a use of the formula, so that it is deleted unless somebody else uses it.
         const FieldReference unused(formula);
         return;
     }

@@ -41,8 +41,8 @@ public:
     ErrorNumber bind(ReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
-    // Runs the formulas. They see the options of `values` as their defaults and set those of `result`. If
-    // `settles` returns true for an option just set, the remaining formulas don't run.
+    // Runs the formulas. They get the options of `values` as their defaults, and set the options of `result`.
+    // If `settles` returns true for the option that was just set, the remaining formulas don't run.
     using Settles = bool (*)(const FormatOption& decided, const RDFormatOptionsBase& result);
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
                          const RDFormatOptionsBase& values, RDFormatOptionsBase& result,
@@ -96,7 +96,7 @@ public:
         this->setOptionMask((other.optionMask() & 0xFFFF) | formulas);
     }
 
-    // Moves the formulas from `other`, which has formatted the values until now.
+    // Moves the formulas from `other`, the format for the values' former type.
     void takeConditions(ConditionedFormat& other) { conditions_.takeFrom(other.conditions_); }
 
     // Gets the options for the cursor's current record: this object itself, or a copy that is valid as long

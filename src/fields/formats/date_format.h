@@ -11,7 +11,7 @@ class RDDateFieldFormatInstance : public FormatRecord<RDDateFieldFormatInstance>
 
     static const FormatDescription& description();
 
-    // Says whether the other options are those of the user's long or short date format.
+    // Whether the other options are those of the user's long or short date format.
     DateWindowsDefaultType windowsDefaultType = DateWindowsDefaultType::shortDate;
     DateOrder dateOrder = DateOrder::yearMonthDay;
     YearType yearType = YearType::shortYear;

@@ -145,7 +145,7 @@ void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType
         format.suppressIfZero = own.suppressIfZero;
         format.allowFieldClipping = own.allowFieldClipping;
         format.useOneSymbolPerPage = own.useOneSymbolPerPage;
-        // Uses the user's currency options for the symbol, because plain numbers may show one, too.
+        // Uses the currency's options for the symbol if plain numbers show one.
         if (type != ValueType::currency && own.currencySymbolType != CurrencySymbolType::noSymbol) {
             const RDNumericFieldFormat& money = system_.currency();
             format.currencySymbolType = money.currencySymbolType;
@@ -211,8 +211,7 @@ SavedFormat::~SavedFormat() {
     if (changed_) changed_->common().useSystemDefaults = true;
 }
 
-// Whether the number format is still the result of the conversion from the type `former`, so nobody has
-// edited it since.
+// Whether the number format is unchanged since its conversion from the type `former`.
 bool RDDefaultFieldFormats::isAsConverted(const RDFieldFormat& format, ValueType former,
                                           ValueType type) const {
     RDFieldFormat converted;
@@ -232,8 +231,8 @@ bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType
     RDNumericFieldFormat& number = format.number();
     RDCommonFieldFormat& common = format.common();
     const bool wasWhole = isIntegerType(oldType) && number.roundingType() == RoundingType::toUnit;
-    // Whether the values get back their former type and nobody has edited the format in between. The options
-    // for that type are still there, because amounts and other numbers have separate ones.
+    // Whether the values get back their former type, and nobody has edited the format since. The options for
+    // that type then still apply, because amounts and other numbers have separate ones.
     const bool returns = format.former && format.former->type == newType && isNumericType(oldType) &&
                          isNumericType(newType) &&
                          (oldType == ValueType::currency) != (newType == ValueType::currency) &&

@@ -33,8 +33,8 @@ public:
     void applyDefaults(RDFieldFormat& target, ValueType type) const;
     void applySystemDefaults(RDFieldFormat& target, ValueType type,
                              SymbolPlace place = SymbolPlace::column) const;
-    // If the format follows the user's settings, gives it the options that it would have after saving and
-    // reopening the report. Keeps only a currency symbol that a host has given a plain number, because
+    // If the format follows the user's settings, updates its options to what they would be after saving and
+    // reopening the report. Keeps only a currency symbol that a host has set for plain numbers, because
     // `SavedFormat` saves it.
     void settle(RDFieldFormat& format, ValueType type, SymbolPlace place = SymbolPlace::column) const;
     bool hasOwnSymbol(const RDFieldFormat& format, ValueType type, SymbolPlace place) const;

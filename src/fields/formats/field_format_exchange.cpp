@@ -152,8 +152,8 @@ HRESULT RDFieldFormatInstance::exportToObject(IOutsideFieldFormat& target) const
     if (common()) give(describeOutsideCommonFormat, &I::put_Common, common_);
     if (boolean()) give(describeOutsideBooleanFormat, &I::put_Boolean, boolean_);
     if (number()) give(describeOutsideNumberFormat, &I::put_Number, number_);
-    // Creates no date or time object if both parts exist, because the component takes such an object for a
-    // value that is only a date or only a time.
+    // Exports no date or time object if both parts exist, because the component would then take the value for
+    // only a date or only a time.
     if ((date() || dateTime()) && !time()) give(describeOutsideDateFormat, &I::put_Date, date_);
     if ((time() || dateTime()) && !date()) give(describeOutsideTimeFormat, &I::put_Time, time_);
     if (dateTime()) give(describeOutsideDateTimeFormat, &I::put_DateTime, dateTime_);

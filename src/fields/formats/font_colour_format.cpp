@@ -59,7 +59,7 @@ constexpr FormatOption decidedByFormula(ConditionId id, DWORD bit) {
 
 }  // namespace
 
-// Describes only formulas. Each computes one part of the font, and `evaluate` combines the parts.
+// Describes only the formulas. Each computes one part of the font; `evaluate` combines the parts.
 const FormatDescription& RDFontColourInstance::description() {
     using Id = ConditionId;
     static constexpr FormatOption options[] = {
@@ -222,7 +222,8 @@ ErrorNumber RDFontColour::loadArchive(CArchive& archive) {
     fields.version();
     conditions_.archiveFields(fields);
     if (fields.error()) return fields.error();
-    // Marks all groups as set, because those that the file's mask leaves out are off.
+    // Marks all properties of the font as set, because those missing from the file's mask are off, not
+    // undefined.
     stored.mask |= fontGroup::all;
     archivedFont_ = std::make_shared<const FontDescription>(std::move(stored));
     return errors::none;

@@ -54,9 +54,9 @@ class RDFormatOptionsBase : public CZObject {
 
     virtual std::span<const FormatOption> options() const { return {}; }
 
-    // Compare this set with one of the same class, to merge the formats of several objects. `bit` selects an
-    // option. It is different if this set defines it, and `other` doesn't or has another value; it is
-    // overridden if the reverse is true.
+    // Compare this set with `other` of the same class, to merge the formats of several objects. An option is
+    // different if this set defines it, and `other` doesn't or has another value. It is overridden if `other`
+    // defines it, and this set doesn't or has another value.
     bool isOptionDifferent(DWORD bit, const RDFormatOptionsBase& other) const;
     bool isOptionOverridden(DWORD bit, const RDFormatOptionsBase& other) const;
     virtual bool isOptionValueDifferent(DWORD bit, const RDFormatOptionsBase& other) const;

@@ -28,7 +28,7 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
 
     bool visible = true;
     QVAlignment horAlignment = QVAlignment::standard;
-    LONG verAlignment = usualVerAlignment;  // never has another value
+    LONG verAlignment = usualVerAlignment;  // never changes
     bool keepTogether = true;
     bool openAtPageBreak = false;  // whether the border stays open at a page break
     bool canGrow = false;
@@ -45,7 +45,7 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
     WORD valueC = 0;
     WORD valueD = 0;
     LONG valueE = 0;
-    // Which of the object's own options formulas have changed.
+    // The options that formulas have changed, as bits such as `visibleChanged`.
     DWORD changes = 0;
 
     void fields(RecordFields& record);

@@ -10,7 +10,7 @@ VARNOCK_CLASS_RECORD(RDStringFieldFormat, RDStringFieldFormatInstance)
 const FormatDescription& RDStringFieldFormatInstance::description() {
     using Self = RDStringFieldFormatInstance;
     using Id = ConditionId;
-    // A condition bit of 0 marks options whose formulas only come from files. Merging ignores these formulas.
+    // Merging ignores formulas with the condition bit 0, which only come from files.
     static constexpr FormatOption options[] = {
         withConditionBit(formatOption<&Self::wordWrap>(0x01, Id::wordWrap), 0),
         withConditionBit(formatOption<&Self::firstLineIndent>(0x02, Id::firstLineIndent), 0),

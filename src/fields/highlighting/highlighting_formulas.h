@@ -1,4 +1,4 @@
-// Highlighting rules as formulas.
+// Converts highlighting rules to formulas.
 #pragma once
 
 #include "platform/base/types.h"

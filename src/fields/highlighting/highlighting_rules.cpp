@@ -180,7 +180,7 @@ ErrorNumber HighlightingItem::create(TslvStream& stream, const RDFieldManagerBas
     }
 }
 
-// --- The value that is drawn.
+// --- Rules that test the drawn value
 
 std::unique_ptr<HighlightingItem> FieldValueHighlightingItem::clone() const {
     return std::make_unique<FieldValueHighlightingItem>(*this);
@@ -253,7 +253,7 @@ ErrorNumber FieldValueHighlightingItem::loadTextForm(TslvStream& stream, ValueTy
     });
 }
 
-// --- A row or column of the cross-tab.
+// --- Rules that test a row or column of the cross-tab
 
 std::unique_ptr<HighlightingItem> GridCellHighlightingItem::clone() const {
     return std::make_unique<GridCellHighlightingItem>(*this);
@@ -285,7 +285,7 @@ ErrorNumber GridCellHighlightingItem::loadRule(TslvStream& stream, const RDField
     });
 }
 
-// --- Another field.
+// --- Rules that test another field
 
 std::unique_ptr<HighlightingItem> OtherFieldHighlightingItem::clone() const {
     return std::make_unique<OtherFieldHighlightingItem>(*this);
@@ -322,7 +322,7 @@ ErrorNumber OtherFieldHighlightingItem::loadRule(TslvStream& stream, const RDFie
     });
 }
 
-// --- The data points of a chart.
+// --- Rules for the data points of a chart
 
 ChartHighlightingItem::ChartHighlightingItem() {
     fontColour = 0;

@@ -106,7 +106,7 @@ class FieldValueHighlightingItem : public HighlightingItem {
                                        const RDFieldDefinition* ownField) override;
     ErrorNumber saveRule(TslvStream& stream) const override;
     ErrorNumber loadRule(TslvStream& stream, const RDFieldManagerBase& manager) override;
-    // Reads the form of rules that compare with numbers, which they store as text.
+    // Reads a rule in the form that stores numbers as text.
     ErrorNumber loadTextForm(TslvStream& stream, ValueType ownType);
 };
 

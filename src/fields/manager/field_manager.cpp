@@ -71,7 +71,7 @@ void RDFieldManager::endUnclaimedFields(FieldKind kind, End&& end) {
 RDFieldManager::~RDFieldManager() {
     close();
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
-        // Releases the use that the database has on each of its parameters.
+        // Ends the database's use of its parameters.
         const auto& parameter = static_cast<const RDPromptingVarFieldDefinition&>(*field);
         if (parameter.options().parameterType != QVParameterFieldType::report) field->releaseUse();
     }
@@ -137,7 +137,7 @@ ErrorNumber RDFieldManager::findFieldByFormulaName(const CString& text, RDFieldD
     }
 }
 
-// --- Making fields
+// --- Creating fields
 
 ErrorNumber RDFieldManager::createDatabaseField(const DatabaseColumnPtr& column, bool create,
                                                 RDFieldDefinition*& field) {
@@ -154,8 +154,8 @@ ErrorNumber RDFieldManager::createDatabaseField(const DatabaseColumnPtr& column,
     });
 }
 
-// Creates a field for the column that a search has found. If the search has failed, returns an error for
-// `found`.
+// Creates a field for the column that a search has found. If the search has failed with the error `found`,
+// returns a matching error.
 ErrorNumber RDFieldManager::takeColumn(ErrorNumber found, const CString& text,
                                        const DatabaseColumnPtr& column, RDFieldDefinition*& field) {
     if (!found) return createDatabaseField(column, true, field);
@@ -317,7 +317,7 @@ ErrorNumber RDFieldManager::getOlapGridSummaryField(RDOlapGridSummaryFieldDefini
     });
 }
 
-// --- Upkeep
+// --- Deleting and counting fields
 
 RDDatabaseFieldDefinition* RDFieldManager::findFieldOfColumn(const DatabaseColumn& column) const {
     for (RDFieldDefinition* field : getFields(FieldKind::database)) {

@@ -1,4 +1,4 @@
-// The defaults of the interface: they find and create nothing.
+// Default implementations, which find and create nothing.
 #include "fields/manager/field_manager_base.h"
 
 #include "fields/definitions/formula_field_base.h"

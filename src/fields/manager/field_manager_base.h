@@ -26,8 +26,7 @@ struct SummarySettings {
     DWORD hierarchicalType = 0;
     // The group whose total is 100% for a percentage; null for the report.
     ReportAreaPair* whole = nullptr;
-    // Makes the percentage one of the next outer group's total, as long as `whole` is the summary's own
-    // group.
+    // Whether 100% is the total of the next outer group, if `whole` is the summary's own group.
     bool isOfGroupAround = false;
     // The number of the group whose total is 100%, in cross-tabs, charts and maps only; 0 is the grand total.
     WORD percentageOfLevel = 0;

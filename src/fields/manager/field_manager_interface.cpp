@@ -87,7 +87,7 @@ bool RDFieldManagerInterface::takeOut(const RDFieldDefinition& field) {
     return std::erase(lists_[kind], &field) > 0;
 }
 
-// --- By place
+// --- Finding fields by index
 
 LONG RDFieldManagerInterface::getDatabaseFieldPosition(const RDFieldDefinition& field) const {
     const FieldList& fields = getFields(FieldKind::database);
@@ -158,7 +158,7 @@ RDPromptingVarFieldDefinition* RDFieldManagerInterface::getParameterFieldByNumbe
         }));
 }
 
-// --- By name
+// --- Finding fields by name
 
 RDFieldDefinition* RDFieldManagerInterface::findFieldByName(FieldKind kind, const CString& name) const {
     if (kind == FieldKind::formula) return findFormulaFieldByName(name);

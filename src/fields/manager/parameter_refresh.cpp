@@ -70,7 +70,7 @@ void RDFieldManager::addDatabaseParameter(const DatabaseParameter& declared) {
     add(std::move(parameter)).addUse();
 }
 
-// Updates the parameters of stored procedures and queries. Each has a use on behalf of the database.
+// Updates the parameters of stored procedures and queries, and keeps them in use for the database.
 ErrorNumber RDFieldManager::refreshDatabaseParameters() {
     if (!getReport() || !getDatabase()) return errors::none;
     std::vector<std::unique_ptr<DatabaseParameter>> declared;
@@ -115,7 +115,7 @@ ErrorNumber RDFieldManager::refreshDatabaseParameters() {
 void RDFieldManager::refreshBrowseFields() {
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
         RDPromptingVarFieldDefinition& parameter = asParameter(field);
-        // Prefers the name of the column, which may have been renamed.
+        // Prefers the column's current name, because the column may have been renamed.
         RDFieldDefinition* column = parameter.browsedColumn();
         const CString name = column ? column->getName() : parameter.options().browseFieldName;
         if (name.empty()) continue;

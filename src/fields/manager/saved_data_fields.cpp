@@ -15,8 +15,8 @@ namespace {
 
 enum class Place { none, known, listed };
 
-// Returns `Place::none` for selections and alerts, which a run stores elsewhere, and for the summaries of
-// charts and maps.
+// Returns how the manager registers the field. Leaves out selections and alerts, which a run stores
+// elsewhere, and the summaries of charts and maps.
 Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
     switch (field.getKind()) {
         case FieldKind::formula:
@@ -44,7 +44,8 @@ Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
             return Place::listed;
         case FieldKind::specialVariable:
         case FieldKind::parameter:
-            // Doesn't list them one by one, because `copySpecialVarsAndParameters` lists them all at once.
+            // Doesn't list the field, because `copySpecialVarsAndParameters` lists all fields of these kinds
+            // at once.
             return whenRemoved ? Place::listed : Place::known;
         default:
             return Place::known;

@@ -92,8 +92,8 @@ public:
     virtual bool isColumnName(TextView written, TextView name) const;
     virtual ColumnDisplay getColumnDisplay() const { return ColumnDisplay::name; }
 
-    // Records refer to columns by numbers. Older files have other references instead, which only the database
-    // can read (`loadColumn`).
+    // Whether loaded records refer to columns by number. Older files have other references, which
+    // `loadColumn` reads.
     virtual bool usesColumnNumbers() const { return true; }
     virtual ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number);
     virtual ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column);

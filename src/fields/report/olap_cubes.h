@@ -32,7 +32,7 @@ class RDOlapCubeInfo : public CZObject {
     RDOlapCubeInfo() = default;
     explicit RDOlapCubeInfo(OlapCubeSource source) : source_(std::move(source)) {}
 
-    // The report's list has one reference, and so does each field that shows the cube.
+    // Counts references: one from the report's list, and one from each field that shows the cube.
     void addRef() noexcept { ++useCount_; }
     void release() {
         if (--useCount_ == 0) delete this;

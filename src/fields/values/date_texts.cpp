@@ -118,8 +118,8 @@ public:
     Element weekday;
 
 private:
-    // Writes an element by a picture if only the locale knows the calendar. Returns false for other calendars
-    // and for unknown options.
+    // Lets the locale write the element by a picture if only the locale knows the calendar. Returns false for
+    // other calendars and for unknown options.
     template <std::size_t count>
     bool byLocale(Element& element, LONG option, const TextView (&pictures)[count], TextView before = {}) {
         if (!isWrittenByLocale(calendar_) || option < 0 || option >= static_cast<LONG>(count)) return false;

@@ -40,7 +40,7 @@ private:
 
     bool isEmpty() const noexcept { return position_ == lineStart_; }
 
-    // Adds the token to the line, or begins a new line. Returns false if the layout ends.
+    // Adds the token to the line, or begins a new line. Returns false if no further line may follow.
     bool take(const TextToken& token) {
         const std::size_t end = token.start + token.length;
         if (token.kind == TextToken::Kind::newline) {
@@ -83,7 +83,8 @@ private:
         return lineStart_ > 0 && !isLineBreak(text_[lineStart_ - 1]);
     }
 
-    // Ends the current line. The next line begins at `position_`. Returns false if the layout ends.
+    // Ends the current line. The next line begins at `position_`. Returns false if no further line may
+    // follow.
     bool addLine(std::size_t end, bool isParagraphEnd) {
         const TextView characters = text_.substr(lineStart_, end - lineStart_);
         const bool isLast = isParagraphEnd || characters.empty() || end == text_.size();

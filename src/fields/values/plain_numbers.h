@@ -44,7 +44,7 @@ private:
     bool reversesSign_ = false;
     bool writesZero_ = true;
     Symbols symbols_[2];  // for 0 and positive numbers, and for negative ones
-    // This number of characters fits, whichever they are.
+    // Texts of up to this length always fit into the box.
     std::size_t mostCharacters_ = 0;
 };
 

@@ -31,7 +31,8 @@ public:
     RECT bounds() const { return isTurned() ? frame_.rotateRect(bounds_) : bounds_; }
     void fitHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }
 
-    // Draws the parts of a value without lines. Narrows the bounds to what is drawn between the fixed parts.
+    // Draws a value that isn't broken into lines. Narrows the bounds to what is drawn, except on a side with
+    // fixed symbols.
     void placeParts() {
         const FormattedParts& parts = value_.parts_;
         LONG left = box_.left;
@@ -207,8 +208,8 @@ bool ValueFormatter::getOneText(CZDrawContext& context, LONG boxWidth, OneText& 
     const LONG spare = boxWidth - before - widthOf(context, parts_.text) - behind;
     one = {{leading.shown, parts_.text, trailing.shown}, 0, alignment_ == QVAlignment::right};
 
-    // Leaves room for symbols on the side of the anchor that this value doesn't show. If it shows only some
-    // of them, it can't be drawn as one text.
+    // Leaves room at the anchor for symbols that this value doesn't show. If it shows only some of the
+    // symbols there, it can't be drawn as one text.
     const SymbolPart& outer = one.endsAtAnchor ? trailing : leading;
     if (spare < 0 || (!outer.shown.empty() && outer.shown != outer.full)) return false;
     if (one.endsAtAnchor) {

@@ -85,7 +85,7 @@ public:
     // Searches from `position`, which moves to the match.
     bool findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const;
 
-    // Whether the text continues on the next page. If so, formatting the same value again lays out that page.
+    // Whether the text continues on the next page, which is laid out when the same value is formatted again.
     // The formatter updates `startOffset`, the caller `linesBefore` and `heightBefore`.
     bool textContinues() const noexcept { return layout_.continues; }
     TextContinuation continuation;

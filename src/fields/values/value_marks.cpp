@@ -111,7 +111,7 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
     }
 
     const bool isName = type == ValueType::string;
-    // Accepts a date without its time in a single line.
+    // Accepts a date-time if its date fits into a single line, even without the time.
     const bool isFirst = hasOneLine && type == ValueType::dateTime;
     const TextView word = isFirst ? shown.substr(0, shown.find(u' ')) : widestWord(context, text, isName);
     if ((!hasOneLine || isFirst) && hasRoom(word)) return {text, &font};

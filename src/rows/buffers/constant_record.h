@@ -11,15 +11,16 @@ class DSRecordCursor;
 
 class DSConstantRecordBuffer {
 public:
-    // One area as files store it: presence bits, then the values without unused bytes.
+    // The values of one record area as files store them: presence bits, then the values without unused bytes.
     struct Packed {
         std::vector<BYTE> image;
-        // The offset of each value, by presence bit. Empty if the values are at the offsets of the layout.
+        // The offset of each value in `image`, indexed by presence bit. If empty, the offsets of the layout
+        // apply.
         std::vector<DWORD> offsets;
     };
 
-    // Returns null for a null that the report doesn't convert. The pointer is valid until another value is
-    // stored at this place.
+    // Returns null for a null value, unless the report converts nulls to defaults. The pointer is valid until
+    // another value is stored at this place.
     const void* getValue(const FieldPlace& place) const noexcept;
     // A null pointer stores a null.
     void storeValue(const FieldPlace& place, const void* value);
@@ -31,7 +32,7 @@ public:
     void reset(RecordArea area) { valuesOf(area).clear(); }
     void reset();
     Packed pack(const RecordLayout& layout, RecordArea area) const;
-    // Returns invalidRecord and leaves the area empty if a value is outside the image.
+    // Returns invalidRecord and leaves the area empty if a value extends beyond `packed.image`.
     ErrorNumber unpack(const RecordLayout& layout, RecordArea area, const Packed& packed);
 
 private:

@@ -73,8 +73,8 @@ ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& 
     const auto read = [&](const RDFieldDefinition* field, const void*& value) {
         return field ? record.getValue(*field, value, cursor) : errors::none;
     };
-    // Evaluates the order formula only for groups in a specified order, or if records have a place for its
-    // value, which then also marks the group of all others.
+    // Evaluates the order formula only for groups in a specified order, or if records store its value, which
+    // also tells whether a record belongs to the group of all others.
     const RDFieldDefinition* orderFormula = options.orderFormula();
     const void* order = nullptr;
     if (orderFormula && options.hasSpecialGroupOrder() &&

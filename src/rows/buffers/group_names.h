@@ -23,8 +23,8 @@ inline constexpr LONG ownGroup = 2;
 // Returns the code for the order formula's raw value; `ownGroup` for null.
 LONG groupCodeOf(const void* orderValue) noexcept;
 
-// `value` is that of the condition field, `nameText` the result of the group name formula. If `format` is
-// null, values get the default format of their type.
+// `value` is the value of the condition field, `nameText` the result of the group name formula. If `format`
+// is null, values get the default format of their type.
 ErrorNumber formatGroupNameText(LONG code, const void* value, TextView nameText,
                                 const RDGroupOptions& options, CString& text,
                                 const RDFieldFormat* format = nullptr);

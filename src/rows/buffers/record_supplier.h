@@ -13,7 +13,8 @@ struct FieldPlace;
 
 class RecordSupplier {
 public:
-    // Writes the images of the record at the cache's position into it, and calls its `setImagesLoaded`.
+    // Copies the images of the record at the position of `record` into `record`, and calls its
+    // `setImagesLoaded`.
     virtual ErrorNumber loadImages(DSRecordValueCache& record) = 0;
     // Loads the memo or blob at this place (with `storeMemo`), or the long text (with `addLongText`), into
     // the record.
@@ -24,8 +25,8 @@ public:
     // Evaluates the formula with a temporary cursor on the record, for callers without a cursor.
     virtual ErrorNumber evaluateOnRecord(DSRecordValueCache& record,
                                          RDFormulaFieldDefinitionBase& formula) = 0;
-    // Finds the first record of the record's group at this level. Returns null in `first` if that is the
-    // record itself, or if the group is that of all others.
+    // Finds the first record of the record's group at this level. Sets `first` to null if `record` itself is
+    // the first, or if it belongs to the group of all others.
     virtual ErrorNumber findFirstOfGroup(const DSRecordValueCache& record, WORD level,
                                          CountedPtr<DSRecordValueCache>& first) = 0;
     virtual DSConstantRecordBuffer& getConstantRecord() = 0;

@@ -14,8 +14,8 @@ namespace errors {
 inline constexpr ErrorNumber fieldHasNoPlace{29704};
 }  // namespace errors
 
-// Can take record after record without allocating memory. Reference-counted: if it is a member or a local
-// variable, its owner must call `addRef` before any CountedPtr points to it.
+// Can be reused for one record after another without allocating memory. Reference-counted: if it is a member
+// or a local variable, its owner must call `addRef` before any CountedPtr points to it.
 class DSRecordValueBuffer : public Counted<DSRecordValueBuffer>, private LongTextSource {
 public:
     DSRecordValueBuffer();
@@ -28,9 +28,9 @@ public:
     const RecordLayout& layout() const noexcept { return *layout_; }
     virtual void setLayout(RecordLayoutPtr layout);
 
-    // --- Reading. The value is valid until the buffer takes another record, and null if the report doesn't
-    // convert the field's null. `cursor` is for formulas that are evaluated on demand. `place` must be from
-    // the buffer's layout.
+    // --- Reading. `value` is valid until the buffer gets another record. It is null for a null that the
+    // report doesn't convert to a default. `cursor` is for formulas that are evaluated on demand. `place`
+    // must be from the buffer's layout.
     ErrorNumber getValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor = nullptr) {
         if (imagesLoaded_ && place.isInImage() && place.slot == FieldPlace::noSlot) {
             const BYTE* bytes = image(place.area).data();
@@ -53,7 +53,7 @@ public:
     // Returns the images, to compare records by keys. Long texts that aren't loaded read as empty.
     RecordImages images() noexcept;
 
-    // --- Filling. Begins a record that has its images, with all values null.
+    // --- Filling. `beginRecord` begins a record whose values are all null.
     void beginRecord();
     // Begins a record whose images are loaded when a value is first read.
     void forgetRecord();

@@ -40,7 +40,7 @@ void DSRecordValueCache::setLayout(RecordLayoutPtr newLayout) {
     values_ = std::move(values);
 }
 
-// --- Which record it is
+// --- The position of the record
 
 void DSRecordValueCache::setAtEnd(bool atEnd) {
     atEnd_ = atEnd;
@@ -209,7 +209,8 @@ void DSRecordValueCache::clearSlots(std::size_t first, std::size_t end) noexcept
 }
 
 void DSRecordValueCache::forgetOnDemandValues() noexcept {
-    // Clears no more values than there are: while a new layout is being set, they are those of the old one.
+    // Limits the count to the size of `values_`, which still fits the old layout while a new one is being
+    // set.
     clearSlots(0, std::min<std::size_t>(layout().onDemandFormulaCount(), values_.size()));
 }
 
@@ -253,7 +254,7 @@ void DSRecordValueCache::restoreSnapshot(const DSRecordSnapshot& snapshot) {
     forgetOnDemandValues();
 }
 
-// --- With running totals
+// --- Records with running totals
 
 ErrorNumber DSTotallerRecordValueCache::readValue(const FieldPlace& place, const void*& value,
                                                   DSRecordCursor* cursor) {

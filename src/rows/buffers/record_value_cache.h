@@ -47,13 +47,14 @@ public:
     void setSupplier(RecordSupplier* supplier) noexcept { supplier_ = supplier; }
     void setLayout(RecordLayoutPtr layout) override;
 
-    // --- Which record it is.
+    // --- The position of the record.
     DWORD recordNumber = noRecord;  // in the order of printing
     DWORD viewPosition = noRecord;  // in the data view
     GroupMarks marks;
     // The details of groups from this level on are skipped; -1 if none are.
     std::int16_t skipLevel = -1;
-    // Whether the records before this one were skipped, so that no mark announced the groups among them.
+    // Whether the records before this one were skipped, so that there were no marks for the groups among
+    // them.
     bool skipped = false;
 
     // Whether the cache is past the last record. Then it has no values of its own, only the totals of the
@@ -107,7 +108,7 @@ private:
     bool atEnd_ = false;
 };
 
-// Returns the current values of running totals.
+// Supplies the current values of running totals.
 class RunningTotalSource {
 public:
     virtual ErrorNumber getRunningTotal(const RDFieldDefinition& field, const void*& value) = 0;

@@ -126,8 +126,8 @@ void DSReportContext::registerFields() {
     const auto add = [&](RDFieldDefinition* field) {
         if (field) field->collectFields(used);
     };
-    // Collects from the groups first, with their name formulas, because collecting a group's name leaves out
-    // the fields that its formula uses.
+    // Collects the groups' name formulas first, together with the fields that they use, because a group name
+    // field only adds its formula.
     for (const RDGroupAreaPair* group : groups_) group->groupOptions().collectFields(used, true);
     if (includesDetails_) add(getRecordSelectionFormula());
     add(getGroupSelectionFormula());
@@ -232,7 +232,7 @@ SubStorageCache& DSReportContext::getSubStorageCache() {
     return *subStorages_;
 }
 
-// --- The range
+// --- The range of levels
 
 RDGroupAreaPair* DSReportContext::getGroupState(std::size_t index) const noexcept {
     return index < groups_.size() ? groups_[index] : nullptr;

@@ -53,11 +53,11 @@ public:
     // Whether the report or a subreport in the range has an enabled alert.
     bool hasActiveAlerts() const;
 
-    // --- The range.
+    // --- The range of levels.
     WORD firstLevel() const noexcept { return firstLevel_; }
     WORD lastLevel() const noexcept { return lastLevel_; }
     bool includesDetails() const noexcept { return includesDetails_; }
-    // The outermost level whose records come from this range. The levels above have their own range.
+    // The outermost level that gets its records from this range, and not from a range of outer levels.
     WORD rangeStart() const noexcept { return rangeStart_; }
     void setRangeStart(WORD level) noexcept { rangeStart_ = level; }
     // All fields that the range uses.
@@ -68,7 +68,7 @@ public:
     const std::vector<RDGroupAreaPair*>& groups() const noexcept { return groups_; }
     // The sections of the range, in the order of printing.
     const std::vector<RDSection*>& sections() const noexcept { return sections_; }
-    // These three are in the report's order.
+    // These three lists are in the report's order.
     const std::vector<RDGridObject*>& crossTabs() const noexcept { return crossTabs_; }
     const std::vector<RDGridObject*>& olapGrids() const noexcept { return olapGrids_; }
     const std::vector<RDSubreportObject*>& subreports() const noexcept { return subreports_; }
@@ -76,7 +76,7 @@ public:
     const std::vector<RDSortField*>& groupSortFields() const noexcept { return groupSortFields_; }
 
     WORD getDetailsLevel() const noexcept { return static_cast<WORD>(groups_.size() + 1); }
-    // These return null for what isn't in the range.
+    // These return null if the range doesn't contain the requested part of the report.
     RDAreaPair* getPageAreaPair() const noexcept { return pagePair_; }
     RDGroupAreaPair* getGroupState(std::size_t index) const noexcept;
     RDAreaPair* getLevelState(WORD level) const noexcept;
@@ -97,7 +97,8 @@ public:
     Summaries collectSummaries(bool withAdded) const;
     // Returns the used summaries of the level's area pair; for the details, those of the innermost group.
     Summaries collectGroupSummaries(WORD level, bool withAdded = true) const;
-    // Returns the index in `list` of the first summary that has an area pair and the same computation, or -1.
+    // Returns the index in `list` of the first summary of an area pair that computes the same as `summary`,
+    // or -1.
     static LONG findSummaryIndex(const RDSummaryFieldDefinition& summary, const Summaries& list);
     bool hasMissingLevelSummaries() const;
     void rebuildLevelSummaries();
@@ -122,7 +123,7 @@ private:
     WORD rangeStart_ = 0;
     bool includesDetails_ = false;
     std::unique_ptr<DSFieldManagerInterface> fields_;
-    // Destroyed before `fields_`, which they name as their owner.
+    // Destroyed before `fields_`, because these summaries refer to it as their owner.
     std::vector<std::unique_ptr<RDSummaryFieldDefinition>> addedSummaries_;
     std::unique_ptr<TempStreamCache> tempStreams_;
     std::unique_ptr<SubStorageCache> subStorages_;

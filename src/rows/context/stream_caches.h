@@ -101,7 +101,7 @@ private:
         DWORD number;
         CString name;
         std::unique_ptr<CZFileBase> stream;
-        CountedPtr<IStorage> storage;  // while the stream is open
+        CountedPtr<IStorage> storage;  // null while the stream is closed
         DWORD assignedNumber = 0;
         DWORD uses = 0;
     };

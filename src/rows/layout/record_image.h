@@ -68,7 +68,8 @@ struct ValuePlace {
     const void* find(const BYTE* image) const noexcept {
         return isValuePresent(image, presenceBit) ? image + offset : nullValue;
     }
-    // Whether `find` returns the value itself, ready for use.
+    // Whether the pointer that `find` returns can be used directly. For texts, it may be unaligned, or point
+    // to the marker of a long text.
     bool isReadInPlace(const BYTE* image) const noexcept {
         return type != ValueType::string ||
                (reinterpret_cast<std::uintptr_t>(image + offset) % alignof(char16_t) == 0 &&

@@ -12,12 +12,12 @@
 
 namespace varnock {
 
-// Only the report's own thread may copy these.
+// Only the report's own thread may copy a place, because that registers a reference to the field.
 struct FieldPlace : ValuePlace {
     static constexpr WORD noSlot = 0xFFFF;
 
     FieldPlace() = default;
-    // Takes the type and lengths from the field, and finds what replaces its nulls in this area.
+    // Copies the type and lengths from the field, and finds the default for its nulls in this area.
     FieldPlace(RDFieldDefinition& field, RecordArea area, NullConversion nulls);
 
     // Empty once the field has been deleted.
@@ -67,7 +67,8 @@ public:
         // on demand; then follow the other formulas, special variables, and level by level the group names
         // and summaries.
         std::vector<FieldPlace> places;
-        // The places in the formula image for the running number of each group in record order.
+        // For each group in record order (`QVSortDirection::recordOrder`), the place of its running number in
+        // the formula image.
         std::vector<ValuePlace> groupOrdinals;
         DWORD databaseLength = sequenceNumberLength;
         DWORD formulaLength = 0;

@@ -37,8 +37,8 @@ void keyFields(RecordFields& record, DSKeyEntry& key, StoredFieldReference& fiel
     record.int16(key.followsValue);
 }
 
-// Whether to skip the next key, which is the group's field: it doesn't order the records of a specified
-// group, or those in the group of all others.
+// Whether to skip the next key, the group's field, because the record is in a specified group or in the group
+// of all others.
 bool skipsNextKey(const DSKeyEntry& key, const void* value) noexcept {
     return key.followsValue && key.type == ValueType::number && groupCodeOf(value) != groupCode::ownGroup;
 }
@@ -96,8 +96,8 @@ bool DSKeyList::isEqual(const DSKeyList& other) const {
 
 void DSKeyList::addUnique(DSKeyEntry entry) {
     const auto isSame = [&](const DSKeyEntry& known) { return known.isEqual(entry); };
-    // Adds an equal key again if one of the two follows a key with `followsValue`, because it then applies
-    // only to some records.
+    // Adds an equal key again if one of the two comes directly after a key with `followsValue`, because such
+    // a key applies only to some records.
     const bool follows = !entries_.empty() && entries_.back().followsValue;
     const auto known = std::ranges::find_if(entries_, isSame);
     const bool knownFollows =

@@ -15,10 +15,10 @@ struct DSKeyEntry : ValuePlace {
     DSKeyEntry() = default;
     DSKeyEntry(const FieldPlace& place, QVSortDirection direction, LONG condition);
 
-    // Null for the running number of a group in record order.
+    // Null if the key is the running number of a group (`RecordLayout::groupOrdinals`).
     FieldReference field{FieldClaim::observe};
     QVSortDirection direction{};
-    // As for `compareFieldValues`.
+    // The condition that `compareFieldValues` gets.
     LONG condition = 0;
     // Whether this key is the code of a specified group. The next key then applies only to records that are
     // neither in a specified group nor in the group of all others.

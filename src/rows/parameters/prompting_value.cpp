@@ -103,7 +103,7 @@ bool DSPromptingVarValue::fitsOptions() const {
     return (count <= 1 || field.allowsMultipleValues()) && holdsRanges_ == field.allowsRangeValues();
 }
 
-// --- Giving values
+// --- Changing the values
 
 DSPromptingVarValue::Contents& DSPromptingVarValue::changeContents() {
     static std::atomic<std::uint64_t> latest = 0;
@@ -168,7 +168,7 @@ void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& source) {
     pending_ = source.pending_;
 }
 
-// --- Reading them
+// --- Reading the values
 
 const void* DSPromptingVarValue::getValueDataAt(std::size_t index) const noexcept {
     return index < values().size() ? values()[index].get() : nullptr;
@@ -224,7 +224,7 @@ DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
     if (pending_) return *pending_;
     const RDPromptingVarFieldDefinition& field = *getParameterField();
     if (field.isSecret()) return {field.parameterNumber(), type_, holdsRanges_, {}, {}, false};
-    // Stores the flags of a range without its ends, by which `take` recognizes withdrawn values.
+    // Stores withdrawn values as a range that has flags but no ends, by which `take` recognizes them.
     if (isWithdrawn()) return {field.parameterNumber(), type_, true, {}, {rangeFlag::closed}, false};
     // Replaces memos by nulls, because files don't store them.
     std::vector<ValueCopy> stored = isMemoType(type_) ? std::vector<ValueCopy>(values().size()) : values();

@@ -75,7 +75,7 @@ class DSPromptingVarValue : public CZAssociationItem {
     // Whether exactly this range was added. A single value counts as the range from itself to itself.
     bool hasRange(const Range& range);
     const std::vector<BYTE>& rangeFlags() const noexcept { return contents_->rangeFlags; }
-    // Returns a number that is different for other values: only copies ever share it.
+    // Returns a number that identifies the values. Only unchanged copies have the same number.
     std::uint64_t version() const noexcept { return contents_->version; }
 
     // Whether a null was chosen.

@@ -47,7 +47,7 @@ bool formatMoment(ValueType type, LONG value, const RDFieldFormat& format, CStri
 
 }  // namespace
 
-// --- For other threads
+// --- The sink whose status other threads can read
 
 template <class Change>
 void DSSyncStatusSink::change(Change&& apply) {
@@ -90,7 +90,7 @@ void DSSyncStatusSink::reportScaledProgress(DWORD done, DWORD expected, DWORD sc
     change([&](Status& status) {
         if (message != 0) status.text = messageText(message);
         if (done > expected) {
-            // Past the estimate, keeps the total a tenth above `done`.
+            // Sets the total a tenth above `done`, because the estimate was too low.
             status.current = done;
             status.total = done + std::min(done / 10, 0xFFFFFFFF - done);
         } else if (scale == 0) {
@@ -154,7 +154,7 @@ void DSSyncStatusSink::pageOfPages(WORD page, WORD pageCount) {
     showProgress(statusText(statusMessage::pageOfPages, page, pageCount), current, pageCount);
 }
 
-// --- For a status bar
+// --- The sink that shows pages in a status bar
 
 void DSStatusBarStatusSink::attach(Pane pane, CString firstPrefix, CString secondPrefix) {
     pane_ = std::move(pane);

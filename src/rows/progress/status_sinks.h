@@ -50,7 +50,7 @@ class DSStatusSink : public CZStatusSink {
     virtual void setTotalRecords(DWORD /*count*/) {}
     virtual void recordProgress(DWORD /*index*/, DWORD /*total*/) {}
     virtual void countProgress(DWORD /*done*/, DWORD /*total*/) {}
-    // These two change only the text.
+    // These two change only the status text.
     virtual void showCountOf(DWORD /*first*/, DWORD /*second*/) {}
     virtual void showPairNotice(DWORD /*first*/, DWORD /*second*/) {}
     virtual void gridCellProgress(DWORD /*done*/, DWORD /*total*/) {}
@@ -62,7 +62,7 @@ class DSStatusSink : public CZStatusSink {
     virtual void exportingRecords(DWORD /*total*/) {}
     // Called when the export has finished.
     virtual void exportEnded() {}
-    // Both count from 1.
+    // Copies and pages are numbered from 1.
     virtual void printingCopy(DWORD /*copy*/) {}
     virtual void printingPage(DWORD /*page*/) {}
 
@@ -81,8 +81,8 @@ class DSSyncStatusSink final : public DSStatusSink {
         bool idle = true;
     };
 
-    // `poll` is called after each change, outside the lock. The job's document uses it to let waiting
-    // messages through.
+    // `poll` is called after each change, outside the lock. The job's document uses it to process waiting
+    // messages.
     explicit DSSyncStatusSink(std::function<void()> poll = {}) : poll_(std::move(poll)) {}
 
     Status status() const;

@@ -170,8 +170,8 @@ bool SelectionConditionTree::adaptToNullConversion(NullConversion nulls) {
                        return bound && bound->otherField && defaultOf(*bound->otherField);
                    });
         }
-        // Drops `isNull`, because the report never sees these nulls, and conditions that the default passes,
-        // because the database would reject the null.
+        // Drops conditions that the default passes, because the database would reject the null. Also drops
+        // `isNull`, because the report never sees these nulls.
         return replacement && (condition.kind() == ConditionKind::isNull || condition.passes(replacement));
     });
 }

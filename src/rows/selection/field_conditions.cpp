@@ -134,7 +134,8 @@ private:
             isWhole ? wholeBound(value.engineNumber(), isLower, inclusive) : constantBound(value, inclusive);
         if (field_.valueType() == ValueType::date && value.kind() == FLValueKind::dateTime &&
             !isMissingMoment(value)) {
-            // Compares the date as its midnight, which is before all later times of that day.
+            // Uses the day of the date-time as the bound: a date counts as its midnight, which is before all
+            // later times of that day.
             made = constantBound(FLValue::date(value.day()), value.seconds() > 0 ? !isLower : inclusive);
         }
         if (made && hasSeconds() && inclusive != isLower) {
@@ -156,8 +157,8 @@ private:
         if (value.kind == ValueKind::constant) return bound(value.constant, isLower, inclusive);
         const bool isOtherField = value.kind == ValueKind::field && !value.negated && !isPrefix_ &&
                                   kindOfValues(value.field->valueType()) == kindOfValues(field_.valueType());
-        // Uses no bound that includes another column of times, because times that are equal for the report
-        // may differ in the database.
+        // Doesn't use another column of times as an inclusive bound, because times that are equal for the
+        // report may differ in the database.
         RangeBound made = isOtherField && !(hasSeconds() && inclusive)
                               ? BoundValue::referringTo(*value.field, inclusive)
                               : std::nullopt;
@@ -165,7 +166,7 @@ private:
         return made;
     }
 
-    // Returns the range with the lower bound first, as formulas read it.
+    // Returns the range with the lower bound first, because formulas accept both orders.
     FLRange ordered(FLRange range) const {
         const ReportInterface* report = field_.owner() ? field_.owner()->getReport() : nullptr;
         bool isReversed = false;
@@ -264,7 +265,7 @@ std::optional<SelectionNode> convertLeaf(const SymbolicValue& value) {
 
 using Fields = std::vector<RDFieldDefinition*>;
 
-// Returns the fields whose nulls leave a condition undecided.
+// Returns the fields that a condition compares. If one of them is null, the condition is undecided.
 Fields fieldsToCompare(const SelectionNode& node) {
     Fields fields;
     const ConditionKind kind = node.condition.kind();
@@ -294,7 +295,7 @@ bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
             return std::ranges::find(compared, field) != compared.end();
         }
         default:
-            // The answer for a dropped part doesn't matter: the formula is then evaluated for each record.
+            // Any result will do for a dropped node, because the formula is then evaluated for each record.
             return node.kind != SelectionNode::Kind::alwaysTrue;
     }
 }

@@ -17,7 +17,7 @@ bool isOneOf(ConditionKind kind, std::initializer_list<ConditionKind> kinds) {
     return std::ranges::find(kinds, kind) != kinds.end();
 }
 
-// Returns a higher number the fewer records a condition promises; 0 for those that promise nothing.
+// Returns a higher number for conditions that probably select fewer records; 0 if nothing is known.
 int selectivityOf(ConditionKind kind) {
     using enum ConditionKind;
     if (kind == equal) return 5;
@@ -113,7 +113,7 @@ bool FieldRangeSet::passes(const void* value) const {
     return std::ranges::any_of(intervalsOfPairs(std::move(pairs.bounds_)), matches) == isPositiveKind();
 }
 
-// --- Forms
+// --- Normalising
 
 bool FieldRangeSet::normaliseCondition() {
     using enum ConditionKind;
@@ -160,7 +160,7 @@ void FieldRangeSet::makeDateBoundsHalfOpen() {
     }
 }
 
-// --- AND and OR
+// --- Combining conditions by AND and OR
 
 bool FieldRangeSet::joinField(const FieldRangeSet& other) {
     if (!field_) {

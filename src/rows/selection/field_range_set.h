@@ -35,26 +35,26 @@ using RangeBound = std::optional<BoundValue>;
 // Ranges are pairs of bounds, the lower one first. Patterns and prefixes are pairs of the same text.
 enum class ConditionKind : LONG {
     none = 0,
-    // One bound.
+    // Kinds with one bound.
     equal = 1,
     notEqual,
     less,
     greater,
     lessOrEqual,
     greaterOrEqual,
-    // One pair.
+    // Kinds with one pair of bounds.
     inRange = 7,
     notInRange,
-    // Single bounds.
+    // Kinds with any number of single bounds.
     inValues = 9,
     notInValues,
-    // Pairs.
+    // Kinds with any number of pairs of bounds.
     inRanges = 11,
     notInRanges,
-    // No bounds.
+    // Kinds without bounds.
     isTrue = 15,
     isFalse,
-    // One pair, or pairs.
+    // Kinds with one pair of bounds or, if they end in `Any` or `None`, any number of pairs.
     like = 17,
     notLike,
     likeAny,
@@ -63,7 +63,7 @@ enum class ConditionKind : LONG {
     notStartsWith,
     startsWithAny,
     startsWithNone,
-    // No bounds.
+    // Kinds without bounds.
     unrestricted = 25,
     isNull,
     isNotNull

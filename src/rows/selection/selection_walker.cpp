@@ -74,7 +74,7 @@ Symbol compareSymbols(Symbol::Comparison comparison, Symbol left, Symbol right, 
     for (const Symbol* value : {&left, &right}) {
         if (value->kind == Symbol::Kind::missing) return *value;
     }
-    // Compares a date-time with a day by the date-time's own day.
+    // Compares the days if a constant date-time is compared with all times of a field's date.
     if (right.kind == Symbol::Kind::day) {
         if (!left.isConstant(FLValueKind::dateTime) || left.constant.seconds() < 0) return {};
         left.constant = FLValue::date(left.constant.day());
@@ -288,7 +288,8 @@ private:
         failed_ = true;
     }
 
-    // Returns the number of operands if the instruction leaves one unknown value; empty for all others.
+    // Returns how many operands the instruction replaces by one unknown value; empty if the instruction isn't
+    // supported.
     static std::optional<std::size_t> operandsOfOther(FLOpcode code) {
         using enum FLOpcode;
         if (code == PushVariable || code == PushPreviousValue || code == PushNextValue) return 0;
@@ -367,8 +368,8 @@ private:
         if (field.getKind() != FieldKind::formula || field.isEvaluatedWhilePrinting()) return {};
         const bool isRecurring = field.isEvaluatedWhileReading();
         if (isRecurring && walk_.formulasAsFields) return Symbol::of(Symbol::Kind::field, &field);
-        // Gives up, because a null would end only that formula, and the selection would read its default.
-        // Walked in place, the null would end the selection.
+        // Doesn't analyse the formula's code here: a null ends only that formula, and the selection continues
+        // with a default, but as a part of the selection's code it would end the selection.
         if (isRecurring && walk_.convertsNullsOfFormulas) return {};
         const FLCode* code = static_cast<RDFormulaFieldDefinitionBase&>(field).code().get();
         if (!code || depth_ >= deepestWalkedFormula || !hasStackRoom() || walk_.valuesLeft == 0) return {};

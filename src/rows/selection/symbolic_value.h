@@ -13,11 +13,11 @@ struct SymbolicValue {
     enum class Kind {
         undetermined,
         constant,           // also a range of constants
-        field,              // as a condition: a boolean field that is true; as a date-time: a date's midnight
-        day,                // all date-times of a field's date
-        leadingCharacters,  // of the field
+        field,              // can also be a condition (a Boolean field) or a date-time (a date's midnight)
+        day,                // all times on a field's date
+        leadingCharacters,  // the beginning of a field's text
         list,               // of constants and fields, in `operands`
-        comparison,         // of the first operand, a field or its leading characters, with the second
+        comparison,         // of the first operand (a field or its leading characters) with the second
         isNull,
         missing,  // a parameter's null, or a comparison with it: both end the formula
         allOf,
@@ -28,7 +28,7 @@ struct SymbolicValue {
 
     Kind kind = Kind::undetermined;
     Comparison comparison = Comparison::equal;
-    // For fields, comparisons and tests for nulls.
+    // Whether a field, comparison or test for null is negated.
     bool negated = false;
     FLValue constant;
     RDFieldDefinition* field = nullptr;

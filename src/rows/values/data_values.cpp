@@ -65,7 +65,7 @@ void DSCachedDataValue::setValue(const void* value) {
 
 ErrorNumber DSCachedDataValue::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive);
-    // Reads a version for each of the three classes from which such values were once derived.
+    // Skips the versions of three base classes, which the oldest files store separately.
     for (int base = 0; base < 3; ++base) fields.version();
     RDFieldDefinition* field = readArchivedField(fields);
     fields.version();

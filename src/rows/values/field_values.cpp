@@ -30,7 +30,7 @@ std::int64_t rankOfDateTime(const void* value, LONG condition) noexcept {
     return (std::int64_t{day} << 32) + (std::int64_t{time} - std::numeric_limits<LONG>::min());
 }
 
-// Returns a number that sorts like any value but a text. Comparisons and sort keys both use it.
+// Returns a number that sorts like `value`, which must not be a text. Comparisons and sort keys both use it.
 std::int64_t rankOfValue(const void* value, ValueType type, LONG condition) noexcept {
     switch (type) {
         case ValueType::number:

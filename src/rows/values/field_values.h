@@ -46,7 +46,8 @@ int compareFieldValues(const void* first, const void* second, ValueType type, LO
                        QVSortDirection direction, TextOrder texts);
 // Compares in ascending order, under `exactCondition(type)`.
 int compareFieldValues(const void* first, const void* second, ValueType type, TextOrder texts);
-// For conditions above 0, doesn't compare the order: -1 means that a new group begins between the two values.
+// Returns -1, 0 or 1 for the condition 0. For all others, -1 means that a new group begins between the two
+// values, and 0 that it doesn't.
 int compareBooleansByCondition(WORD first, WORD second, LONG condition) noexcept;
 
 // Appends bytes that sort with memcmp like the values with `compareFieldValues`, and that are the same for
