@@ -22,7 +22,7 @@ year_month_day dayOf(const DateFields& fields) noexcept {
 }  // namespace
 
 bool isRealMoment(const DateFields& moment) noexcept {
-    // Checks each number first, because `std::chrono` keeps only its lowest bits.
+    // Checks the range of each number first, because `std::chrono` would keep only its lowest bits.
     return moment.year > 0 && moment.year <= int{year::max()} && moment.month > 0 && moment.month <= 12 &&
            moment.day > 0 && moment.day <= 31 && dayOf(moment).ok() && moment.hour >= 0 && moment.hour < 24 &&
            moment.minute >= 0 && moment.minute < 60 && moment.second >= 0 && moment.second < 60;

@@ -7,16 +7,16 @@
 namespace varnock {
 
 // A sum of numbers. Reports store numbers times 100, so amounts with two decimals are whole numbers and add
-// up exactly. Numbers with more decimals mostly have no exact double, and 1.101 + 2.202 - 3.303 would leave a
-// small rest. Their decimals are therefore added up separately, as whole millionths, so the sum of numbers
-// with up to eight decimals is the double closest to the exact result. Numbers with still more decimals are
-// added unchanged.
+// up exactly. Most numbers with more decimals have no exact double: 1.101 + 2.202 - 3.303, stored as 110.1 +
+// 220.2 - 330.3, wouldn't be 0. Their decimals are therefore added up separately, as whole millionths, so the
+// sum of numbers with up to eight decimals is the double closest to the exact result. Numbers with still more
+// decimals are added unchanged.
 struct DecimalSum {
     // The sum of whole parts, and of numbers with too many decimals.
     double number = 0;
     // The sum of the separate decimals.
     double millionths = 0;
-    // What additions to `number` have rounded away.
+    // The part of the sum that rounding has removed from `number`.
     double lost = 0;
 
     void add(double value) noexcept {
@@ -31,7 +31,8 @@ struct DecimalSum {
     double value() const noexcept {
         if (!std::isfinite(number)) return number;
         const double all = number + lost;
-        // Divides whole numbers, because their quotient is the double closest to the exact decimal.
+        // Calculates small sums by one division of whole numbers, which gives the double closest to the exact
+        // result.
         const bool isExact = std::abs(all) < 1e9 && isWhole(all);
         return isExact ? (all * 1e6 + millionths) / 1e6 : number + (lost + millionths / 1e6);
     }
@@ -50,8 +51,8 @@ struct DecimalSum {
         const double whole = nearestWhole(value);
         const double decimals = (value - whole) * scale;
         const double nearest = nearestWhole(decimals);
-        // Accepts an error in the last two bits, which a calculation such as quantity times price may cause.
-        // The limit of 0.2 rejects a third of a large amount, which would otherwise pass as a decimal.
+        // Tolerates an error in the last two bits, as a product such as quantity times price may have, but
+        // never more than 0.2: a third of a large amount must not pass as a decimal.
         if (std::abs(decimals - nearest) > std::min(size * scale * 0x1p-51, 0.2)) return 0;
         value = whole;
         return scale == 1e6 ? nearest : nearest * (1e6 / scale);
@@ -63,7 +64,7 @@ private:
         lost += std::abs(number) >= std::abs(value) ? number - sum + value : value - sum + number;
         number = sum;
     }
-    // Rounds a number below 2^51: the sum with this large constant has no room for a fraction.
+    // Rounds a number below 2^51: doubles as large as the sum have no bits for a fraction.
     static double nearestWhole(double value) noexcept { return value + 0x1.8p52 - 0x1.8p52; }
 };
 

@@ -40,8 +40,8 @@ public:
     // None if the number is too large.
     static std::optional<ExactNumber> fromDigits(const DigitRun& run) noexcept;
 
-    // These round to whole numbers, or to ten-thousandths for currency, and halves to even. None if the
-    // result's type can't represent the number.
+    // The next three functions round to whole numbers, or to ten-thousandths for currency, halves to even.
+    // None if the result's type can't represent the number.
     std::optional<std::int64_t> toInteger() const noexcept;
     std::optional<std::uint64_t> toUnsigned() const noexcept;
     std::optional<CY> toCurrency() const noexcept;
@@ -67,20 +67,20 @@ private:
 // The number of digits of any decimal number that a double preserves. Reports show no more digits, and treat
 // numbers as equal if these digits are equal.
 constexpr int exactDigits = 15;
-// The first whole number with more digits.
+// The first whole number with more than `exactDigits` digits.
 constexpr double exactLimit = 1e15;
 // Rounds to `exactDigits` digits, and halves away from zero.
 double roundToExactDigits(double value) noexcept;
-// Return what reports compare instead of a number: the number rounded to 15 digits, or to a whole number if
-// that has more than 15 digits, as in keys. So 0.1 + 0.2 equals 0.3. `comparedHundredfold` takes and returns
-// the number times 100, as reports store it, and `comparedNumber` the number itself. Both give the same
-// digits; `roundToExactDigits` could give `comparedNumber` another last digit.
+// Return the number as reports compare it: rounded to 15 digits, so 0.1 + 0.2 equals 0.3. Numbers with more
+// digits before the point are only rounded to whole numbers, so that long keys stay different.
+// `comparedHundredfold` takes and returns the number times 100, as reports store it. `comparedNumber` takes
+// and returns the number itself, with the same digits: `roundToExactDigits` could return another last digit.
 double comparedHundredfold(double number) noexcept;
 double comparedNumber(double number) noexcept;
 
-// Returns a whole number from a database times 100. Up to 5.7 * 10^15, each number has a double of its own.
-// From there on, several numbers share one, and `standsForSeveral` is true for the result unless the number
-// has only zeros after its first 15 digits.
+// Returns a whole number from a database times 100. From 5.7 * 10^15 on, several numbers have the same
+// result, for which `standsForSeveral` returns true, unless the number has only zeros after its first 15
+// digits.
 double hundredfoldOf(std::int64_t number) noexcept;
 bool standsForSeveral(double hundredfold) noexcept;
 

@@ -60,7 +60,7 @@ void MomentsSum::addOther(double x, double y) noexcept {
 }
 
 double MomentsSum::aroundMeans(ProductSum products, WideNumber sumX, WideNumber sumY) const noexcept {
-    // Subtracts the whole numbers next to the means first, which is exact, and then the rest of the means.
+    // Splits each mean into a whole number and a rest, so that large products are subtracted exactly.
     const auto [nextX, restX] = meanOf(sumX);
     const auto [nextY, restY] = meanOf(sumY);
     products.add(nextX, nextY, -count_);

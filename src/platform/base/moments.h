@@ -18,7 +18,7 @@ inline constexpr std::int64_t million = 1'000'000;
 // 0. Callers add up other numbers, and numbers from 9e12 on, separately as doubles. The sum can't overflow,
 // however many records a report has.
 struct ProductSum {
-    WideNumber high = 0;  // times 2^64
+    WideNumber high = 0;  // the sum is high * 2^64 + low
     WideNumber low = 0;
 
     void add(std::int64_t a, std::int64_t b, std::int64_t times = 1) noexcept {
@@ -63,8 +63,8 @@ private:
     DecimalSum others_;
 };
 
-// The count, means, squares and products of pairs of numbers. Squares and products are sums that use the
-// distances to the means.
+// The count and means of pairs of numbers, and the sums of the squares and products of their distances to the
+// means.
 struct Moments {
     double count = 0;
     // The means are stored relative to `firstX` and `firstY`, so that small differences between large numbers
@@ -89,8 +89,8 @@ public:
         const bool isDecimalX = ProductSum::findMillionths(x, wholeX);
         const bool isDecimalY = y == 0 || ProductSum::findMillionths(y, wholeY);
         if (!isDecimalX || !isDecimalY) {
-            // Rounds a decimal to its millionths, so that its value doesn't depend on whether its partner is
-            // a decimal.
+            // Uses the rounded millionths of a decimal here as well, so that a number has the same value in
+            // every pair.
             addOther(isDecimalX ? fromMillionths(wholeX) : x, isDecimalY ? fromMillionths(wholeY) : y);
             return;
         }
@@ -111,8 +111,8 @@ private:
         return static_cast<double>(millionths / million) + static_cast<double>(millionths % million) / 1e6;
     }
     void addOther(double x, double y) noexcept;
-    // Returns the whole number next to the mean, and the part of `sum` that exceeds `count_` times this
-    // number, both in millionths.
+    // Returns the mean as a whole number and a rest, which is still to be divided by `count_`. Both are in
+    // millionths.
     std::pair<std::int64_t, std::int64_t> meanOf(WideNumber sum) const noexcept {
         const auto next = static_cast<std::int64_t>(sum / count_) / million * million;
         return {next, static_cast<std::int64_t>(sum - WideNumber{next} * count_)};

@@ -33,7 +33,8 @@ static_assert(sizeof(GUID) == 16);
 using IID = GUID;
 using CLSID = GUID;
 
-// Days since 30 December 1899; the time of day is the fraction, counted away from zero before that day.
+// Days since 30 December 1899, with the time of day as the fraction. A larger fraction is a later time even
+// in negative dates: -1.25 is 6:00 on 29 December.
 using DATE = double;
 
 // An amount in ten-thousandths.
@@ -41,8 +42,8 @@ struct CY {
     std::int64_t int64;
 };
 
-// The number (high, low) / 10^scale, with a scale of 0 to 28. Fills a whole `VARIANT`, whose type is then in
-// `reserved`.
+// The 96-bit number in `high` and `low`, divided by 10^`scale`, which is 0 to 28. Fills a whole `VARIANT`,
+// whose type is then in `reserved`.
 struct DECIMAL {
     static constexpr BYTE negative = 0x80;
 

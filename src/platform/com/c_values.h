@@ -27,9 +27,9 @@ typedef struct VarnockArray {
     VarnockArrayBound bounds[1];
 } VarnockArray;
 
-/* Types: 0 empty, 1 null, 2 i2, 3 i4, 5 r8, 6 currency (i8, times 10,000), 7 date (r8, days since
- * 1899-12-30), 8 text, 9 and 13 object, 10 omitted (i4 is 0x80020004), 11 boolean (i2, -1 or 0), 17 byte, 20
- * i8. Add 0x2000 for an array and 0x4000 for a reference. */
+/* Types, with the member of `value` that they use: 0 empty, 1 null, 2 i2, 3 i4, 5 r8, 6 currency (i8, times
+ * 10,000), 7 date (r8, days since 1899-12-30), 8 text, 9 and 13 object, 10 omitted (i4 is 0x80020004), 11
+ * boolean (i2, -1 or 0), 17 byte, 20 i8. Add 0x2000 for an array and 0x4000 for a reference. */
 typedef struct VarnockVariant {
     uint16_t type;
     uint16_t reserved[3];

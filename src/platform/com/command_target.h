@@ -71,7 +71,7 @@ public:
 protected:
     IUnknown* findInterface(const IID& id) override {
         IUnknown* found = nullptr;
-        // The first interface is also the object's `IUnknown`.
+        // Finds the requested interface. A request for `IUnknown` gets the first one.
         const bool own =
             (((id == Interfaces::iid || id == IUnknown::iid) && (found = static_cast<Interfaces*>(this))) ||
              ...);

@@ -116,8 +116,8 @@ private:
         VARIANT& value = values_[index];
         value.reference = nullptr;
         if (object.vt == VT_EMPTY) return S_OK;
-        // Converts a field's name to an object: a parameter that accepts any object expects a field of the
-        // report, which hosts can also pass by name.
+        // Wraps a text in an object: a parameter that accepts any object expects a field, which hosts can
+        // also pass by name.
         if (object.vt == VT_BSTR && type.type == VT_DISPATCH && !type.interface) {
             object = Variant(createFieldName(object.textView()).get());
             if (!object.dispatch) return E_OUTOFMEMORY;
@@ -136,9 +136,9 @@ private:
         return S_OK;
     }
 
-    // Passes the host's own variable to an `inOut` parameter if it has the right type. All other parameters
-    // get a new variable, whose value `writeBack` copies to the host, because members write to an `out`
-    // variable without freeing its old value.
+    // Binds an argument by reference. An `inOut` parameter gets the host's own variable if that has the right
+    // type. All others get a new variable, whose value `writeBack` moves to the host's, because members would
+    // overwrite an `out` variable without freeing its old value.
     HRESULT bindReference(std::size_t index, const VARIANT* argument) noexcept {
         const ParameterDescription& parameter = member_.parameters[index];
         const VARTYPE type = parameter.type.type;

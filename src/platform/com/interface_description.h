@@ -88,8 +88,8 @@ HRESULT dispatchInvoke(const InterfaceDescription& interface, IUnknown* object, 
                        WORD flags, const DISPPARAMS& arguments, VARIANT* result, EXCEPINFO* exception,
                        ULONG* argumentError) noexcept;
 
-// The type information that hosts get from IDispatch::GetTypeInfo. Its slots and its id are this system's
-// own.
+// The type information that hosts get from IDispatch::GetTypeInfo. Differs from the published interface of
+// this name, so it has its own id.
 class ITypeInfo : public IUnknown {
 public:
     static constexpr IID iid{0x5D0B9C1E, 0x7A43, 0x4F26, {0x9E, 0x18, 0x3C, 0x61, 0xD2, 0x0F, 0x84, 0xB7}};
@@ -102,7 +102,7 @@ public:
 
 // None if memory is exhausted.
 CountedPtr<ITypeInfo> createTypeInfo(const InterfaceDescription& interface) noexcept;
-// Turns the cache on or off that keeps type information for later requests.
+// Sets whether type information is cached for later requests.
 void keepTypeInfo(bool keep) noexcept;
 
 }  // namespace varnock

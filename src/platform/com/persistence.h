@@ -90,8 +90,8 @@ class IProvideDynamicClassInfo : public IProvideClassInfo {
 public:
     static constexpr IID iid{0x468CFB80, 0xB4F9, 0x11CF, {0x80, 0xDD, 0, 0xAA, 0, 0x61, 0x48, 0x95}};
 
-    // Returns the class with the members of this single object. `cookie` changes when the members do. Either
-    // argument may be null.
+    // Returns the class with the members that this object has at present. `cookie` changes when they do.
+    // Either argument may be null.
     virtual HRESULT GetDynamicClassInfo(IClassInfo** out, DWORD* cookie) = 0;
     virtual HRESULT FreezeShape() = 0;
 };

@@ -20,7 +20,7 @@ void clearElement(VARTYPE type, void* element) noexcept {
     }
 }
 
-// Copies an element to memory without an old value.
+// Copies an element. Overwrites `to` without freeing an old value.
 HRESULT copyElement(const SAFEARRAY& array, void* to, const void* from) noexcept {
     std::memset(to, 0, array.elementSize);
     if (array.type == VT_BSTR) {

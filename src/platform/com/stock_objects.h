@@ -32,17 +32,18 @@ struct FontValues {
 class FontSource {
 public:
     virtual bool takesChanges() noexcept = 0;
-    // Called before each use of the font object. Returns the part's font, or nothing if the object is up to
-    // date. It never is if it last had the font of another part (`wasOthers`).
+    // Called before each use of the font object. Returns the part's font, or nothing if it hasn't changed
+    // since the last call. After the object has had the font of another part (`wasOthers`), returns even an
+    // unchanged font.
     virtual std::optional<FontValues> takeNewValues(bool wasOthers) noexcept = 0;
 
 protected:
     ~FontSource() = default;
 };
 
-// Connect and disconnect a source, whose font the font object then has. Objects that weren't created by
-// `varnockCreateFont` are ignored and keep the values from their host. If there are several sources, the
-// object has the font of the most recent one that currently accepts changes.
+// Connect a font object to a source, whose font it then has, and disconnect it. With several sources, it has
+// the font of the most recent one that currently accepts changes. Objects that weren't created by
+// `varnockCreateFont` are ignored and keep the values from their host.
 void followFontSource(IFontDisp& font, FontSource& source);
 void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept;
 

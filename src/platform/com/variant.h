@@ -93,7 +93,8 @@ struct VARIANT {
 static_assert(sizeof(VARIANT) == 16 && sizeof(DECIMAL) == 16 && offsetof(VARIANT, ui8) == 8);
 static_assert(std::is_trivially_copyable_v<VARIANT> && std::is_standard_layout_v<VARIANT>);
 
-// Returns the size of a value that is stored without a variant; 0 if the type has no such values.
+// Returns the size of a value of this type in an array or behind a reference. 0 if the type isn't possible
+// there.
 ULONG storedSize(VARTYPE type) noexcept;
 
 // Whether the value means that the host has omitted an optional argument.

@@ -1,4 +1,4 @@
-// Conversion of values to other types. Numbers are converted by way of exact decimals or binary doubles.
+// Conversion of values to other types. Numbers are first converted to exact decimals or to doubles.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -63,7 +63,8 @@ public:
     }
 
 private:
-    // Gets the other interface of the object, or converts the value of its default property.
+    // Gets the object's IDispatch or IUnknown if `type` is one of these. Otherwise converts the value of its
+    // default property.
     HRESULT fromObject(Variant& to, const VARIANT& from, VARTYPE type) {
         if (!from.unknown) return DISP_E_TYPEMISMATCH;
         if (isObject(type)) {

@@ -7,7 +7,7 @@
 
 #include "platform/base/types.h"
 
-struct aes128_ctx;  // of nettle
+struct aes128_ctx;  // defined by the nettle library
 
 namespace varnock {
 

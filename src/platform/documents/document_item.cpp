@@ -13,8 +13,8 @@ namespace {
 
 constexpr DWORD ownStorage = stgm::transacted | stgm::readWrite | stgm::shareExclusive;
 
-// The published classes of links and of still pictures. Any program can show these pictures without the help
-// of another one.
+// The published classes of links and of still pictures, which can be shown without the program that made
+// them.
 constexpr CLSID publishedClass(DWORD number) {
     return {number, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 }
@@ -80,7 +80,7 @@ void COleClientItem::writeObject(CountedPtr<IStorage> target, bool isOwnStorage)
             COleException::throwIfFailed((*running_)->Save(target.get(), isOwnStorage));
             refreshPicture();
         } else if (!storage_ && kind_ != ItemKind::picture && kind_ != ItemKind::link) {
-            throw COleException(E_UNEXPECTED);  // the object is in a storage that the document has released
+            throw COleException(E_UNEXPECTED);  // the document has released the object's storage
         } else if (storage_ && !isOwnStorage) {
             COleException::throwIfFailed(storage_->CopyTo(target.get()));
         }

@@ -44,7 +44,7 @@ class COleClientItem : public CObject {
     DrawAspect drawAspect() const noexcept { return aspect_; }
     const ItemPicture& picture() const noexcept { return picture_; }
 
-    // The status of the last operation that returned a bool: after false, the reason.
+    // Returns the result of the last function that returned a bool. If that was false, this is the reason.
     HRESULT lastStatus() const noexcept { return lastStatus_; }
 
     // Turns the item into a still picture.
@@ -80,7 +80,7 @@ class COleClientItem : public CObject {
     // Starts the source's program, even if the source's class has changed.
     bool bindLinkSource();
 
-    // --- The item's own place in its document's storage.
+    // --- The item's storage inside the document's storage.
     CString storageName() const;
     // These three throw COleException.
     void saveItem();

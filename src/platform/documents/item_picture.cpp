@@ -41,7 +41,7 @@ ItemPicture parsePicture(std::span<const BYTE> stream) {
 
     ItemPicture picture;
     picture.aspect = static_cast<DrawAspect>(fields.value<DWORD>());
-    fields.bytes(8);  // part, notification flags
+    fields.bytes(8);  // skips the part and notification flags
     const DWORD origin = fields.value<DWORD>();
     picture.extent.cx = static_cast<LONG>(fields.value<DWORD>());
     picture.extent.cy = static_cast<LONG>(fields.value<DWORD>());
@@ -74,7 +74,7 @@ MetafilePtr readMetafile(std::span<const BYTE> file) {
 
 SIZE bitmapExtent(const GlobalBlock& bitmap) {
     constexpr LONG hundredthsPerMetre = 100'000;
-    constexpr LONG usual = 3780;  // 96 dots per inch
+    constexpr LONG usual = 3780;  // 96 dots per inch, in dots per metre
     const std::span<const BYTE> packed(bitmap.data(), bitmap.size());
     const std::optional<PackedBitmapLayout> layout = readPackedBitmap(packed);
     if (!layout) return {};
@@ -136,7 +136,7 @@ HRESULT writeItemPicture(IStorage& storage, const ItemPicture& picture) {
     const DWORD head[] = {
         standardFormat,
         static_cast<DWORD>(picture.metafile ? StoredFormat::enhancedMetafile : StoredFormat::bitmap),
-        4,  // no device
+        4,  // only the size of this field: no device follows
         static_cast<DWORD>(picture.aspect),
         0xFFFFFFFF,  // the whole object
         0,

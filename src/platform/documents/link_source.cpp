@@ -41,14 +41,14 @@ CString narrowText(std::span<const BYTE> bytes) {
 }
 
 CString readFileName(FieldReader& fields) {
-    fields.value<WORD>();  // steps up from a folder
+    fields.value<WORD>();  // skips the number of steps up to a parent folder
     const CString narrow = narrowText(fields.bytes(fields.value<DWORD>()));
-    fields.bytes(2 + 2 + 16 + 4);  // end of the server's part, version, reserved
+    fields.bytes(2 + 2 + 16 + 4);  // skips the length of the server's name, a version and reserved bytes
     const DWORD wideSize = fields.value<DWORD>();
     if (wideSize < 6) return narrow;
     FieldReader wide(fields.bytes(wideSize));
     const DWORD textSize = wide.value<DWORD>();
-    wide.value<WORD>();  // kind of text
+    wide.value<WORD>();  // skips the kind of text
     return wideText(wide.bytes(textSize));
 }
 
@@ -97,7 +97,7 @@ void writeId(FieldWriter& fields, const CLSID& id) {
 bool readLinkSource(IStorage& storage, LinkSource& source) {
     const std::vector<BYTE> stream = readElement(storage, u"\001Ole");
     FieldReader fields(stream);
-    fields.value<DWORD>();  // version
+    fields.value<DWORD>();  // skips the version
     const bool linked = fields.value<DWORD>() & 1;
     const DWORD update = fields.value<DWORD>();
     fields.value<DWORD>();
@@ -113,7 +113,7 @@ bool readLinkSource(IStorage& storage, LinkSource& source) {
     const std::vector<BYTE>& counting = source.names[2].empty() ? source.names[1] : source.names[2];
     FieldReader name(counting);
     source.moniker = counting.empty() ? Moniker() : readMoniker(name, 0);
-    fields.value<DWORD>();  // marks a class
+    fields.value<DWORD>();  // skips the marker before a class id
     source.classId = readId(fields);
     return true;
 }
@@ -127,7 +127,7 @@ HRESULT writeLinkSource(IStorage& storage, const LinkSource& source) {
     for (const std::vector<BYTE>& name : source.names) fields.sized(name);
     fields.value<DWORD>(0xFFFFFFFF);
     writeId(fields, source.classId);
-    fields.value<DWORD>(0);  // no name for users
+    fields.value<DWORD>(0);  // no display name
     fields.value<DWORD>(0);
     // The times of the last update, the last request for changes, and the last change.
     for (int i = 0; i < 3; ++i) fields.value(fileTimeNow());

@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// The links of a document, for a dialog that lists and updates them. The dialog changes anything else through
-// the items.
+// The links of a document, for a dialog that lists and updates them. For other changes, the dialog calls the
+// links' own functions.
 class COleUILinkInfo {
 public:
     explicit COleUILinkInfo(const COleDocument& document) noexcept : document_(document) {}

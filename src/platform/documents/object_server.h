@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// OLE_E_STATIC: the operation needs an object with a program. MK_E_NOOBJECT: the source of a link is nothing
-// that can be opened.
+// OLE_E_STATIC: the operation needs an object with a program. MK_E_NOOBJECT: the source of a link is not a
+// file.
 inline constexpr HRESULT OLE_E_STATIC = makeResult(0x8004000B);
 inline constexpr HRESULT MK_E_NOOBJECT = makeResult(0x800401E5);
 

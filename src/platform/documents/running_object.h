@@ -22,7 +22,7 @@ public:
     RunningObject(const RunningObject&) = delete;
     RunningObject& operator=(const RunningObject&) = delete;
 
-    // Returns a reference of its own, because the object may close itself during a call.
+    // Returns a counted reference, which keeps the object alive if it closes itself during the call.
     CountedPtr<IServedObject> operator->() const noexcept { return object_; }
 
     // Whether somebody is working with the object, which then runs until it is closed.

@@ -1,4 +1,4 @@
-// Bitmaps, which can be drawn on and drawn elsewhere.
+// Bitmaps: pictures made of pixels, on which device contexts can draw.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ namespace varnock {
 class Bitmap final : public HandleObject {
 public:
     static constexpr HandleKind kind = HandleKind::bitmap;
-    // The largest width and height, and the most pixels, which take a gigabyte.
+    // The largest width and height, and the largest number of pixels, which take a gigabyte.
     static constexpr LONG maximumExtent = 32767;
     static constexpr std::int64_t maximumPixels = 1 << 28;
 
@@ -27,8 +27,7 @@ public:
     // ignored.
     static CountedPtr<Bitmap> fromPacked(std::span<const BYTE> packed, bool transparent = false);
     // Wraps a packed bitmap that never changes, or returns null if it is damaged. Unpacks it only when pixels
-    // are read, which a document doesn't need if it already has the picture or embeds the photograph's own
-    // file.
+    // are read: a PDF file needs none if it already contains the picture or embeds its JPEG file.
     static CountedPtr<Bitmap> ofPacked(GlobalBlockPtr packed);
 
     LONG width() const noexcept { return width_; }

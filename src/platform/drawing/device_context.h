@@ -42,8 +42,8 @@ namespace textOption {
 inline constexpr DWORD opaque = 0x2;   // fill the rectangle with the background colour first
 inline constexpr DWORD clipped = 0x4;  // draw only inside the rectangle
 inline constexpr DWORD rightToLeft = 0x80;
-// With this option, only `rightToLeft` decides from which side a line is read. By default, its first letter
-// may decide too.
+// By default, a line may also be read from the right because of its first letter. With this option, only
+// `rightToLeft` decides.
 inline constexpr DWORD tellsOrder = 0x80000000;
 }  // namespace textOption
 
@@ -168,7 +168,8 @@ public:
     // Fills the box with the selected brush, black or white. Returns false for other operations.
     bool patBlt(const RECT& box, DWORD operation);
 
-    // The next two functions invert pixels, so drawing a mark again removes it. They work only on bitmaps.
+    // The next two functions invert pixels, so a second call with the same box restores them. They work only
+    // on bitmaps.
     void invertRect(const RECT& box);
     void drawFocusRect(const RECT& box);
 
@@ -271,7 +272,7 @@ private:
     State state_;
     std::vector<State> saved_;
     Transform toDevice_;
-    double baselineAngle_ = 0;  // the slope of text whose font isn't turned, in tenths of a degree
+    double baselineAngle_ = 0;  // by how much transforms rotate text, in tenths of a degree
     bool clipChanged_ = true;
     bool collecting_ = false;
     Path path_;

@@ -205,7 +205,7 @@ void DeviceContext::drawArc(const RECT& box, POINT start, POINT end, int closing
     };
     double from = angleOf(start);
     double to = angleOf(end);
-    // Swaps the ends if needed: clockwise is what a reader sees, whichever way the logical axes run.
+    // Swaps the ends if the arc would run the wrong way as seen on the device, where axes may be mirrored.
     const bool mirrored = toDevice_.xx * toDevice_.yy < toDevice_.xy * toDevice_.yx;
     if (state_.arcsClockwise != mirrored) std::swap(from, to);
     if (to <= from) to += 2 * std::numbers::pi;
@@ -286,7 +286,7 @@ void DeviceContext::drawPath(bool fill, bool stroke) {
 void DeviceContext::clipToPath() {
     collecting_ = false;
     Path path = std::exchange(path_, {});
-    constexpr std::size_t mostShapes = 32;  // each slows down all drawing
+    constexpr std::size_t mostShapes = 32;  // limited, because each one slows down all drawing
     if (state_.clip.shapes.size() == mostShapes) return;
     state_.clip.shapes.push_back(std::make_shared<Clip::Shape>(std::move(path), state_.fillMode));
     clipChanged_ = true;

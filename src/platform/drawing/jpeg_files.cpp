@@ -187,8 +187,7 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
     escapeFromErrors(errors);
     if (setjmp(errors.escape)) throw std::bad_alloc();
     jpeg_create_decompress(&picture);
-    // Limits the number of passes: in a few bytes, a file can demand so many over a large picture that they
-    // take forever.
+    // Limits the passes over the picture: a small file can demand so many that decoding takes forever.
     errors.progress = {};
     errors.progress.progress_monitor = [](j_common_ptr info) {
         constexpr int mostPasses = 100;
@@ -210,8 +209,8 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
         failure != PictureFailure::none) {
         return failedPicture(failure);
     }
-    // Lets the JPEG library join 2, 4 or 8 pixels each way into one. `enough` isn't turned for rotated
-    // photographs: they keep their proportions in their frame, and need no more pixels than others.
+    // Lets the JPEG library join 2, 4 or 8 pixels each way into one. The sides of `enough` aren't swapped for
+    // rotated photographs: these keep their proportions in their frame, so the size suffices either way.
     const auto isEnough = [&](unsigned joined) {
         return enough.cx > 0 && enough.cy > 0 &&
                picture.image_width / joined >= static_cast<DWORD>(enough.cx) &&

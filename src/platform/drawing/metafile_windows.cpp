@@ -67,8 +67,8 @@ constexpr SharedCommand sharedCommands[] = {
 
 constexpr std::size_t fileHead = 18;
 
-// The width and height of a square in between: the picture's window is stretched over it, and the square over
-// the target.
+// The width and height of the viewport. The picture's window is mapped to it, and the viewport is stretched
+// over the target.
 constexpr LONG square = 1 << 16;
 
 class WindowsPlayer final : public MetafilePlayer {
@@ -77,7 +77,7 @@ public:
         : MetafilePlayer(context, Metafile::Form::windows, overSquare(target), {96, 96}) {
         context_.setMapping(MappingMode::anisotropic);
         context_.setViewportExtent({square, square});
-        // Until the picture sets its window, one unit is as large as in the target.
+        // Begins with a window as large as the target, for pictures that don't set their own.
         context_.setWindowExtent({std::max<LONG>(std::abs(target.right / 2 - target.left / 2), 1) * 2,
                                   std::max<LONG>(std::abs(target.bottom / 2 - target.top / 2), 1) * 2});
     }
@@ -151,7 +151,7 @@ private:
                 CommandReader fields = r.reversed(11);
                 const RECT target = fields.box();
                 const RECT source = fields.box();
-                fields.next<WORD>();  // the kind of colour table
+                fields.next<WORD>();  // skips the kind of colour table
                 drawRest(r, source, true, target, fields.next<DWORD>());
                 break;
             }

@@ -232,8 +232,8 @@ std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed)
     if (layout.bitsOffset > packed.size()) return std::nullopt;
     const std::size_t bytesLeft = packed.size() - layout.bitsOffset;
     if (layout.compression == BitmapCompression::rle8 || layout.compression == BitmapCompression::rle4) {
-        // Refuses a picture that is larger than its bytes can describe, as two of them make 255 pixels at
-        // most: such a size is made up to exhaust our memory.
+        // Refuses a picture with more pixels than its bytes can describe, which are at most 255 for two
+        // bytes. Such a size would only exhaust the memory.
         if (std::int64_t{layout.width} * height > static_cast<std::int64_t>(bytesLeft) * 256 + 65536)
             return std::nullopt;
     } else if (bytesLeft / layout.rowBytes() < static_cast<std::size_t>(height)) {

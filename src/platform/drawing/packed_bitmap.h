@@ -50,8 +50,8 @@ struct PackedBitmapLayout {
 // Reads the layout. Returns nothing unless the bytes are a complete bitmap of a known form.
 std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed);
 
-// A new packed bitmap of 1, 24 or 32 bits per pixel, which is black at first. If a pixel is one bit, that is
-// set for white.
+// A new packed bitmap of 1, 24 or 32 bits per pixel, which is black at first. With 1 bit per pixel, 1 is
+// white.
 class NewPackedBitmap {
 public:
     // The size must be valid for `Bitmap`.

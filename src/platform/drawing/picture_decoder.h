@@ -28,9 +28,9 @@ struct DecodedPicture {
     JpegSourcePtr jpeg{};
 };
 
-// Decodes a BMP, PNG, JPEG or TIFF file, which its first bytes identify. Throws std::bad_alloc or a
-// CFileException for failures of the machine. If `enough` is given, a JPEG file may be decoded to fewer
-// pixels, which is much faster, but to at least this size.
+// Decode a BMP, PNG, JPEG or TIFF file, which its first bytes identify. If `enough` is given, a JPEG file may
+// be decoded to fewer pixels, which is much faster, but to at least this size. Throw std::bad_alloc if memory
+// is exhausted. `decodePictureFile` throws a CFileException if too many files are open or the disk fails.
 DecodedPicture decodePicture(std::span<const BYTE> bytes, SIZE enough = {});
 DecodedPicture decodePictureFile(TextView path);
 

@@ -32,7 +32,7 @@ public:
     }
 
     std::span<const png_color> colours() const { return {colours_.data(), count_}; }
-    // Returns the bits for each pixel's number, of which PNG allows 1, 2, 4 and 8.
+    // Returns the number of bits per pixel. PNG allows 1, 2, 4 and 8.
     int bits() const { return count_ <= 2 ? 1 : count_ <= 4 ? 2 : count_ <= 16 ? 4 : 8; }
     BYTE numberOf(DWORD pixel) const { return places_[placeOf(pixel)].number; }
 

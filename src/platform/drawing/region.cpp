@@ -15,7 +15,7 @@ struct RegionCloser {
 };
 using RegionHandle = std::unique_ptr<cairo_region_t, RegionCloser>;
 
-// The distance between two edges up to this value fits in the 32 bits that cairo has for it.
+// Limits edges, so that the distance between two of them fits in the 32 bits that cairo has for it.
 constexpr LONG furthestEdge = 1 << 29;
 
 // Throws if memory is exhausted, because cairo then returns an empty region, which would clip everything

@@ -42,9 +42,9 @@ struct TiffSource {
     static toff_t size(thandle_t handle) { return of(handle).bytes.size(); }
 };
 
-// Notices in an error message that memory was exhausted, because the TIFF library then silently leaves parts
-// out. This needs both signs: successful allocations may also set `errno`, and damaged files with impossible
-// sizes cause the same messages.
+// Detects from an error message that memory was exhausted, because the TIFF library then silently leaves
+// parts out. Checks both `errno` and the message: successful allocations may also set `errno`, and damaged
+// files with impossible sizes cause the same messages.
 int noteShortage(TIFF*, void* isMemoryShort, const char*, const char* format, va_list values) {
     const bool mayBeShort = errno == ENOMEM;
     char text[256] = {};
@@ -132,8 +132,7 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
         BYTE* row = bitmap->row(y);
         for (std::uint32_t x = 0; x < width; ++x) {
             const std::uint32_t colour = *colours++;
-            // Adds the white paper that shows through, because the colours are already multiplied by their
-            // opacity.
+            // Blends the pixel with white paper. Its colours are already multiplied by its opacity.
             const auto paper = static_cast<BYTE>(255 - TIFFGetA(colour));
             *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetB(colour) + paper));
             *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetG(colour) + paper));

@@ -24,7 +24,7 @@ int openFlags(DWORD mode) {
         case CFile::modeReadWrite:
             flags |= O_RDWR;
             break;
-        // Also opens for writing if the file is to be emptied, which needs the right to write.
+        // Opens the file for writing as well if it may be emptied, which requires write access.
         default:
             flags |= mode & CFile::modeCreate ? O_RDWR : O_RDONLY;
     }

@@ -47,7 +47,7 @@ OwnShares OwnShares::present() {
     const std::filesystem::path folder = "/var/lib/samba/usershares";
     std::error_code unreadable;
     for (const std::string& name : namesInFolder(folder, unreadable)) {
-        // Skips everything but regular files, because reading it could block forever.
+        // Skips everything but regular files, because reading a pipe could block forever.
         if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(folder / name, unreadable)))
             continue;
         std::ifstream own(folder / name);

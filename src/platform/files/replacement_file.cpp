@@ -249,7 +249,8 @@ int ReplacementFile::aimAt(const std::string& target) {
         return (::fcntl(stream_, F_GETFL) & O_ACCMODE) == O_RDONLY ? EACCES : 0;
     }
     if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
-    // Keeps a link to another process's pipe, because it doesn't lead to a path.
+    // Doesn't resolve links to pipes and devices, because a link to another process's pipe has no path behind
+    // it.
     target_ = exists && !S_ISREG(status.st_mode) ? target : behindLinks(target);
     olderRights_ = FileRights::of(target_);
     return 0;
@@ -261,7 +262,8 @@ int ReplacementFile::create(const std::string& target) {
     struct stat status;
     const bool exists = ::stat(target_.c_str(), &status) == 0;
     if (exists && !S_ISREG(status.st_mode)) return createUnnamed();
-    // Nobody else may open a file that replaces another one, until it gets its permissions at the end.
+    // Denies all others access to a file that replaces an older one, until it gets that one's permissions at
+    // the end.
     const int failure = createIn(folderOf(target_), exists ? 0600 : 0666);
     isBeside_ = !failure;
     return failure && exists ? createUnnamed() : failure;

@@ -39,8 +39,8 @@ public:
     // Writes all bytes at the file's current position. Returns 0 or an errno value.
     int write(const void* bytes, std::size_t count) const;
 
-    // When the new file must be on the disk before `replaceTarget` returns: only if it replaces an older
-    // file, or always. Output can be produced again, as long as no older file is lost.
+    // Whether `replaceTarget` waits until the new file is on the disk: only if it replaces an older file, or
+    // always. The former is enough for output, which can be produced again.
     enum class Safety { ofOlderFile, ofContent };
     // Puts the file in the target's place, with the target's permissions, owner and extended attributes.
     // `former` is the target's descriptor if the caller has opened it for writing; its rights are used if

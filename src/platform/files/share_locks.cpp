@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// The bytes that are locked while a file is read or written, or while this is denied to others. Share modes
+// A lock on one of these bytes tells others what a program does with the file, or denies to them. Share modes
 // use shared locks, because a descriptor opened for reading can't have exclusive ones, and then check whether
 // others have locked the opposite byte. Only `WithoutReaders` locks a byte exclusively, so that no new reader
 // can open the file.

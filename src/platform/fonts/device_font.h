@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// Pitch-and-family byte: pitch in the low four bits, family in the high four.
+// The two parts of `lfPitchAndFamily`: the pitch in the low four bits, the family in the high four.
 namespace fontFamily {
 inline constexpr BYTE unknown = 0x00;
 inline constexpr BYTE roman = 0x10;

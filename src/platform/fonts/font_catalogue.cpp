@@ -53,7 +53,8 @@ const Substitute substitutes[] = {
     {u"segoe ui", {u"liberation sans", u"dejavu sans"}, 1104},
     {u"lucida console", {u"dejavu sans mono"}},
     {u"consolas", {u"dejavu sans mono"}, 1126},
-    // The default fonts of new reports in East Asia, which have narrow digits. Only the second has no serifs.
+    // The default fonts of new reports in East Asia. Their digits are as narrow as those of Times; only the
+    // second has no serifs.
     {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation serif"}},
     {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation sans"}, digitsOfTimes},
     {u"\uBC14\uD0D5", {u"liberation serif"}},
@@ -147,8 +148,8 @@ public:
     }
 
     // Finds a font that has the character, if possible an upright one of normal weight. Tries the well-known
-    // families first, then that of the user's language, then a font called "Sans": that is plain, while the
-    // first by name may be medieval or made for headings.
+    // families first, then the one for the user's language, then fonts called "Sans", because others may be
+    // medieval or made for headings.
     Choice findCharacter(char32_t character, const DamagedEntries& damaged) const {
         const LOGFONTW plain;
         for (const TextView family :

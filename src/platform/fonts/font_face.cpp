@@ -94,7 +94,7 @@ bool needsNoShaping(char16_t character) {
         case USCRIPT_BOPOMOFO:
             return true;
         case USCRIPT_HANGUL:
-            return character >= 0xAC00;  // single letters below this combine to syllables
+            return character >= 0xAC00;  // whole syllables; single letters are joined by shaping
         default:
             return false;
     }
@@ -125,8 +125,8 @@ FontFace::Metrics metricsOf(hb_face_t* face, const FontTable& system, const Font
     m.strikeoutPosition =
         (system.signedAt(28) > 0 ? system.signedAt(28) : m.unitsPerEm * 3 / 10) - m.strikeoutThickness / 2;
 
-    // Reads the classification in the font's file: proportion 9 is monospaced, and text faces are told apart
-    // by their serifs.
+    // Finds the family in the font's own classification: proportion 9 is monospaced, and text fonts are
+    // classified by their serifs.
     const WORD kindAndSerifs = system.unsignedAt(32);
     const int serifs = kindAndSerifs & 0xFF;
     if (system.unsignedAt(34) % 256 == 9) {
@@ -243,8 +243,8 @@ FT_Face openForDrawing(hb_face_t* face) {
     hb_blob_destroy(file);
     if (error == FT_Err_Out_Of_Memory) throw std::bad_alloc();
     if (error != 0) return nullptr;
-    // Makes cairo treat the face as an ordinary one: it would request the list of instances, and never free
-    // it. The face still has the instance that its index names.
+    // Hides from cairo that the font is variable, because cairo would request the list of instances and never
+    // free it. The face still has the instance that its index names.
     opened->face_flags &= ~FT_FACE_FLAG_MULTIPLE_MASTERS;
     return opened;
 }

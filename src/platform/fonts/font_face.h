@@ -53,14 +53,14 @@ public:
     _cairo_font_face* outlines(bool embolden) const;
     // Returns the face without the tables that only shaping needs. Subsets for PDF files are made from it.
     hb_face_t* drawnTables() const noexcept { return drawnTables_; }
-    // Returns the code of each glyph, by which PDF viewers find it, if the font is a compact one for East
-    // Asian scripts. Empty for all others.
+    // Returns the codes by which PDF viewers find the glyphs of compact East Asian fonts. Empty for all other
+    // fonts.
     const std::vector<WORD>& ownCodes() const noexcept { return ownCodes_; }
     // Returns 0 if the face lacks the character.
     std::uint32_t glyph(char32_t character) const noexcept;
 
-    // The glyph of a character that needs no shaping: each has one glyph, from left to right. `glyph` is 0
-    // for all other characters.
+    // The glyph and width of a character that needs no shaping. `glyph` is 0 for all other characters, and
+    // for those that the face lacks.
     struct PlainGlyph {
         std::uint16_t glyph;
         std::uint16_t advance;

@@ -171,9 +171,9 @@ InstalledFonts findInstalledFonts(const std::vector<std::string>& folders) {
         if (isSet(font, FC_VARIABLE)) variableFiles.insert(textIn(font, FC_FILE));
     }
     for (FcPattern* font : found) {
-        // Includes only the named instances of variable fonts, and none with compact outlines, which PDF
-        // files can't embed if they vary. Leaves out fonts in older formats, which neither the shaper nor PDF
-        // files support.
+        // Includes only the named instances of variable fonts, and only those with TrueType outlines, because
+        // PDF files can't embed variable CFF outlines. Leaves out fonts in older formats, which neither the
+        // shaper nor PDF files support.
         const std::string kind = textIn(font, FC_FONTFORMAT);
         if (!isSet(font, FC_VARIABLE) && !isWebFont(font) &&
             (kind == "TrueType" || (kind == "CFF" && !variableFiles.contains(textIn(font, FC_FILE)))) &&

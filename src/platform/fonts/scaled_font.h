@@ -21,8 +21,8 @@ struct ScaledFont {
     LONG toDevice(std::int64_t designUnits) const {
         return static_cast<LONG>((designUnits * scale + (1LL << 31)) >> 32);
     }
-    // Returns this font with the outlines of a fallback face. That one isn't narrowed to fit digits, because
-    // it is only used for letters.
+    // Returns this font with the outlines of a fallback face, which aren't narrowed to fit digits because
+    // they are only used for letters.
     ScaledFont withFace(const FontFace& other) const;
 };
 

@@ -96,8 +96,8 @@ struct BufferCloser {
     void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
 };
 
-// Turns off kerning, and ligatures that a script can do without, because lines may be divided anywhere, and
-// widths must add up.
+// Turns off kerning and optional ligatures, because text may be divided anywhere, and its widths must still
+// add up.
 constexpr hb_feature_t plainLetters[] = {
     {HB_TAG('k', 'e', 'r', 'n'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
     {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
@@ -179,7 +179,7 @@ void GlyphRun::applyWidths(std::span<const LONG> widths) {
     for (std::size_t first = 0; first < count;) {
         std::size_t end = first + 1;
         while (end < count && glyphs[end].unit == glyphs[first].unit) ++end;
-        // The text of these glyphs ends at the next greater unit that has glyphs.
+        // The text of these glyphs ends where that of the next glyphs in reading order begins.
         const std::size_t unit = static_cast<std::size_t>(glyphs[first].unit);
         std::size_t limit = text.size();
         if (rightToLeft ? first > 0 : end < count) {
@@ -189,7 +189,7 @@ void GlyphRun::applyWidths(std::span<const LONG> widths) {
         for (std::size_t i = unit; i < limit; ++i) wanted += widths[i];
         LONG natural = 0;
         for (std::size_t i = first; i < end; ++i) natural += glyphs[i].advance;
-        // Only the last advance changes: the glyphs of a letter keep their distances.
+        // Changes only the last advance, so that the glyphs of a letter keep their distances.
         glyphs[end - 1].advance += wanted - natural;
         first = end;
     }
@@ -209,8 +209,8 @@ GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& i
     const auto itemEnd = static_cast<std::size_t>(item.start + item.length);
     for (std::size_t next = static_cast<std::size_t>(item.start); next < itemEnd;) {
         const std::size_t start = next;
-        // Begins a new stretch after more accents than anybody can read, because the shaper looks back over
-        // all accents of a letter for each of them.
+        // Begins a new stretch after more accents than anybody can read: for each accent of a letter, the
+        // shaper looks back over all others.
         constexpr std::size_t longestLetter = 100;
         const bool isCutOff = staysWithFormer(characterAt(paragraph, next));
         for (std::size_t after = next; after < itemEnd && after - start < longestLetter &&

@@ -49,7 +49,7 @@ private:
 
 namespace varnock::calling {
 
-// Converts a text for a slot. A text whose `data()` is null counts as an omitted argument.
+// Converts a text to a BSTR for a call. A text whose `data()` is null counts as an omitted argument.
 class SentText {
 public:
     explicit SentText(std::string_view text);

@@ -21,8 +21,8 @@ public:
 
 }  // namespace host
 
-// Checks the result of every slot that a host calls. Rethrows an exception that an event handler threw during
-// the call; otherwise throws host::Error if the call failed.
+// Checks the result of a call to the library. Rethrows an exception that an event handler threw during the
+// call; otherwise throws host::Error if the call failed.
 void throwIfFailed(HRESULT result);
 
 }  // namespace varnock

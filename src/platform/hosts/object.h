@@ -36,7 +36,7 @@ public:
 protected:
     // Returns the object. Throws Error if there is none.
     IUnknown* existing() const;
-    // Returns the address to which a slot writes the object that it returns.
+    // Returns the address for a call that returns an object through an argument.
     template <class Class>
     static typename Class::Interface** answerOf(Class& object) noexcept {
         return reinterpret_cast<typename Class::Interface**>(static_cast<Object&>(object).object_.out());

@@ -17,8 +17,8 @@ namespace {
 // Converts a UTF-8 text. Rejects other encodings, because lost letters could make different names equal.
 CString wideText(std::string_view text) {
     if (!isUtf8(text)) throw host::Error(E_INVALIDARG, "A text is not UTF-8. Convert it first.");
-    // Rejects zero characters, because a check of a file name's extension would see text that the system cuts
-    // off.
+    // Rejects zero characters: the system cuts off a file name there, so a check of its extension would see
+    // other text.
     if (text.find('\0') != text.npos) throw host::Error(E_INVALIDARG, "A text has a zero character in it.");
     return fromUtf8(text);
 }

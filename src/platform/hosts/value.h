@@ -117,7 +117,7 @@ public:
         } else if constexpr (calling::PointOfTime<Wanted>) {
             using Period = typename Wanted::period;
             std::int64_t ticks = 0;
-            // Fails for times that don't fit, as nanoseconds end in 2262.
+            // Fails for times that don't fit, because nanoseconds reach only to the year 2262.
             if (__builtin_mul_overflow(seconds(), std::int64_t{Period::den}, &ticks))
                 throw Error(DISP_E_OVERFLOW);
             return Wanted(typename Wanted::duration(ticks / Period::num - (ticks % Period::num < 0)));
@@ -138,7 +138,7 @@ public:
     DATE date() const { return changed(VT_DATE).date; }
 
 private:
-    // From 30 December 1899, the date of times without a date, until 1970.
+    // The seconds from 30 December 1899, the date of times without a date, until 1970.
     static constexpr std::int64_t secondsOfEmptyDate = 25569 * std::int64_t{86400};
 
     struct Day {
