@@ -209,7 +209,7 @@ def _read(variant, turn=None) -> Any:
 
 
 def _read_date(date):
-    """Converts a date of the library. Day zero means a time without a date. Before it, times still count forwards."""
+    """Converts a date of the library. Day zero means a time without a date. Earlier days also begin at midnight."""
     day = int(date)
     moment = _DAY_ZERO + datetime.timedelta(days=day, seconds=round(abs(date - day) * 86400))
     return moment if day else moment.time()
@@ -324,22 +324,22 @@ def _adopt(class_, pointer, turn=None):
     """Makes an object that takes over the reference in `pointer`."""
     made = object.__new__(class_)
     object.__setattr__(made, '_pointer', pointer)
-    # All threads may call the application at once.
+    # The application has no lock, because all threads may call it at once.
     object.__setattr__(made, '_turn', None if issubclass(class_, Application) else turn or _Turn())
     return made
 
 
 class _Turn:
-    """The lock of a report and of all objects obtained from it. Two threads at a time would destroy its memory."""
+    """The lock of a report and of all objects obtained from it. Two threads at a time would corrupt its memory."""
 
     def __init__(self):
         # A call fails while another thread makes one, but waits while another thread releases an object.
         self.memory, self._caller, self._dropped = threading.RLock(), None, []
 
     def take(self, waits=True):
-        """Acquires the lock for a `for` loop of one pass, whose body releases it. After a plain `acquire`, and from
-        Python 3.14 on also at the beginning of `with`, a signal handler could raise an exception, and the lock would
-        never be released."""
+        """Acquires the lock for a `for` loop, which runs once and whose body releases the lock. With a plain `acquire`,
+        or with `with` from Python 3.14 on, a signal handler could raise an exception just after the lock is acquired,
+        and it would never be released."""
         return map(self.memory.acquire, (waits,))
 
     def run(self, function, *arguments):

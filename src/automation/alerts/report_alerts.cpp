@@ -22,7 +22,7 @@ struct AlertRenameChange : CZChangeData {
     CString newName;
 };
 
-// Counts the instances in the data of the report's own run, which it prepares if there is none yet.
+// Counts the alert's instances in the report's records. Prepares a run of the report if there is none yet.
 DWORD countAlertInstances(const RDReportAlert& alert) {
     auto& document = static_cast<DataDocument&>(*reportOf(alert).document()).rootData();
     DSReportParametersRef* run = document.getSharedObjectPool().findParametersRef(document, false, true);
@@ -37,7 +37,7 @@ DWORD countAlertInstances(const RDReportAlert& alert) {
                                                                 : 0;
 }
 
-// All instances of an alert have the same message, so each stands for the alert itself.
+// An instance has no data of its own, because all instances of an alert have the same message.
 struct AlertInstanceMembers {
     static RDReportAlert& Parent(RDReportAlert& alert) { return alert; }
     static const CString& AlertMessage(RDReportAlert& alert) { return alert.alertMessage(); }
@@ -120,7 +120,8 @@ using RDReportAlertProxy = Proxy<RDReportAlert, IReportAlertFace, AlertMembers>;
 const ProxyRegistration<RDReportAlert, RDReportAlertProxy> alertRegistration;
 
 struct AlertsMembers : CollectionMembers {
-    // Numbers continue with the alerts of subreports, but names are only those of the report's own alerts.
+    // Finds an alert by its number or name. The numbers include the alerts of subreports, but only the
+    // report's own alerts are found by name.
     static RDReportAlert& find(RDReportDefinition& report, Argument index, Outcome unknownName) {
         if (const auto position = index.find<LONG>()) {
             auto place = static_cast<WORD>(placeOf(*position, static_cast<std::size_t>(Count(report))));

@@ -54,7 +54,7 @@ SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
         const DWORD letters = std::max<DWORD>(length / sizeof(char16_t), 1) - 1;
         width = std::max(width, static_cast<LONG>(std::min(letters, shortText)) * font.height());
     }
-    // Makes room for blanks in the date, as some locales under which the report may run have them.
+    // Leaves room for dates with blanks, because the report may later run in a locale that has them.
     if (type == ValueType::date) width = std::max(width, widthOfWords(object, u"2000. 12. 28."));
     return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
 }
@@ -77,7 +77,7 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     // one.
     RDFieldDefinition* shown = &given;
     if (section.isReportOrGroupSection()) check(findSummaryForSection(&given, section, shown));
-    // Claims the field, because a formula has no type until it is in use.
+    // Takes the field into use, because an unused formula has no type.
     const FieldReference field(shown);
     const ValueType type = existing(field.get()).valueType();
 

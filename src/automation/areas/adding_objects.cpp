@@ -192,7 +192,7 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
                                          Argument endSection) {
-    // A line that rises no more than this is horizontal: hosts round its ends.
+    // Treats a line that rises no more than this as horizontal, because hosts round its ends.
     constexpr LONG mostRounding = 20;
     DrawingShape shape = shapeFrom(section, {left, top, right, bottom}, endSection);
     const LONG width = std::abs(shape.end.x - shape.start.x), height = std::abs(shape.end.y - shape.start.y);
@@ -273,7 +273,7 @@ void AddingMembers::DeleteObject(RDSection& section, Argument given) {
         report.deleteObject(*heading, false);
     if (object) report.deleteObject(*object.get(), false);
     // Fits all sections, because the object's heading, the end of a box or a chart of a cross-tab may have
-    // been in others.
+    // been in other sections.
     for (std::size_t i = 0; living && i < report.sections().size(); ++i) fitSection(*report.sections()[i], 0);
 }
 

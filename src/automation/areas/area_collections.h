@@ -9,7 +9,7 @@ class RDArea;
 class RDReportDocument;
 
 CountedPtr<CZCollection> createAreas(RDReportDocument& document);
-// Contain all sections of the report, in their order, or those of one area.
+// Return all sections of the report, or those of one area, in their order.
 CountedPtr<CZCollection> createSections(RDReportDocument& document);
 CountedPtr<CZCollection> createSections(RDArea& area);
 CountedPtr<CZCollection> createRecordSortFields(RDReportDocument& document);

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// A member that asks the cursor during an event. It is false between the events of a job.
+// A member that asks the record cursor during an event. Returns false between the events of a job.
 struct FormattingFact {
     bool operator()(RDReportDefinition& report) const {
         require(report.document()->isProcessing(), E_ACCESSDENIED,

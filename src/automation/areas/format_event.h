@@ -9,8 +9,8 @@ namespace varnock {
 class PagedDocument;
 class RDSection;
 
-// Implement `hasFormatListener` and `fireFormatEvent` of `HostedReport`. Before firing the event, the caller
-// puts the section into the state for it, and gives the document the cursor.
+// Check for listeners to the section's format event, and fire the event. Before that, the caller sets the
+// section's state and gives the document the record cursor.
 bool hasFormatSinks(const RDSection& section) noexcept;
 void fireFormatEvent(RDSection& section);
 

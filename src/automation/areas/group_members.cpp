@@ -29,7 +29,7 @@ void changeGroupOptions(RDArea& area, Change&& change, ReportChange told = Repor
     announce(document, told);
 }
 
-// Which groups are shown, or in which order, by one of their summaries.
+// The settings that limit or sort the groups by one of their summaries.
 struct TopOrBottomN {
     host::QVTopBottomNGroupSortOrder order = host::qvAllGroupsUnsorted;
     LONG count = 0;

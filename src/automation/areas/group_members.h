@@ -57,7 +57,7 @@ struct GroupMembers {
     static Variant SpecifiedGroups(RDArea& area);
     static void SpecifiedGroups(RDArea& area, VARIANT& groups);
 
-    // --- Groups sorted by a summary. Setters return S_FALSE if the groups are sorted so afterwards.
+    // --- Groups sorted by a summary. Setters return S_FALSE if the groups are then sorted by it.
     static host::QVTopBottomNGroupSortOrder TopOrBottomNGroupSortOrder(RDArea& area);
     static HRESULT TopOrBottomNGroupSortOrder(RDArea& area, host::QVTopBottomNGroupSortOrder order);
     static LONG NumberOfTopOrBottomNGroups(RDArea& area);

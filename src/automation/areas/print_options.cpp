@@ -9,7 +9,7 @@
 namespace varnock {
 
 const PrintCondition& printConditionOf(const Argument& name) {
-    // In the order of the numbers that hosts use.
+    // The index of each condition is the number that hosts use.
     using Options = RDSectionOptionsInstance;
     static constexpr PrintCondition conditions[] = {
         {ConditionId::sectionVisibility, SectionOption::visible, nullptr},

@@ -33,7 +33,7 @@ void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCon
 RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option);
 RDSectionOptions* otherPageOptions(RDSection& section, SectionOption option);
 
-// The row for an option that decides about pages. `Kind` is the same as in `Option`.
+// A member for an option that decides about pages. `Kind` is the same as in `Option`.
 template <class Kind>
 struct PageOption {
     using Owner = typename Kind::Owner;

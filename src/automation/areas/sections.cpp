@@ -130,7 +130,7 @@ struct SectionsMembers : CollectionMembers {
 
 struct ReportSectionsMembers : SectionsMembers<RDReportDefinition> {
     static RDReportDocument* Parent(RDReportDefinition& report) { return report.document(); }
-    // Always refuses, because only the sections of an area have a place for a new one.
+    // Always refuses, because a section can be added only to an area.
     static frame::NoResult Add(RDReportDefinition& report, Argument) {
         changeable(report);
         refuse(E_INVALIDARG,

@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// Both refuse a chart whose file had no definition, with E_POINTER.
+// These two refuse with E_POINTER if the report's file had no definition of the chart.
 RDChartStyle& styleOf(const RDChartObject& chart);
 RDValueGridDefinitionBase& valuesOf(const RDChartObject& chart);
 

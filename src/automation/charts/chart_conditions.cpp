@@ -63,8 +63,8 @@ void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinitio
     if (changeChartValues(chart, change)) announceChart(chart);
 }
 
-// Returns the report's group by this field. Refuses any but the next one inside those that the chart shows
-// already, because a file stores only their number.
+// Returns the report's group by this field. Refuses all but the group directly inside those that the chart
+// shows already, because a file stores only the number of groups.
 const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field,
                                     const RDStandardValueGridDefinition& values) {
     const RDGroupAreaPair* const next =

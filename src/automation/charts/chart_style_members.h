@@ -18,7 +18,7 @@ void admit(const RDChartObject& chart, Given given) {
     styleToChange(chart);
     if constexpr (std::is_enum_v<Given>) requireMember(given);
     if constexpr (std::is_same_v<Given, double>) require(std::isfinite(given));
-    // Limits whole numbers to counts of divisions, as no other setting is one.
+    // Limits whole numbers to the range for axis divisions, because no other setting is a whole number.
     if constexpr (std::is_same_v<Given, LONG>) requireBetween(given, 1, mostDivisions);
 }
 

@@ -38,8 +38,8 @@ struct OfConnectionProperties : OfTable {
         // name.
         return found || !isNameOfSecret(name) ? found : &addConnectionProperty(present(), name, Variant(u""));
     }
-    // Applies a change to the table's connection. `name` is the property that gets a new value, if any: that
-    // may be a logon.
+    // Applies a change to the table's connection. `name` is the property that gets a new value, if any: it
+    // may be part of the logon.
     void change(TextView name, const std::function<void(QEPropertySet&)>& change) const {
         changeConnection(*document(), [&] {
             if (children) return change(*children);

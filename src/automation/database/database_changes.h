@@ -16,7 +16,7 @@ struct OfDatabase : OfReport {
     }
 };
 
-// A table. It remains the same if its index, its alias or its place changes.
+// Refers to a table, even after its index, alias or location has changed.
 class OfTable : public OfDatabase {
 public:
     // `table` must be one of the database's tables.

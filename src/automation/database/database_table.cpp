@@ -48,7 +48,7 @@ struct TableMembers {
         database->report().changed(ReportChange::tableAlias);
     }
 
-    // --- Where its data is.
+    // --- Where the table's data is.
     static CString Location(OfTable& place) { return locationOfTable(place).location; }
     static void Location(OfTable& place, TextView location) { SetTableLocation(place, location, u"", u""); }
     static CString SubLocation(OfTable& place) { return locationOfTable(place).subLocation; }
@@ -68,7 +68,7 @@ struct TableMembers {
         SetPrivateData(place, tag.valueOr(rowsObjectTag), data);
     }
 
-    // --- Its connection. What changes here takes effect when the connection is used next.
+    // --- The table's connection. Changes take effect when it is used next.
     static CString ConnectBufferString(OfTable& place) { return locationOfTable(place).connectText; }
     static HRESULT ConnectBufferString(OfTable& place, TextView text) {
         if (text.empty() || text == ConnectBufferString(place).view()) return S_OK;
@@ -105,7 +105,8 @@ struct TableMembers {
         const DatabaseChange database(place.database());
         const LogOnInfo info{server, databaseName.valueOr<TextView>({}), user.valueOr<TextView>({}),
                              password.valueOr<TextView>({})};
-        // A user with an explicitly empty password must not get in with the password of the previous user.
+        // Prevents a user with an explicitly empty password from logging on with the previous user's
+        // password.
         const bool hasNoPassword = !info.userId.empty() && password.find<TextView>();
         changeConnection(*place.document(),
                          [&] { database->setTableLogOnInfo(place.index(), info, hasNoPassword).ignore(); });

@@ -51,9 +51,9 @@ std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinit
     return found;
 }
 
-// Withdraws the values of parameters in subreports when the main report's parameter of the same name gives up
-// the same value: both were most likely meant to select the same records. Keeps a value that the host has set
-// in the subreport since the last run.
+// Withdraws the values of a subreport's parameter when the main report's parameter of the same name loses
+// equal values: both were most likely meant to select the same records. Keeps values that the host has set in
+// the subreport since the last run.
 class ValueGivenUp {
 public:
     explicit ValueGivenUp(const RDPromptingVarFieldDefinition& parameter)
@@ -105,8 +105,8 @@ private:
     std::vector<ValueCopy> former_;
 };
 
-// Stores a value for the next run. While nothing uses the parameter, the value waits until something does,
-// and is suggested to users as the default.
+// Stores a value for the next run. If nothing uses the parameter yet, keeps the value until something does,
+// and suggests it to users as the default.
 template <class Store>
 void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
     const ValueGivenUp former(parameter);

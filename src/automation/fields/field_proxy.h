@@ -26,7 +26,7 @@ struct FieldMembers {
     static Variant NextValue(RDFieldDefinition& field) { return valueOfField(field, RecordPlace::next); }
 };
 
-// The row for a field's name without braces and sign, such as "Total" for {@Total}.
+// A member that returns a field's name without braces and sign, such as "Total" for {@Total}.
 struct StoredFieldName {
     const CString& operator()(RDFieldDefinition& field) const { return field.storedName(); }
 };

@@ -12,8 +12,8 @@ namespace {
 
 using RunningTotal = RDRunningTotalFieldDefinition;
 
-// The condition for adding a record to the total, or for starting the total again. The rows below are used
-// for both.
+// The condition for adding a record to the total, or for starting the total again. Members for both
+// conditions derive from this.
 struct TotalsCondition {
     QVRunningTotalCondition kindIn(const RunningTotal& total) const {
         const RDRunningTotalCondition* const condition = (total.*get)();

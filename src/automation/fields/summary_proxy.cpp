@@ -159,7 +159,7 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
     static RDFieldDefinition* SecondarySummarizedField(SummaryState& proxy) {
         return proxy.summary().isAnyPercentage() ? proxy.whole() : proxy.summary().getSecondaryField();
     }
-    // A null removes the second field, or makes a percentage one of the grand total.
+    // Null removes the second field. For a percentage, it selects the share of the grand total.
     static void SetSecondarySummarizedField(RDSummaryFieldDefinition& summary, Argument given) {
         changeableReportOf(summary);
         const bool isNone = !given.isGiven() || given.value().vt == VT_NULL;

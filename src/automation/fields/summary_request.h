@@ -17,8 +17,8 @@ bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefin
 void requireNumbersInSecondField(const RDFieldDefinition& field);
 
 // Returns a summary of the report or of one of its groups, and creates it if necessary. The last argument is
-// the second field or the number that some operations need, or the level of the whole for a percentage. The
-// caller must claim a new summary.
+// the second field or the number that some operations need; for a percentage, it is the number of the outer
+// group, or 0 for the report. The caller must take a new summary into use, or `keep` it.
 RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& field,
                                               host::QVSummaryType type, const Argument& secondFieldOrFactor);
 

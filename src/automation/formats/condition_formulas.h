@@ -49,7 +49,7 @@ void writeCondition(RDReportDocument& document, RDFormatOptionsBase& record, Con
 RDFormatOptionsBase* partForCondition(RDFieldFormat& format, ConditionId option,
                                       const RDFieldDefinition* field);
 
-// The row for an object's `ConditionFormula`, which can be set in every state of the section.
+// The member `ConditionFormula` of objects, which hosts can set at any time, even while a job runs.
 struct ObjectConditions {
     CString operator()(RDReportObject& object, Argument type) const;
     void operator()(RDReportObject& object, Argument type, TextView text) const;

@@ -17,8 +17,8 @@ namespace {
 
 struct FieldElementMembers;
 
-// A field within a text. Hosts can change it in any state of the section. Changes of its format in the
-// section's format event apply only to the current record.
+// A field within a text. Hosts can change the field and its format even while a job runs. Changes of the
+// format in the section's format event apply only to the current record.
 class CMFieldElement final
     : public Automates<CZDualWrapperObject, IFieldElementFace<CMFieldElement, FieldElementMembers>>,
       public FieldFormatOwner,
@@ -69,7 +69,7 @@ public:
         change([&](RDFieldElement& changed) { apply(changed.fieldFormat()); }, !text().isInFormatEvent());
     }
 
-    // Sets a whole font object, in any state of the section, and announces it as a change of the text.
+    // Sets a whole font object, even while a job runs, and announces it as a change of the text.
     void putFont(IFontDisp* font) {
         takesWholeFont_ = true;
         try {

@@ -42,8 +42,8 @@ struct FormatPart {
     void confirm(Owner& owner) const;
 
     Defaults defaults;
-    // Whether setting an option to the value that the user's settings have anyway ends their use, too. For
-    // most options, it doesn't: other users still get their own settings.
+    // What happens if an option is set to the value that the user's settings give anyway. For most options,
+    // these settings stay in use, so that other users still get their own.
     Defaults whenConfirmed = Defaults::stay;
 };
 

@@ -1,4 +1,4 @@
-// The row for one option of a format. Setting the value does nothing if the option has it already and no
+// A member for one option of a format. Setting the value does nothing if the option has it already and no
 // formula decides it; otherwise the value replaces the formula.
 //
 //     static constexpr Option KeepTogether{objectFormat, Plain{&Format::keepTogether},

@@ -1,4 +1,5 @@
-// The three kinds of objects that hosts get. Each combines a generated face with a struct of members.
+// The three kinds of objects that hosts get. Each combines a generated class, the face of its interface, with
+// a struct of members.
 #pragma once
 
 #include "automation/frame/member_frame.h"

@@ -35,8 +35,8 @@ void markChanged(RDReportDocument& document);
 void dropPages(RDReportDocument& document);
 void announceNewName(CZNamedObjectWithProxy& renamed);
 
-// Fits the section to its objects after one of them has changed, which may end at `bottom`: makes it higher,
-// or gives back height that is no longer needed. Notifies hosts of a new height.
+// Makes the section high enough for an object that ends at `bottom`, and removes height that was added for
+// objects but isn't needed any more. Notifies hosts of a new height.
 void fitSection(RDSection& section, LONG bottom);
 // Fits the section to all of its objects.
 void fitSection(RDSection& section);

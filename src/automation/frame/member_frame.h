@@ -1,5 +1,5 @@
-// The frame around every member that a host calls. The generated faces use it; docs/interfaces.md says how to
-// write members.
+// The code that runs around each call of a member by a host. Generated classes use it; docs/interfaces.md
+// says how to write members.
 #pragma once
 
 #include "automation/frame/arguments.h"

@@ -43,7 +43,7 @@ void requireNoJob(const RDReportDocument& document) {
 }
 
 void refuseDuringJob() {
-    // A caller on a thread that works for a job must be one of the job's events.
+    // Calls on a thread that works for a job come from the job's own events.
     refuse(E_ACCESSDENIED,
            isInJob()
                ? u"A job runs the report, and its events can't do this: do it before the job or after it. "

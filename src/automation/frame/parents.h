@@ -9,7 +9,7 @@ namespace varnock {
 
 // Refuses with E_POINTER if the object belongs to no report.
 RDReportDefinition& reportOf(const CZObjectWithProxy& model);
-// Returns the same report. Refuses with E_ACCESSDENIED while a job runs it or an operation is in progress.
+// Returns `report`. Refuses with E_ACCESSDENIED while a job runs it or an operation is in progress.
 RDReportDefinition& changeable(RDReportDefinition& report);
 RDReportDefinition& changeableReportOf(const CZObjectWithProxy& model);
 // Returns the object's proxy. If taken before an announcement, it still exists afterwards, even if the object

@@ -86,7 +86,7 @@ struct TableLinkMembers {
 };
 using CMTableLink = Wrapper<TableLinkPlace, ITableLinkFace, TableLinkMembers>;
 
-// --- The arguments of a new one
+// --- The arguments of a new link
 
 const QETableRef& resolveLinkTable(const DBDatabaseDefinition& database, IDatabaseTable* table) {
     require(table, E_INVALIDARG,

@@ -30,7 +30,7 @@ RDSection& endSectionOf(const RDDrawingObject& drawing);
 void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent);
 void announceNewFormat(RDReportObject& object);
 
-// --- The two records of every object, as kinds for `Option`.
+// --- Let `Option` read and change the border and the format of an object.
 
 struct ObjectBorder {
     using Owner = RDReportObject;

@@ -14,8 +14,8 @@ SIZE sizeOfWords(const RDTextObject& text, bool wraps);
 // wrapped again.
 SIZE sizeWhenMoved(const RDTextObject& text, LONG left);
 
-// Call this before the text gets another width. If it is as high as its lines, they may then make it grow on
-// pages, until somebody sets its height.
+// Call this before the text gets another width. If nobody has set the text's height, lets the text grow on
+// pages when its lines need more room, until somebody sets a height.
 void keepLinesWithin(RDTextObject& text, LONG width);
 
 // Whether the text is as large as its words, so that nobody has set another size.

@@ -24,7 +24,8 @@ Variant OfPageEngine::toHtml(const CZTempFile& rendered, VARTYPE resultType,
 
 namespace {
 
-// An empty path comes as an array without elements, or as a reference to an empty variant.
+// Reads the path of a group. Hosts pass an empty path as an array without elements, or as a reference to an
+// empty variant.
 std::vector<LONG> groupPathOf(Argument path) {
     require(path.array() || (path.isReference() && path.value().vt == VT_EMPTY), DISP_E_TYPEMISMATCH);
     return path.integers();
@@ -83,7 +84,8 @@ struct ViewPart {
     Read read;
 };
 
-// A member that opens a view. Its kind depends on what is at the given point, not on the member.
+// A member that opens the view behind a point of a page. The kind of view depends on what is at that point,
+// not on the member.
 struct ViewDrill {
     CountedPtr<CCmdTarget> operator()(OfPageGenerator& generator, LONG page, LONG x, LONG y) const {
         const CallLogEntry entry = generator.log(function);

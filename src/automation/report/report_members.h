@@ -17,7 +17,7 @@ struct PaperSetting {
 
     std::int16_t DEVMODEW::*member;
     DWORD bit;
-    // Missing if any number is allowed.
+    // None if any number is allowed.
     std::optional<LONG> highest;
     bool isReadInJobs = false;
 };
@@ -91,7 +91,7 @@ struct DatabaseSwitch {
     void operator()(RDReportDefinition& report, bool on) const;
 
     bool ReportDatabaseSettings::*member;
-    // Missing if the option changes which records are read: the saved ones are then discarded.
+    // None if the option changes which records are read: the saved records are then discarded.
     std::optional<ReportChange> announced;
 };
 

@@ -59,7 +59,7 @@ bool ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& repor
 }
 
 void ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& report, bool on) {
-    // A subreport has the setting of its main report.
+    // Ignores subreports, which use the setting of their main report.
     if (MorePrintEngineErrorMessages(changeable(report)) == on || report.getMainReport()) return;
     report.setMorePrintEngineErrorMessages(on);
     report.changed(ReportChange::reportOptions);
