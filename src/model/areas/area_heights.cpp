@@ -9,8 +9,8 @@ namespace varnock {
 
 namespace {
 
-// Adds up the heights of sections. A section that underlays shares its place with the sections after it, and
-// with others directly after it that underlay.
+// Adds up the heights of sections. Sections that underlay are printed in the same place as each other and as
+// the ordinary sections after them, so only the greater height counts.
 class StackedHeight {
 public:
     void add(LONG height, bool underlays) {

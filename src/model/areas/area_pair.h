@@ -134,10 +134,10 @@ class RDGroupAreaPair : public RDAreaPair {
 
     RDGroupOptions& groupOptions() noexcept { return groupOptions_; }
     const RDGroupOptions& groupOptions() const noexcept { return groupOptions_; }
-    // Notifies the dependants (`hint::groupOptionsChanged`).
+    // Sets the options, and sends the dependants `hint::groupOptionsChanged`.
     void setGroupOptions(const RDGroupOptions& options);
-    // Notifies the dependants of other groups with the same column, because formulas name a group by its
-    // column and mean the outermost of several.
+    // Notifies the dependants of other groups by the same column. Formulas name a group by its column and
+    // mean the outermost such group, which may have changed.
     void notifyNamesakes();
     bool matchesGroupOptions(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
     void setGroupNumber(WORD number);
@@ -152,7 +152,8 @@ class RDGroupAreaPair : public RDAreaPair {
     enum class GroupDescription { plain, byField, byQualifiedField };
     void describeGroup(CString& text, GroupDescription form) const;
     CString getGroupTitle(GroupDescription form) const;
-    // Adds the group's order formula if the group has a special order or, without `special`, if it has none.
+    // With `special`, appends the order formula of a group with a special order; otherwise, that of a group
+    // without one.
     bool collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas, bool special) const;
     // Whether the field is a total of this group.
     bool isSummedUpBy(const RDFieldDefinition* field) const;

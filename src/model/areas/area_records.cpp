@@ -121,7 +121,7 @@ ErrorNumber RDAreaPair::load(TslvStream& stream) {
             inner.whileBytesRemain();
             inner.object(tag_);
         });
-        // Keeps the kind, which follows from the record's tag.
+        // Keeps the kind that the record's tag has determined, whatever the record contains.
         const AreaPairKind kind = code_.kind;
         record.record(areaKindCodeRecord, code_);
         code_.kind = kind;

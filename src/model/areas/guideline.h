@@ -31,7 +31,8 @@ LONG baselineOffset(const RDReportObject& object);
 enum class HorizontalAnchor : LONG { left = 0, right = 1, centre = 2 };
 enum class VerticalAnchor : LONG { top = 0, bottom = 1, middle = 2, baseline = 3 };
 
-// The connection of an object to a guideline, which owns it. It is deleted with either of them.
+// The connection of an object to a guideline. The guideline owns the connection, which is deleted with either
+// of them.
 class RDConnection : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDConnection)
 
@@ -141,8 +142,8 @@ class RDHorizontalGuideline : public RDGuideline {
     // `getLineSpacing` the one that the objects need.
     LONG getSpacing() const;
     LONG getLineSpacing() const;
-    // Sets the distance from the guideline above, and moves everything below along. `movedBaseline` is how
-    // far below its top `movedObject` had its baseline before a change.
+    // Sets the distance from the guideline above, and moves everything below along. If `movedObject` has a
+    // new baseline, `movedBaseline` is the old distance of its baseline from its top.
     void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
     // Sets the spacing to `above` plus `below`, by default what the objects need. Returns true if the
     // guideline has moved.

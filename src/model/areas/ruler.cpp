@@ -108,7 +108,7 @@ ErrorNumber RulerOf<Self, Guideline>::load(TslvStream& stream) {
 
 template <class Self, class Guideline>
 void RulerOf<Self, Guideline>::guidelineArchiveFields(ArchiveFields& archive) {
-    archive.version();  // of the base class
+    archive.version();  // version of the base class
     archive.version();
     archive.objectsLater(guidelines_);
     archive.whenRead([this] {

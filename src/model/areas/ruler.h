@@ -14,7 +14,7 @@ class RDRulerDefinition : public CZObject {
     virtual RDReportDefinition* getReportDefinition() const = 0;
 };
 
-// `Self` is the ruler's class.
+// `Self` is the derived class.
 template <class Self, class Guideline>
 class RulerOf : public RDRulerDefinition {
 public:
@@ -53,7 +53,7 @@ class RDHorizontalRulerDefinition : public RulerOf<RDHorizontalRulerDefinition, 
     RDReportDefinition* getReportDefinition() const override { return report_; }
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    static constexpr WORD recordTag = 264;  // the next number marks its end
+    static constexpr WORD recordTag = 264;  // the record's end has the next number
 
 private:
     RDReportDefinition* report_;

@@ -126,8 +126,8 @@ void RDSection::growTo(LONG height) noexcept {
 
 void RDSection::giveHeightBack() noexcept {
     if (!ownHeight_ || state_ == State::formatting || height_ <= *ownHeight_) return;
-    // Searches from the end, because hosts change many objects one after another, and usually one of the
-    // newest still ends at the bottom.
+    // Searches from the end, because usually one of the newest objects still reaches the bottom. This matters
+    // when hosts change many objects one after another.
     const auto endsAtBottom = [&](const auto& object) {
         return !object->isDrawingObject() && object->getBorderRect().bottom >= height_;
     };

@@ -8,9 +8,9 @@ namespace varnock {
 struct SectionKind {
     AreaPairKind area;
     bool isHeader;
-    WORD recordTag;  // the next number marks its end
+    WORD recordTag;  // the record's end has the next number
     const char16_t* namePrefix;
-    LONG longName;  // these two are the numbers of messages
+    LONG longName;  // like `shortName`, the number of a message
     LONG shortName;
     std::unique_ptr<RDSection> (*make)(RDArea* area, WORD index, WORD groupNumber);
 };

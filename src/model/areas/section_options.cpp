@@ -9,7 +9,7 @@ VARNOCK_STORED_CLASS_RECORD(RDSectionOptions, RDSectionOptionsInstance)
 
 namespace {
 
-constexpr WORD withGuidelineSetting = 0x0501;  // version of archives
+constexpr WORD withGuidelineSetting = 0x0501;  // the first archive version with this setting
 constexpr LONG colourBits = 0x00FFFFFF;
 
 // Clears the bits outside `colourBits`, which have no meaning.

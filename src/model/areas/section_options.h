@@ -49,11 +49,11 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     static const FormatDescription& description();
 
     RDSectionOptionsInstance() = default;
-    // Sets the fixed options of the area: the report header starts a page, the footers of page and report end
-    // one.
+    // Sets the options that are fixed for some areas, such as page breaks before the report header and after
+    // the report and page footers.
     RDSectionOptionsInstance(AreaPairKind areaKind, bool isHeader, bool isSection);
 
-    // For options that were copied from another area or section.
+    // Adapts options that were copied from another area or section.
     void setPlace(AreaPairKind kind, bool header, bool section) noexcept {
         areaKind = kind;
         isHeader = header;

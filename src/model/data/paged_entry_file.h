@@ -1,4 +1,4 @@
-// Reads the order of an older report's records from a file of their places.
+// Reads the order of an older report's records from a file that lists the place of each record.
 #pragma once
 
 #include <deque>

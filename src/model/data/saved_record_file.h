@@ -27,7 +27,7 @@ struct SavedRecordPlace {
     DWORD index() const noexcept { return block * recordsPerBlock + number; }
 };
 
-// Another order in which the records are read.
+// An order for reading the records that differs from their order in the file.
 class SavedRecordOrder {
 public:
     virtual ~SavedRecordOrder() = default;
@@ -63,9 +63,9 @@ public:
     LONG savedValueB = -1;
     bool readerFlag = false;
     void setFiles(std::unique_ptr<CZFile> recordFile, std::unique_ptr<CZFile> memoFile);
+    using FieldWidths = std::unordered_map<const RDFieldDefinition*, WORD>;
     // Computes the layout of the header, which has the values of all formulas that were evaluated before the
     // records. `widths` are the sizes of these values.
-    using FieldWidths = std::unordered_map<const RDFieldDefinition*, WORD>;
     ErrorNumber computeHeaderLayout(const RDFieldManager& fields, const FieldWidths& widths);
     WORD headerSize() const noexcept { return headerSize_; }
     WORD headerCopySize() const noexcept { return headerCopySize_; }

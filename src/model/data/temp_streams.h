@@ -14,7 +14,7 @@ class TempStreamFactory : public CZObject {
 public:
     enum class Kind : WORD {
         file = 0,   // a separate temporary file, which nobody else sees
-        stream = 1  // a stream in a compound file, which all of these share
+        stream = 1  // a stream in one compound file, which all such streams share
     };
 
     TempStreamFactory() = default;
@@ -33,7 +33,7 @@ private:
         std::unique_ptr<CZFileBase> file;
         std::unique_ptr<CZFileBuffer> buffer;  // through which callers use `file`
         Kind kind = Kind::file;
-        CString name;  // of the stream
+        CString name;  // of the stream in the compound file
     };
 
     static bool openFile(Entry& entry);

@@ -70,8 +70,8 @@ void RDReportDocument::attachedFields(RecordFields& record, bool withData) {
 }
 
 ErrorNumber RDReportDocument::loadAttachedStreams(const std::vector<AttachedStream>& stored) {
-    // Keeps each source open until all are read, so that a damaged list can't have one stream copied over and
-    // over.
+    // Keeps each source open until all are read. An open stream can't be opened again, so a damaged list
+    // can't have it copied over and over.
     std::vector<std::unique_ptr<CZOleStreamFile>> sources;
     for (const AttachedStream& stream : stored) {
         const CZErrorInfoPtr before = getCurrentError();

@@ -163,7 +163,7 @@ void RDReportDocument::keepForJob(RDFieldDefinition& field) {
 void RDReportDocument::resumeSections() {
     if (!std::exchange(sectionsSuspended_, false)) return;
     --processingDocuments;
-    // Releases these fields at the end, because hosts are notified when their use ends.
+    // Releases the fields only when this function returns, because hosts are notified of that.
     const std::list<FieldReference> kept = std::exchange(keptForJob_, {});
     if (definition_) {
         for (RDSection* section : definition_->sections()) section->resume();
@@ -197,7 +197,7 @@ bool RDReportDocument::isCancelRequested() {
 bool RDReportDocument::reportWarning(ErrorNumber number, WORD& flags) {
     lastError_ = number;
     flags = 0;
-    // No warning for users who have cancelled: they know.
+    // Doesn't warn users of a cancellation, because they have requested it.
     const CZErrorInfoPtr error = ensureCurrentError(number);
     if (error && error->hasCode(errors::userCancelled)) return true;
     return CZDoc::reportWarning(number, flags);

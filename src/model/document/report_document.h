@@ -91,8 +91,8 @@ class RDReportDocument : public CZDoc {
     void resumeSections();
     // Whether a job prints, exports or formats pages, so that hosts must not change the report.
     bool isProcessing() const noexcept { return sectionsSuspended_; }
-    // A scope in which nobody may delete parts of the report. Hosts that are notified of its steps may read
-    // the report but not change it. They are notified of the whole change only afterwards.
+    // A scope in which nobody may delete parts of the report. Hosts that are notified meanwhile may read the
+    // report but not change it. They are notified of the whole change only afterwards.
     class Operation {
     public:
         explicit Operation(const RDReportDocument& document) noexcept : root_(document.rootReport()) {
@@ -125,14 +125,14 @@ class RDReportDocument : public CZDoc {
     // --- Cancels the jobs of a report and its subreports, which count as one job.
     JobCancel& jobCancel() const noexcept { return rootReport().jobCancel_; }
 
-    // --- Long operations process the host's messages, unless that is switched off here or in the main
-    // report. Setting it there sets it in all subreports.
+    // --- Long operations process the host's messages, unless this is disabled here or in the main report.
+    // The setter changes this report and its subreports.
     void setCancelPollingEnabled(bool enabled) noexcept;
     bool isCancelPollingEnabled() const noexcept { return cancelPolling_ && rootReport().cancelPolling_; }
     // Does idle work and processes the waiting messages.
     void pollCancel();
     // Processes one message or, if none is waiting, does idle work. Returns whether a message is waiting
-    // then.
+    // afterwards.
     bool isCancelRequested();
 
     TimingStatistics& timingStatistics() noexcept { return timing_; }
@@ -210,9 +210,9 @@ protected:
     // --- The data of the last run. Only the document that runs reports keeps it, and overrides all of these.
     // Whether the document can load a file's data, and whether it has data to save.
     virtual bool keepsSavedData() const { return false; }
-    // `number` identifies the stream that lists the data. `stream` has read the report's records, after which
-    // saved charts and grids have theirs. Unusable data is no error: if `usable` is false, the data is
-    // discarded.
+    // `number` identifies the stream that lists the data. `stream` is positioned behind the report's records,
+    // where the saved data of charts and grids begins. Unusable data is no error: `usable` is then false, and
+    // the data is discarded.
     virtual ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable);
     virtual ErrorNumber storeSavedData(TslvStream& stream, DWORD number);
     // Loads the saved data of the oldest files, whose archive lists it.
@@ -270,7 +270,7 @@ private:
     bool saveData_ = false;
     bool saveSummaries_ = false;
     bool sectionsSuspended_ = false;
-    int operations_ = 0;  // counted in the root document
+    int operations_ = 0;  // used only in the root document
     std::list<FieldReference> keptForJob_;
     bool closing_ = false;
     bool cancelPolling_ = true;

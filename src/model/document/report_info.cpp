@@ -23,8 +23,8 @@ constexpr WORD firstFlagTag = 5;
 void libraryFields(RecordFields& record, std::vector<UFUsedFunctionsInUFL>& libraries) {
     record.list16(libraries, [&](UFUsedFunctionsInUFL& used) { record.string(used.library); });
     record.whileBytesRemain();
-    // Ignores libraries in older files, which don't name the functions, so that nobody could tell what is
-    // missing.
+    // Ignores the libraries in older files, which don't list the functions: a missing function couldn't be
+    // named.
     if (record.loading() && !record.more()) libraries.clear();
     for (UFUsedFunctionsInUFL& used : libraries)
         record.list32(used.functions, [&](CString& name) { record.string(name); });

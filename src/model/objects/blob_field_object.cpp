@@ -106,8 +106,8 @@ ErrorNumber RDBlobFieldObject::loadImageData(CZDoc& document) {
     const auto stream = document.openBinaryData(blobNumber_, readMode, streamPrefix);
     if (!stream) return currentFailureOfMachine();
     LengthLimited<CZGlobalMemoryFile> image(largestPicture);
-    // Leaves out a damaged picture, because the database has it. Too little memory and the like end loading,
-    // so that a later save doesn't lose a sound picture.
+    // Leaves out a damaged picture, because the database has it. Other failures, such as too little memory,
+    // end loading: a later save would otherwise lose an intact picture.
     if (!CZImploder(stream.get(), &image).explode()) return currentFailureOfMachine();
     imageData_ = image.detach();
     return errors::none;

@@ -166,7 +166,7 @@ ErrorNumber RDReportContainerRef::save(TslvStream&) const {
 
 ErrorNumber RDReportContainerRef::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, RDSectionContainerRef::loadArchive(archive));
-    // Skips the object's end, which follows from its size.
+    // Skips the place where the object ends, which follows from its size.
     fields.skipObject();
     fields.skip32();
     fields.skip32();

@@ -46,7 +46,7 @@ class RDDrawingObject : public RDReportObject {
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
-    // Whether the printed object is as long as the section grows.
+    // Whether the printed object ends at the bottom of its end section, even if that section grows.
     bool extendToBottomOfSection = false;
 
 protected:

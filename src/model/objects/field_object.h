@@ -39,7 +39,7 @@ class RDFieldObject : public RDReportObject {
     ErrorNumber setField(RDFieldDefinition* field);
     void setContainerOwner(RDSection* section) override;
 
-    // --- The formats in effect: those that a host sets while the section is formatted, else the stored.
+    // --- The formats in effect: those that a host has set for the current record, or else the stored ones.
     RDFontColour* getFontColour() const override { return &fontColour_.inEffect(); }
     RDFieldFormat* getFieldFormat() const override { return &fieldFormat_.inEffect(); }
     ErrorNumber setFieldFormat(const RDFieldFormat& source);
@@ -61,8 +61,9 @@ class RDFieldObject : public RDReportObject {
     bool getBaseline(LONG& offset) const override;
     // Makes the object wide enough for the indents of its text.
     void applyMinimumSize(LONG& width, LONG& height) const override;
-    // Returns the object's height after a change of its font, from the line's heights before and now. An
-    // object that had room for a line keeps that room, until somebody sets its height.
+    // Returns the object's height after a change of its font. `lineBefore` and `line` are the heights of a
+    // line in the old and the new font. An object with room for a line keeps that room, until somebody sets
+    // its height.
     LONG heightForLine(LONG height, LONG lineBefore, LONG line);
     void keepHeight() noexcept { followsFont_ = false; }
 
@@ -70,7 +71,7 @@ class RDFieldObject : public RDReportObject {
     bool isFieldObject() const override { return true; }
     bool hasInterpretedText() const override;
     bool mayGrowWithContent() const override;
-    // Whether the field is a total above the records that it counts, and these aren't all read yet.
+    // Whether the object shows a total above its records, while these aren't all read.
     bool isSummaryInHeader(bool isDataComplete) const;
     void collectFields(FieldCollector& collector) const override;
     CString getNamePrefix() const override;
@@ -125,9 +126,9 @@ private:
     ShadowedFormat<RDFontColour> fontColour_;
     ShadowedFormat<RDFieldFormat> fieldFormat_;
     HighlightingRules highlighting_;
-    // This member and the next aren't saved.
+    // Whether the object's height follows its font. This member and the next aren't saved.
     bool followsFont_ = true;
-    std::optional<LONG> ownHeight_;  // the height before a font needed more
+    std::optional<LONG> ownHeight_;  // the height before it grew for a larger font
 };
 
 }  // namespace varnock

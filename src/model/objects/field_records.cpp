@@ -17,7 +17,7 @@ constexpr WORD endOfFieldObject = 160;
 constexpr RecordKind pageRecord{.tag = 26, .version = formatPageVersion};
 
 // Removes the percent signs of running totals from the format while it is saved, because older programs don't
-// know them there.
+// support them there.
 class PlainNumbersWhileSaving {
 public:
     explicit PlainNumbersWhileSaving(RDFieldFormat* format)

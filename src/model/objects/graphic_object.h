@@ -20,7 +20,7 @@ class RDGraphicObject : public RDReportObject {
     // Sets the size, and the scale so that the part shown fills the object.
     void setSize(const SIZE& size) override;
     void releaseTemporaryState() override;
-    // Only for pictures that don't know their size.
+    // Sets the natural size. Does nothing for objects whose picture contains it.
     virtual void setNaturalSize(const SIZE&) {}
     // Used when older files are read.
     void setPictureGeometry(const SIZE& natural, const RECT& crop, const RECT& rect);

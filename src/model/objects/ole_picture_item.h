@@ -21,7 +21,7 @@ class RDOleItem : public CZOleItem {
     bool getExtentInTwips(SIZE& size) const;
 
     ErrorNumber save(TslvStream& stream);
-    // Tells the user about an error and then shows nothing.
+    // Loads the item. If it is damaged, tells the user and leaves an empty picture.
     ErrorNumber load(TslvStream& stream);
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<RDOleItem>& item);
     void Serialize(CArchive& archive) override;

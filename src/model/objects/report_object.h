@@ -107,10 +107,10 @@ class RDReportObject : public RDNamedObjectWithProxy {
     const RDAdornmentType& getBorderFormat() const;
     virtual ErrorNumber setObjectFormat(const RDReportObjectFormat& source);
     virtual ErrorNumber setBorderFormat(const RDAdornmentType& source);
-    // Sets the border, and moves the object so far that the border has room in the section.
+    // Sets the border, and moves the object if its border wouldn't fit into the section otherwise.
     ErrorNumber applyBorder(const RDAdornmentType& source);
     void makeRoomForBorder();
-    // Returns `rect`, moved so far that the border has room in the section.
+    // Returns `rect`, moved if its border wouldn't fit into the section otherwise.
     RECT withRoomForBorder(const RECT& rect) const;
     // In the section's format event, `formatToChange` and `borderToChange` return formats for the current
     // record alone, otherwise the stored ones.
@@ -213,8 +213,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual ErrorNumber loadBody(TslvStream& stream, RDSection& section) = 0;
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    // Writes the object to a formatted page: here only the common part, around which each kind writes its
-    // own.
+    // Writes the object to a formatted page. This version writes only the part common to all kinds.
     virtual ErrorNumber writeGeometry(TslvStream& stream) const;
 
     // --- Exchange with an outside component's object: size, border and format, and what each kind adds.
@@ -245,7 +244,7 @@ protected:
     ErrorNumber writePageRecord(TslvStream& stream, std::initializer_list<TextView> texts) const;
     // Sets the stored size, even while the section is formatted.
     void setStoredSize(const SIZE& size) noexcept { size_ = size; }
-    // Copies the values of `source`, and makes its formulas decide for this object.
+    // Copies `source` to the format, and binds its formulas to this object.
     template <class Format>
     ErrorNumber changeFormat(ShadowedFormat<Format>& format, const Format& source) {
         return guarded([&] {
@@ -257,7 +256,8 @@ protected:
     }
 
 private:
-    // Return the values from which setters of one coordinate start: outside format events, the stored ones.
+    // Return the values that a setter of a single coordinate starts from: in a format event the temporary
+    // ones, otherwise the stored ones.
     POINT positionToChange() const;
     SIZE sizeToChange() const { return isInFormatEvent() ? getSize() : size_; }
     static void convertHyperlinkType(RDReportObject& object);

@@ -32,7 +32,7 @@ public:
 
 private:
     std::unique_ptr<Format> stored_;
-    // Reference-counted, because evaluation may return it to others.
+    // Reference-counted, because `evaluateConditions` may return this object itself.
     CountedPtr<Format> shadow_;
 };
 

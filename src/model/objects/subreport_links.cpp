@@ -45,8 +45,8 @@ void takeOptionsOf(const RDPromptingVarFieldDefinition& main, RDPromptingVarFiel
         linked.setEditMask(options.editMask);
 }
 
-// Marks a parameter that has lost its link, so that no run continues without a value for it. Otherwise null
-// might select the records of everybody.
+// Marks a parameter that has lost its link, so that no run continues without a value for it. Otherwise, a
+// null value might select everybody's records.
 void needLink(RDPromptingVarFieldDefinition& parameter) {
     ParameterSettings settings{parameter.options(), parameter.storedName(), parameter.valueType(),
                                parameter.defaultValues()};

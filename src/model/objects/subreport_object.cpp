@@ -164,7 +164,7 @@ void RDSubreportObject::collectFields(FieldCollector& collector) const {
     conditions_.collectFields(collector);
 }
 
-// Whether the subreport may differ from place to place, whatever its links pass.
+// Whether the subreport may look different in different places, even if its links pass the same values.
 bool RDSubreportObject::dependsOnVisibilityOrFormulas() const {
     const RDReportDefinition* report = getSubreportDefinition();
     const RDSection* section = getSection();

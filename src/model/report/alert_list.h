@@ -24,7 +24,7 @@ public:
 
     ReportInterface& report() const noexcept { return report_; }
     const std::vector<CountedPtr<RDReportAlert>>& all() const noexcept { return alerts_; }
-    // Returns false if another alert has the name.
+    // Returns false if another alert has the same name.
     bool add(RDReportAlert* alert);
     bool remove(RDReportAlert* alert);
     void clear();
@@ -34,7 +34,8 @@ public:
     // Returns the alert whose condition or message is this formula, or null.
     RDReportAlert* find(const RDFormulaFieldDefinitionBase& formula) const;
     LONG count(bool withSubreports) const;
-    // Returns null past the end. Lowers `index` by the length of each list that was skipped.
+    // Returns null past the end. Lowers `index` by the number of alerts in each list that it skips, so that
+    // the search can go on in the next subreport.
     RDReportAlert* at(WORD& index, bool withSubreports) const;
     bool anyEnabled() const;
 

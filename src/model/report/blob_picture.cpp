@@ -16,7 +16,7 @@ bool isPictureBlob(const GlobalBlock& block) {
     const std::string_view bytes(reinterpret_cast<const char*>(block.bytes().data()), block.bytes().size());
     constexpr std::string_view beginnings[] = {
         "\xD7\xCD\xC6\x9A"sv,    // a placeable metafile
-        "\x01\0\x09\0\0\x01"sv,  // a plain one, in its two versions
+        "\x01\0\x09\0\0\x01"sv,  // a plain metafile, in two versions
         "\x01\0\x09\0\0\x03"sv,  //
         "\x15\x1C"sv,            // an object of another program
         "\xC5\xD0\xD3\xC6"sv,    // PostScript with a preview

@@ -1,4 +1,4 @@
-// A field by whose values the saved data of a report is indexed, so that each reader gets a part of it.
+// A field whose values index a report's saved data, so that each reader gets only a part of the data.
 #pragma once
 
 #include "fields/definitions/field_definition.h"
@@ -14,7 +14,7 @@ class RDBurstingField : public CZObjectWithDependencies {
 
     RDFieldDefinition* getField() const noexcept { return field_.get(); }
     void setField(RDFieldDefinition* field) { field_.set(field); }
-    // Returns 8, the size of a date with its time, if the field has such values, otherwise 0.
+    // Returns 8, the size of a date with time, for a date-time field; otherwise 0.
     LONG getPrecision() const { return field_ && field_->valueType() == ValueType::dateTime ? 8 : 0; }
 
     bool isEqual(const CZObject& other) const override;

@@ -21,7 +21,7 @@ struct ReportDatabaseSettings {
     bool verifyOnEveryPrint = true;
     bool convertOtherNullsToDefault = false;
     bool verifyStoredProceduresOnFirstRefresh = false;
-    // Whether the settings come from an older description of the database.
+    // Whether the settings were converted from the database description of an older report.
     bool converted = false;
     // Saved, but not used.
     WORD reserved[4] = {0, 0, 1, 0};

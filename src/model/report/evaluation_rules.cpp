@@ -1,5 +1,5 @@
-// Decides whether a formula may use a field together with other fields: the field's value must stay the same
-// for as long as theirs do.
+// Decides whether a formula may use a field together with other fields: the field's value must not change
+// while the values of the others stay the same.
 #include <set>
 
 #include "fields/definitions/group_name_field.h"
@@ -20,8 +20,8 @@ bool isKnownBefore(const RDFieldDefinition& field) {
 
 using FieldList = std::vector<RDFieldDefinition*>;
 
-// The state of one call of `isEvaluableWith`. It examines no field twice, however formulas use each other:
-// one failure decides the result anyway.
+// The state of one call of `isEvaluableWith`. A field that comes up again isn't examined again, because one
+// failure decides the whole result.
 class EvaluationQuestion {
 public:
     explicit EvaluationQuestion(const RDReportDefinition& report) : report_(report) {}

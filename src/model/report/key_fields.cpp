@@ -82,7 +82,7 @@ void KeyFields<Key>::archiveFields(ArchiveFields& fields) {
 
 template <class Key>
 void KeyFields<Key>::update(CZObject* sender, DWORD hint1, WordParam) {
-    // The sender can be deleted here, as it does nothing after this notice.
+    // Deletes the sender, which is safe because the sender does nothing after this notification.
     if (hint1 == hint::deleted) std::erase_if(keys_, [&](const auto& key) { return key.get() == sender; });
 }
 

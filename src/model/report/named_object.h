@@ -20,8 +20,8 @@ private:
     mutable std::size_t lastPlace_ = 0;
 };
 
-// Returns the index of the object in the list, or -1. If the object isn't at its last known index, all
-// objects of the list store their index, which keeps searches in long lists fast.
+// Returns the index of the object in the list, or -1. Tries the object's last known index first. If that is
+// wrong, stores the index of every object in the list, so that further searches are fast.
 template <class List>
 LONG findPlace(const List& list, const RDNamedObjectWithProxy& object) {
     const auto isThere = [&] {

@@ -51,8 +51,8 @@ void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure
     if (!object.getSection()) return;
     object.disconnectGuidelines(true);
     object.disconnectGuidelines(false);
-    // Watches the object, because a host that is notified may delete it or its whole subreport first, or move
-    // it.
+    // Watches the object, because a host that is notified may delete or move the object, or delete its whole
+    // subreport.
     const ObservedPtr<RDReportObject> ending(&object);
     {
         RDObjectChangeData record(object, fromStructure);

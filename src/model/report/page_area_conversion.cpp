@@ -19,7 +19,7 @@ ErrorNumber moveContent(RDReportDefinition& report, RDSection& from, RDSection& 
         if (ErrorNumber error = report.placeObjectAt(object, to, place.x, place.y, ObjectPosition::none, 1)) {
             return error;
         }
-        // Fails if the object wasn't moved, because the loop would never end.
+        // Fails if the object wasn't moved, because the loop would otherwise never end.
         if (object.getSection() != &to) return setError(errors::notSupported);
     }
     const std::vector<RDDrawingObject*> ending = from.endingDrawingObjects();

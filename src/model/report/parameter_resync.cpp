@@ -58,8 +58,8 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
         if (error == errors::userCancelled) return parameters->syncWithParameterFields();
         if (error) return error;
     }
-    // A document that doesn't run its report has no values, so its tables and columns are verified without
-    // them.
+    // Stays null in a document that doesn't run its report. Tables and columns are then verified without
+    // parameter values.
     std::unique_ptr<ReportParameterValues> values;
     if (parameters) {
         if (ErrorNumber error = parameters->collectValues(*document_, values)) return error;
@@ -83,8 +83,8 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
         if (reason == VerifyReason::request) document_->discardAllSavedData();
         setModified();
     }
-    // Ignores a cancel if a host has requested the verification, because the report is unchanged. A run
-    // fails, because it would show other records.
+    // Ignores a cancel if a host has requested the verification, because the report is unchanged. A run fails
+    // instead, because it could show other records than the user wants.
     if (error && (!cancelled || reason != VerifyReason::request)) return setCurrentError(failure);
     const VerifyReason childReason =
         reason == VerifyReason::request ? VerifyReason::request : VerifyReason::mainReportRun;

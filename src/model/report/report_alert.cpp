@@ -68,7 +68,8 @@ void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::groupNumberChanged || hint1 == hint::groupOptionsChanged) {
         if (auto* formula = objectCast<RDFormulaFieldDefinition>(sender)) formula->discardCompiledCode();
     } else if (hint1 == hint::usedFormulaChanged) {
-        // The formula was compiled with a new text, so the alert may belong to another group now.
+        // Sorts the alerts again if the sender is a formula of this alert, because its new text may use
+        // totals of another group.
         if (sender != condition_.get() && sender != message_.get()) return;
     } else if (sender != condition_.get() ||
                (hint1 != hint::textChanged && hint1 != hint::parameterOptionsChanged)) {

@@ -48,8 +48,8 @@ class RDReportAlert : public ReportAlert {
     void setAlertMessage(const CString& text) { alertMessage_ = text; }
     void clearAlertMessage() { alertMessage_.clear(); }
 
-    // Returns the group level at which the alert is checked: 0 for the whole report, one above the last group
-    // for every record.
+    // Returns the group level at which the alert is checked: 0 for the whole report, then the groups from 1,
+    // and the number of groups plus 1 for every record.
     WORD level() const;
     bool isDetailLevel() const;
     bool isGroupLevel() const { return !isDetailLevel(); }

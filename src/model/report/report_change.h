@@ -7,7 +7,7 @@ namespace varnock {
 
 // Hosts receive these numbers, so they must not change.
 enum class ReportChange : DWORD {
-    // A change without a number for hosts, who aren't notified of it.
+    // For changes of which hosts aren't notified.
     untold = 0,
     sectionHeight = 1000,
     objectPlaced = 1001,

@@ -25,7 +25,7 @@ constexpr ErrorNumber totalOfPrintTime{29848};
 constexpr ErrorNumber summaryOutsideGroups{29850};
 constexpr ErrorNumber conditionMismatched{31430};
 
-// Whether it is known when the field is evaluated. For a formula, this is known only once it is compiled.
+// Whether the field's evaluation time is known. A formula has none until it is compiled.
 bool hasKnownTime(const RDFieldDefinition& field) {
     return !field.isFormulaBased() || static_cast<const RDFormulaFieldDefinitionBase&>(field).hasCode();
 }
@@ -40,8 +40,8 @@ bool isPageNumber(const RDFieldDefinition& field) {
     return type == pageNumber || type == totalPageCount || type == pageNofM;
 }
 
-// Whether the field needs page numbers. These have no value even for cross-tabs and charts that are totalled
-// while printing.
+// Whether the field needs page numbers, which aren't known even when cross-tabs and charts are totalled while
+// printing.
 bool dependsOnPageNumbers(RDFieldDefinition* field) {
     FieldCollector used;
     if (field) field->collectFields(used);
@@ -68,7 +68,7 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
                   : errors::none;
 }
 
-// Whether the field has its value when a record arrives. Page numbers and other running totals don't.
+// Whether the field has a value as soon as a record is read, unlike page numbers and running totals.
 bool isKnownWhenRecordsCome(const RDFieldDefinition& field) {
     return !isPageNumber(field) && field.getKind() != FieldKind::runningTotal;
 }

@@ -64,7 +64,7 @@ public:
 
     virtual ErrorNumber save(TslvStream& stream) const = 0;
     virtual ErrorNumber load(TslvStream& stream) = 0;
-    // Loads the description of the database that the oldest reports have, and their settings for it.
+    // Loads the database description and the database settings of the oldest reports.
     virtual ErrorNumber loadFromChunkFile(CZChunkFile&, ReportDatabaseSettings&) {
         return errors::notSupported;
     }

@@ -48,8 +48,8 @@ RDReportDefinition::~RDReportDefinition() {
     burstingFields_.clear();
     alerts_.clear();
     sections_.clear();
-    // Deletes the areas first, because objects that show a group's totals must be gone before the totals hear
-    // of the group's deletion.
+    // Deletes the areas before their pairs, because objects that show a group's total must be gone when the
+    // total is notified of the group's deletion.
     for (const auto& pair : areaPairs_) pair->endAreas();
     for (const auto& pair : areaPairs_) pair->notifyDependants(hint::deleted);
     areaPairs_.clear();
@@ -105,7 +105,7 @@ ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> datab
         return errors::none;
     });
     if (error) return error;
-    // Ignores formulas that don't compile: they don't prevent a new report.
+    // Ignores errors: a new report may have formulas that don't compile.
     if (endsChange) endChangingReportStructure(false).ignore();
     return errors::none;
 }
@@ -213,7 +213,8 @@ void RDReportDefinition::announceDeletion(ReportChange change, CZChangeData& rec
 void RDReportDefinition::announceChange(DWORD hint, CZChangeData* change) {
     if (!document_ || document_->areNotificationsSuppressed()) return;
     const RDReportDocument::Operation operation(*document_);
-    // Replaces the records of a field's use, which hosts can't read, by records that contain the field.
+    // Converts notifications about the use of a field into records that hosts can read, which contain the
+    // field.
     if (const auto* start = dynamic_cast<FieldUseStartedChange*>(change)) {
         RDFieldDefinitionChangeData record(start->field);
         document_->notifyChange(nullptr, hint, &record);

@@ -280,8 +280,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // Sets up the groups of cross-tabs, before the data of the last run is read.
     ErrorNumber prepareSavedDataLoad();
     // Deletes unused fields, also in subreports. Call this only after alerts, links and saved data are read,
-    // because these refer to fields by their places. Also deletes stored formulas of highlighting rules,
-    // which the objects have replaced.
+    // because these refer to fields by index. Also deletes stored formulas of highlighting rules, which the
+    // objects have replaced.
     void purgeUnusedFields();
 
     // --- For fields and formulas. `ReportInterface` describes these functions.
@@ -330,13 +330,14 @@ private:
     std::unique_ptr<RDFormulaFieldDefinition> makeFormula(FormulaKind kind) const;
     template <class Pair>
     void makeAreaPair();
-    // Updates the list of sections for a section that is already in its area.
+    // Rebuilds the list of sections after `added` was put into its area, and notifies the main report's
+    // document.
     void putInOrder(RDSection& added);
     void rebuildSectionList();
     void startDrawingsFirst();
     // Numbers the groups by their order.
     void renumberGroups();
-    // Notifies hosts of a deletion before it happens. They may delete the thing themselves.
+    // Notifies hosts before a part of the report is deleted. They may delete that part themselves.
     void announceDeletion(ReportChange change, CZChangeData& record);
     void takeObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect, WORD index);
     template <class Visit>

@@ -14,7 +14,7 @@ namespace {
 constexpr LONG usualMargin = 360;
 
 // Scales the margins of two opposite sides for a new paper extent, keeping their proportion. Returns false if
-// they have none.
+// that isn't possible, for example if both are 0.
 bool scaleMargins(LONG& first, LONG& second, LONG oldExtent, LONG newExtent) {
     if (first == ReportPage::marginNotSet || second == ReportPage::marginNotSet) return false;
     const std::int64_t sum = std::int64_t{first} + second;
@@ -45,7 +45,7 @@ void ReportPage::takePrinter(std::unique_ptr<Printer> printer, std::unique_ptr<F
 }
 
 Printer* ReportPage::printer() const {
-    // Asks the fonts, because a subreport uses those of its main report, which know the printer.
+    // Asks the fonts, because a subreport has no printer of its own, but uses its main report's fonts.
     const FontManager* fonts = report_.getFontCache();
     return fonts ? fonts->printer() : nullptr;
 }

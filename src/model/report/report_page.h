@@ -42,8 +42,8 @@ public:
     }
 
     void setMargins(const RECT& margins);
-    // Returns false if a margin follows the printer, which doesn't report it; the usual margin is used
-    // instead.
+    // Returns false if a margin follows the printer's, but the printer doesn't report its margins. The usual
+    // margin is used instead.
     bool getMargins(RECT& margins) const;
     bool getPrinterMargins(RECT& margins) const;
     const RECT& storedMargins() const noexcept { return margins_; }

@@ -134,7 +134,7 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     parts.areaPairs = storedCount(areaPairs_);
     parts.burstingFields = storedCount(burstingFields_.all());
     parts.alerts = storedCount(alerts_.all());
-    // While saving, `fields` only reads the report.
+    // Casts away `const` for `fields`, which only reads the report while saving.
     const auto describe = [&](RecordFields& record) {
         const_cast<RDReportDefinition*>(this)->fields(record, parts);
     };

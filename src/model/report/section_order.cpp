@@ -278,8 +278,8 @@ const RDSortField* RDReportDefinition::sortByTotalOf(const RDGroupAreaPair& grou
 
 void RDReportDefinition::changeGroupSort(const std::function<void()>& change) {
     const auto isSorted = [this](const RDGroupAreaPair* group) { return sortByTotalOf(*group) != nullptr; };
-    // Lists the groups that are sorted by a total now. A group that lost its total earlier keeps its top or
-    // bottom N, so that the next run fails.
+    // Remembers which groups are sorted by a total before the change. A group that had lost its total earlier
+    // keeps its top or bottom N, so that the next run reports the loss.
     std::vector<RDGroupAreaPair*> sorted;
     std::ranges::copy_if(groups(), std::back_inserter(sorted), isSorted);
     change();

@@ -70,8 +70,8 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
     const bool hasAdditional =
         additionalSelection_ && additionalSelection_->hasCode() && !additionalSelection_->text().empty();
     if (!hasAdditional) return errors::none;
-    // Only checks the text, because the record selection applies even before it is compiled, unlike the
-    // additional selection.
+    // Checks only whether the record selection has a text, because it applies even before it is compiled,
+    // unlike the additional selection.
     if (!formula || formula->text().empty()) {
         formula = additionalSelection_.get();
         return errors::none;

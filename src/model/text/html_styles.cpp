@@ -95,7 +95,7 @@ void applySize(HtmlStyle& style, TextView value, LONG baseSize) {
     }
 }
 
-// Parses the colour in "rgb(230, 0, 0)" from behind the opening parenthesis.
+// Parses the rest of a colour such as "rgb(230, 0, 0)", after the opening parenthesis.
 COLORREF colourOfParts(TextView parts) {
     COLORREF colour = 0;
     int shift = 0;

@@ -43,7 +43,7 @@ private:
     std::vector<RDTabStop> tabStops_;
 };
 
-// A notification of an element, as the dependants of its paragraph and of the text receive it.
+// A notification that an element has sent, as its paragraph and text pass it on to their dependants.
 struct TextChange {
     CZObject* sender;
     DWORD hint;

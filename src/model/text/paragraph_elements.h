@@ -39,7 +39,7 @@ class RDParagraphElement : public CZObjectWithDependencies {
     virtual ErrorNumber setSection(const RDSection&) { return errors::none; }
     virtual void collectFields(FieldCollector& collector) const;
 
-    // Reads the next element of any kind. Returns null in `element` for a field that doesn't exist any more.
+    // Reads the next element of any kind. Sets `element` to null for a field that the report doesn't have.
     static ErrorNumber read(TslvStream& stream, RDReportDefinition& report,
                             std::unique_ptr<RDParagraphElement>& element);
     ErrorNumber loadArchive(CArchive& archive) override;

@@ -24,8 +24,8 @@ public:
     void addText(TextView text, const RichTextStyle& style);
     void endCell(const RichTextStyle& style);
     void endParagraph(const RichTextStyle& style);
-    // Joins the paragraphs around a deleted paragraph end. An empty paragraph after it isn't a deletion, so
-    // it is kept.
+    // Joins the paragraphs around a deleted paragraph end. Keeps an empty paragraph after it, which isn't a
+    // result of the deletion.
     void joinParagraphs() noexcept { line_.hasDeletions = false; }
     // Ends the last paragraph, which may lack an end of its own, and appends the notes.
     void finish(const RichTextStyle& style);

@@ -43,8 +43,8 @@ public:
     }
 
 private:
-    // Moves `run`, which follows the hidden name, on to the run with the closing brace. Returns false if this
-    // isn't a placeholder.
+    // Expects `run` to follow the hidden name, and advances it to the run with the closing brace. Returns
+    // false if this isn't a placeholder.
     bool findPlaceholderEnd(const RichTextParagraph& source, std::size_t& run) {
         if (!hasBraceAhead_ || run >= source.runs.size() || !source.runs[run - 1].looks.isHidden)
             return false;
@@ -72,8 +72,8 @@ private:
     RDReportDefinition& report_;
     const RichTextFields* fields_;
     std::size_t skipped_ = 0;
-    // False after a search for a closing brace has failed, so that each paragraph is searched to its end only
-    // once.
+    // Whether the paragraph may have another closing brace. False once a search has failed, so that it isn't
+    // repeated.
     bool hasBraceAhead_ = true;
     FontDescription description_;
     LogicalFontPtr font_;

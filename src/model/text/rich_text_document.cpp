@@ -30,7 +30,7 @@ struct State {
     Destination destination = Destination::text;
     RichTextStyle style;
     CodePage fontCodePage = 0;
-    int asides = 0;  // the number of texts outside the main text that are open
+    int asides = 0;  // the number of open texts outside the main text, such as footnotes
     LONG nextTabAlignment = RDTabStop::left;
     LONG fallbackLength = 1;  // characters to skip after each \u
 };
@@ -99,7 +99,8 @@ private:
             --skip_;
             return;
         }
-        // The second byte of a character may be written as a plain letter.
+        // Takes an ASCII character as the second byte if the first byte of a two-byte character came before
+        // it.
         if (lacksSecondByte_ && c >= u'@' && c < 0x80) return addByte(static_cast<BYTE>(c));
         switch (state_.destination) {
             case Destination::text:
@@ -139,7 +140,7 @@ private:
         }
     }
 
-    // Returns the code page of the current text. The name of a font has the same one as text in that font.
+    // Returns the code page of the current text or, in the list of fonts, that of the font being defined.
     CodePage codePageOfText() const {
         const CodePage own = state_.destination == Destination::fonts ? fontCodePage_ : state_.fontCodePage;
         return own ? own : codePage_;
