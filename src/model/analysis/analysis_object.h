@@ -32,7 +32,8 @@ class RDAnalysisObject : public RDGraphicObject {
     bool isDataDependent() const override { return true; }
     // Returns false for a map.
     virtual bool isChart() const = 0;
-    // Whether the axis is numeric, which places groups by their values. Saved values lack these places.
+    // Whether the axis is numeric, so that groups are placed by their values. These positions are missing in
+    // saved data.
     virtual bool usesXYData() const { return false; }
     // Whether the values are dates or times. All other charts and maps show only numbers.
     virtual bool showsDates() const { return false; }
@@ -45,9 +46,9 @@ class RDAnalysisObject : public RDGraphicObject {
     bool isRecordLevel() const { return hasValueGridKind(ValueGridKind::detail); }
     bool isOlapBased() const { return hasValueGridKind(ValueGridKind::olap); }
     bool isComputableWhileReading() const { return definition_ && definition_->isComputableWhileReading(); }
-    // Whether the values depend on running totals or variables as of the beginning of the group.
+    // Whether the values depend on fields that are computed while printing, such as running totals.
     bool needsValuesOfPrinting() const;
-    // Whether records of groups that are on no page are left out.
+    // Whether the values leave out groups that aren't printed.
     bool showsPrintedRecords() const;
     // Whether the values are known when the section is formatted: always in a header, but in a footer only
     // for some values.

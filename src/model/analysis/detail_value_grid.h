@@ -28,7 +28,7 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
 
     // --- Groups.
     bool isForEachRecord() const noexcept { return forEachRecord_; }
-    // Removes all conditions, even if `each` is no change.
+    // Sets whether the chart has a point for each record. Always removes all conditions.
     void setForEachRecord(bool each);
     // Replaces the first or second condition. Ignored for any other index.
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;
@@ -43,7 +43,7 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     void setConditionFormula(RDFieldDefinition* formula) { conditionFormula_.set(formula); }
 
     // --- Values.
-    // Creates a summary that belongs to this definition, whatever place the settings name.
+    // Creates a summary with these settings, but always for this definition.
     ErrorNumber addSummary(SummarySettings settings);
     void addSummaryField(RDFieldDefinition* field) override;
     void removeSummaryField(WORD index) override;
@@ -66,8 +66,8 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     // is false, of all others.
     std::vector<RDFormulaFieldDefinition*> collectGroupOrderFormulas(bool withSpecialOrder) const;
 
-    // Stores the fields that a chart of the oldest files names. `finishReading` makes the summaries and a
-    // condition of them.
+    // Stores the fields of a chart from the oldest files, from which `finishReading` creates the summaries
+    // and a condition.
     void setArchivedFields(const std::vector<RDFieldDefinition*>& values, RDFieldDefinition* conditionField);
     ErrorNumber finishReading() override;
 

@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// Copies the report's groups, and updates them and the summary when the groups change or the chart moves.
-// While there are no groups for it, the summary is that of the chart's section.
+// Copies the report's groups, and updates the copies and the summary when the groups change or the chart
+// moves. Without groups to show, the summary totals the records of the chart's section.
 class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDGroupValueGridDefinition)
 

@@ -80,8 +80,8 @@ void RDStandardValueGridDefinition::addSummaryField(RDFieldDefinition* field) {
 
 void RDStandardValueGridDefinition::removeSummaryField(WORD index) {
     if (index >= summaries_.size()) return;
-    // Releases the field only after the list is in order, because that may delete the field and notify its
-    // dependants.
+    // Releases the field only after the list is up to date, because releasing may delete the field and notify
+    // its dependants.
     const std::unique_ptr<FieldReference> removed = std::move(summaries_[index]);
     summaries_.erase(summaries_.begin() + index);
 }

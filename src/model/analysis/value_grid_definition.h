@@ -54,7 +54,7 @@ class RDValueGridDefinitionBase : public ReportValueGrid {
 
 protected:
     explicit RDValueGridDefinitionBase(RDReportDefinition* report) : report_(report) {}
-    // Reads or writes all its records.
+    // Reads or writes all records of the definition.
     virtual void fields(RecordFields& record) = 0;
 
     WORD groupLevel_ = 0;

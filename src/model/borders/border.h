@@ -95,7 +95,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     void setAllLineStyles(QVLineStyle style);
     // Compares all values, whether the records define them or not.
     bool hasSameValues(const RDAdornmentTypeInstance& other) const;
-    // Copies the options that the other record defines.
+    // Copies the options that `other` defines.
     void mergeSetOptions(const RDAdornmentTypeInstance& other);
     bool isOptionValueDifferent(DWORD bit, const RDFormatOptionsBase& other) const override;
     bool isRounded() const;
@@ -126,8 +126,8 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     };
     void draw(const RECT& object, CZDrawContext& context, const Colours* otherColours = nullptr) const;
 
-    // --- Exchange with the border object of an outside component (border_exchange.cpp). The first call that
-    // fails ends it.
+    // --- Exchange with the border object of an outside component (border_exchange.cpp).
+    // Read or write one option after another, until one fails.
     HRESULT readFromComponent(IOutsideBorder* component);
     HRESULT writeToComponent(IOutsideBorder* component) const;
 
@@ -146,7 +146,7 @@ class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
                          CountedPtr<const RDAdornmentTypeInstance>& out) const;
 
-    // These two functions ignore line width and fill style, whose formulas are set by the next two.
+    // Both functions ignore the line width and the fill style, whose formulas have their own setters.
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
     RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
     void setLineWidthFormula(RDFormulaFieldDefinition* formula) {

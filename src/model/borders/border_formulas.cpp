@@ -132,7 +132,7 @@ ErrorNumber RDAdornmentType::buildHighlightingFormulas(
         ConditionId::bottomLineStyle, ConditionId::backgroundColour};
     for (ConditionSlot& slot : highlighting_.formulas) slot.setFormula(nullptr);
 
-    // The first rule that applies decides.
+    // Nests the conditions, so that the first rule that applies decides.
     CString texts[Highlighting::count];
     for (const std::unique_ptr<HighlightingItem>& rule : rules) {
         const CString clause = u"if " + buildConditionText(*rule) + u" then ";

@@ -121,8 +121,8 @@ public:
 
 class RDSectionChangeData : public ChangeRecord<ISectionChange> {
 public:
-    // `detail` is false if the section is deleted without its objects, or if a host changes other options
-    // than its visibility.
+    // `detail` is false if the section is deleted without its objects, or if a host changes an option other
+    // than the section's visibility.
     RDSectionChangeData(RDSection& section, bool detail) : section(section), detail(detail) {}
     OwnerDocument* getOwnerDocument() const override;
     HRESULT get_Section(IUnknown** out) override;

@@ -10,7 +10,7 @@ VARNOCK_CLASS_RECORD(RDCrossTabGroup, RDGridGroup)
 
 namespace {
 
-// The oldest files have separate classes for rows and columns.
+// Creates a group from the oldest files, which have separate classes for rows and columns.
 template <GridAxis axis>
 CObject* makeArchivedGroup() {
     return new RDCrossTabGroup(axis);
@@ -33,7 +33,8 @@ bool RDCrossTabGroup::hasTotal() const {
 
 void RDCrossTabGroup::attach() {
     RDFieldDefinition* field = getConditionField();
-    // Registers again, so that the group is notified of the field's deletion before its options are.
+    // Registers the group with the field again, so that the group is notified of the field's deletion before
+    // its options are.
     watchedField_.set(nullptr);
     watchedField_.set(field);
     if (!field || index() == 0) return;

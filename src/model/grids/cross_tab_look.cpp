@@ -12,13 +12,12 @@ namespace varnock {
 
 namespace {
 
-// Whether the line totals other lines. The innermost one doesn't, which is the grand total if there are no
-// groups.
+// Whether the row or column totals groups inside it. The innermost one has none.
 bool holdsTotals(const RDGridGroup& line) {
     return line.getNextGroup() != nullptr;
 }
 
-// Returns `font` in the weight of the report's summaries if it is `ofTotal`, otherwise in normal weight. None
+// Returns `font` with the weight of the report's summaries if `ofTotal`, otherwise with normal weight. None
 // if there is no such font.
 LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool ofTotal) {
     const LogicalFont* summaries = grid.getDefaultFont(object_font::summaryField);
@@ -29,8 +28,8 @@ LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool
                                                                font->getPitch(), style);
 }
 
-// Limits the width of labels, because few values fill a long text field, and longer names are printed in a
-// smaller font. Row names, four quarters and their total then fit on a page.
+// Limits the width of labels to this many characters, so that row names, four quarters and their total fit on
+// a page. Few values are longer, and these are printed in a smaller font.
 constexpr DWORD mostCharacters = 25;
 
 // Returns the approximate width of a field's texts; 0 for other types.
@@ -40,7 +39,7 @@ LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {
     return static_cast<LONG>(std::min(characters, mostCharacters)) * font.averageWidth();
 }
 
-// Returns the width of the longest name of the groups in a specified order; 0 for other groups.
+// Returns the width of the longest group name if the groups have a specified order, otherwise 0.
 LONG widthOfGroupNames(const RDFieldObject& header, const RDGroupOptions& options) {
     if (!options.specifiedGroups()) return 0;
     LONG widest = widthOfWords(header, options.specifiedOthersName());
@@ -76,8 +75,7 @@ bool hasDatesWithTimes(const RDGroupOptions& options) {
            options.condition() >= firstPeriodOfTime;
 }
 
-// Returns the width of a column's label that fits its values. Leaves out dates without times, for which
-// columns always have room.
+// Returns the width of a column's label that fits its values. Ignores dates without times, which always fit.
 LONG widthOfColumnLabels(const RDFieldObject& header, const RDGroupOptions& options) {
     const LONG values = hasDatesWithTimes(options)
                             ? widthOfUsualValues(header, ValueType::dateTime, 0)
@@ -146,10 +144,10 @@ void RDCrossTabObject::elementTypeChanged(RDReportObject& element) {
     if (header != ObjectPosition::none) {
         const GridAxis axis = row != ObjectPosition::none ? GridAxis::rows : GridAxis::columns;
         const WORD entry = axis == GridAxis::rows ? row : column;
-        // Skips grand totals, to which a file may have given the header of a group.
+        // Skips a grand total, which has a group's header in some files.
         if (entry > 0) makeRoomForLabels(*getCrossTabGroup(axis, entry - 1));
     } else if (row == 0) {
-        // Handles the whole column at its first row, because its cells are equally wide.
+        // Adapts the whole column when its first cell changes, because its cells are equally wide.
         const SizingElements sizing(*this);
         makeRoomForValues(*getEntry(GridAxis::columns, column), summary);
     }
@@ -171,7 +169,7 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
     if (entry.headerObject()) makeRoomForLabels(*getCrossTabGroup(entry.axis(), entry.index() - 1u));
 }
 
-// Makes room for long labels: beside the rows they get more width, above the columns a second line.
+// Makes room for long labels: widens those of rows, and adds a second line to those of columns.
 void RDCrossTabObject::makeRoomForLabels(RDCrossTabGroup& group) {
     if (!group.headerObject() || !group.getConditionField()) return;
     const SizingElements sizing(*this);

@@ -201,7 +201,7 @@ SIZE RDCrossTabObject::getPrintedHeaderExtents() const {
     return extents;
 }
 
-// Returns 0 if only lines beside suppressed grand totals would need the room.
+// Returns 0 if the line is shown only beside grand totals, and these are suppressed.
 LONG RDCrossTabObject::getGridLineWidth(WORD line) const {
     using namespace grid_line;
     const auto withoutGrandTotals = [&](WORD inHeaders, WORD inCells, WORD besideTotals) {

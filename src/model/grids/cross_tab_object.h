@@ -55,7 +55,7 @@ class RDCrossTabObject : public RDGridObject {
     void setColumnGrandTotalColor(COLORREF colour) { getEntry(GridAxis::rows, 0)->setBackColor(colour); }
 
     // --- Summaries.
-    // Adds a summary to this cross-tab, whatever place the settings name.
+    // Adds a summary with these settings, but always to this cross-tab.
     ErrorNumber addSummary(SummarySettings settings);
     FieldArrangement getSummaryOrientation() const;
     ErrorNumber setSummaryOrientation(FieldArrangement orientation);
@@ -65,7 +65,7 @@ class RDCrossTabObject : public RDGridObject {
     bool hasSummaryLabels(GridAxis axis) const override;
 
     // --- Measures.
-    // Gives the element the room that a new one would have.
+    // Resizes the element like a new one, so that it fits values of the new type.
     void elementTypeChanged(RDReportObject& element) override;
     WORD getVisibleLabelCount(GridAxis axis) const override;
     SIZE getPrintedHeaderExtents() const override;
@@ -86,7 +86,7 @@ private:
     explicit RDCrossTabObject(RDSection& section) : RDGridObject(&section) {}
 
     ErrorNumber addEntry(GridAxis axis, RDFieldDefinition* field);
-    // Set the look of elements that are new, or that have become totals or are no longer totals
+    // Set the look of new elements, and of elements that become totals or stop being totals
     // (cross_tab_look.cpp).
     void dressNewEntry(RDGridGroup& entry);
     void dressNewSummary(WORD index);

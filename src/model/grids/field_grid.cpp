@@ -167,8 +167,8 @@ ErrorNumber RDFieldGrid::save(TslvStream& stream) const {
         record.int32(horizontal);
         record.int32(vertical);
         record.spare16(count);
-        record.spare16(count);              // entries along the arrangement
-        record.spare16(count > 0 ? 1 : 0);  // entries across it
+        record.spare16(count);              // the entries in the direction of the arrangement
+        record.spare16(count > 0 ? 1 : 0);  // the entries in the other direction
         record.packed15(arrangement);
     });
     if (error) return error;

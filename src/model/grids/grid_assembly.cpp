@@ -28,12 +28,12 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
     PerAxis<RDGridObjectDefinition::Groups> groups;
     std::vector<std::unique_ptr<RDGridCell>> cells;
     fields.version();
-    // Skips the number: the report gives the grid a new one later.
+    // Skips the grid's id, because the report assigns a new one later.
     fields.side(sideArchiveWithId, [](ArchiveFields& more) {
         BYTE id = 0;
         more.int8(id);
     });
-    // Cross-tabs store the two switches in the same order as in records, other grids in the opposite order.
+    // Cross-tabs store these two values in the order of current files, OLAP grids in the opposite order.
     fields.int16(isOlapGrid() ? style_.showGrid : style_.gridLinesTakeSpace);
     fields.int16(isOlapGrid() ? style_.gridLinesTakeSpace : style_.showGrid);
     fields.int32(style_.keptValue);

@@ -33,8 +33,7 @@ template <class Size>
 constexpr auto& thicknessOf(GridAxis axis, Size&& size) noexcept {
     return axis == GridAxis::rows ? size.cy : size.cx;
 }
-// The size in the other direction, in which the levels of headers follow each other: the width of a row, the
-// height of a column.
+// The width of a row or the height of a column.
 template <class Size>
 constexpr auto& depthOf(GridAxis axis, Size&& size) noexcept {
     return axis == GridAxis::rows ? size.cx : size.cy;

@@ -66,7 +66,7 @@ private:
     void setEdge(GridAxis axis, LONG edge);
     // Resizes the object at `index`, and those in the same row or column of the cell.
     void setThickness(GridAxis axis, WORD index, LONG thickness);
-    // `place` has the cell's indexes among the groups that take cells.
+    // `place` is the cell's row and column, counting only groups that have cells.
     void placeRecord(RecordFields& record, PerAxis<WORD>& place);
     // Reads or writes all that a report file stores of a cross-tab's cell.
     void fields(RecordFields& record, RDGridObject& grid, PerAxis<WORD>& place);

@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// There is one cell for each pair of a row group and a column group that take cells, and all cells show the
-// same summaries. Fields refer to the grid by this class, and are notified of its deletion.
+// There is one cell for each row group and column group that have cells, and all cells show the same
+// summaries. Fields refer to the grid through this class, which notifies them of its deletion.
 class RDGridObjectDefinition : public ReportGrid {
 public:
     using Groups = std::vector<std::unique_ptr<RDGridGroup>>;
@@ -34,7 +34,7 @@ public:
     // --- For loading, which builds the grid from its parts.
     struct StoredCell {
         std::unique_ptr<RDGridCell> cell;
-        PerAxis<WORD> place;  // its indexes among the groups that take cells
+        PerAxis<WORD> place;  // the cell's row and column, counting only groups that have cells
     };
     // Builds the grid from its parts. Fails with invalidRecord if they don't fit together.
     ErrorNumber assemble(PerAxis<Groups> groups, std::vector<StoredCell> cells);

@@ -89,8 +89,8 @@ RDReportObject* RDGridObject::getObjectAt(const ObjectPosition& position) const 
 
 void RDGridObject::elementTypeChanged(RDReportObject& element) {
     ObjectPosition place;
-    // Checks the rules only for headers, because they must agree with the types of the groups' values, which
-    // only headers show.
+    // Checks the rules only if the element is a header, because they test the values of groups, which only
+    // headers show.
     if (locateObject(element, place) && place.sub[3] != ObjectPosition::none) validateHighlightingGroupRefs();
 }
 

@@ -72,8 +72,8 @@ class RDGridGroup : public CZObjectWithDependencies {
     POINT position() const noexcept { return position_; }
     // The size of the group's row or column of cells.
     SIZE lineSize() const noexcept { return lineSize_; }
-    // Return the margins and paddings of the group's first cell or, without cells, of the next group that has
-    // some. `getInsets` adds both up to the space on each side of a header.
+    // Return the margins and paddings of the group's first cell or, if it has no cells, of the next group's.
+    // `getInsets` returns their sum, which is the space on each side of a header.
     SIZE getCellMargins() const;
     SIZE getCellPaddings() const;
     SIZE getInsets() const;

@@ -24,8 +24,7 @@ constexpr PerAxis<AxisLines> axisLines{
 
 constexpr LONG usualTotalHeaderWidth = 1440;
 
-// Returns the point at the distances `along`, from one row or column to the next, and `across`, from the
-// headers to the cells.
+// Returns a point: for rows, `along` is y and `across` is x, for columns the opposite.
 POINT gridPoint(GridAxis axis, GridLength along, GridLength across) {
     return axis == GridAxis::rows ? POINT{keptLength(across), keptLength(along)}
                                   : POINT{keptLength(along), keptLength(across)};
@@ -134,8 +133,8 @@ void GridLayout::setTotalHeaderExtent(RDGridGroup& group, GridLength extent) {
     setDepth(group.axis(), *group.totalHeader_, std::max<GridLength>(extent - insets, 0));
 }
 
-// Works from the innermost group outwards, because a header spans the rows or columns of all groups inside
-// it, and the header of a total is as deep as their headers together.
+// Measures the innermost group first, because a group's header spans all rows or columns inside the group,
+// and the header of its total is as deep as all inner headers together.
 GridLength GridLayout::measureHeaders(GridAxis axis) {
     const AxisLines& lines = axisLines[axis];
     const auto& all = groups(axis);

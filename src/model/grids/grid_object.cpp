@@ -79,7 +79,8 @@ ErrorNumber RDGridObject::removeEntry(GridAxis axis, WORD index) {
         return setError(errors::notSupported);
     }
     definition_.removeGroup(axis, index);
-    // Resets a grand total that is left alone, because it has no other header to take its size from.
+    // Resets the size of the grand total's header if it is the last one left, because it was derived from the
+    // other headers.
     if (getEntryCount(axis) == 1) {
         const SizingElements sizing(*this);
         getEntry(axis, 0)->resetHeaderSizes();

@@ -53,9 +53,9 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     // Returns the default font for one of the object kinds in `object_font`.
     LogicalFont* getDefaultFont(LONG objectKind) const;
 
-    // --- Groups; none past the end. The entries of an axis are its groups. In a cross-tab, entry 0 is the
-    // grand total and the groups follow it, so the index of an entry is the level of a computed row or
-    // column.
+    // --- Groups. An axis has an entry for each group. Getters return null past the end.
+    // Whether entry 0 of each axis is the grand total, as in cross-tabs. The index of an entry is then the
+    // level of its computed rows or columns.
     virtual bool hasGrandTotalEntries() const { return false; }
     WORD getEntryCount(GridAxis axis) const noexcept {
         return static_cast<WORD>(definition_.groups(axis).size());
@@ -93,13 +93,13 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void setCellMargins(SIZE margins);
 
     // --- Measures.
-    // The number of columns with row headers, or of rows with column headers. `getVisibleLabelCount` leaves
-    // out those for the labels of summaries and for indented totals.
+    // Return the number of columns with row headers, or of rows with column headers. `getVisibleLabelCount`
+    // leaves out those for the labels of summaries and for indented totals.
     virtual WORD getVisibleLabelCount(GridAxis) const { return 0; }
     virtual bool hasSummaryLabels(GridAxis) const { return false; }
     WORD getHeaderLineCount(GridAxis axis, bool withSummaryLabels) const;
-    // The width of the row headers and the height of the column headers, with their lines. The printed ones
-    // leave out headers whose labels are suppressed.
+    // Return the width of the row headers and the height of the column headers, with their lines.
+    // `getPrintedHeaderExtents` leaves out headers with suppressed labels.
     SIZE getHeaderExtents() const noexcept { return headerExtents_; }
     virtual SIZE getPrintedHeaderExtents() const { return {0, headerExtents_.cy}; }
     // Returns the offset of the headers from the object's corner. An OLAP grid has its labels in between.
@@ -119,7 +119,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void computeLayout();
     // Moves the grid. Its size follows from its elements, whatever the rectangle says.
     void setRect(const RECT& rect) override;
-    // Resizes the element to about that size, and its row and column with it. False if it isn't in the grid.
+    // Resizes the element to about this size, together with its row and column. False if the element isn't in
+    // the grid.
     bool resizeContainedObject(RDReportObject& element, const SIZE& size);
     // Enlarges the element by `width` and `height`. Returns the grid's new border rectangle.
     virtual RECT resizeElement(RDReportObject& element, LONG width, LONG height);
@@ -159,7 +160,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     };
     const GridCellValues* shownCell() const noexcept { return shownCell_; }
 
-    // --- What the report asks.
+    // --- For the report.
     // Whether a group has a specified order.
     bool demandsGroupOrder() const;
     // Whether everything that the grid needs can be computed while the records are read.
@@ -205,11 +206,10 @@ protected:
         WORD cells = 0;
     };
 
-    // Registers the grid until it is deleted. Summaries, charts and saved data find their grid by its number,
-    // so this must be unique: `withNewId` assigns a free number; otherwise, fails with invalidRecord if the
-    // stored number is taken.
+    // Registers the grid until it is deleted. `withNewId` assigns a free id, by which summaries, charts and
+    // saved data find the grid. Otherwise, fails with invalidRecord if another grid has the stored id.
     ErrorNumber registerWithReport(bool withNewId);
-    // Loads the formats of any object, but never keeps a grid together.
+    // Loads the formats like any object, but turns off `keepTogether`, because pages may always split a grid.
     ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
     // Notifies dependants and unregisters the grid. The destructors of derived classes call this function
     // while the object is still whole.

@@ -65,8 +65,8 @@ void GridLayout::resizeTotalHeader(RDGridGroup& group, const SIZE& size) {
         style_.totalHeaderWidth.rows = size.cx;
         return fitCellsToHeight(group, size.cy);
     }
-    // Distributes the change over the headers of the groups inside this one, because the header of a total is
-    // as deep as they are together.
+    // Distributes the change over the headers of the groups inside this one, because the total's header is as
+    // deep as all of them together.
     const auto& all = groups(axis);
     const LONG inner = static_cast<LONG>(all.size()) - group.index() - 1;
     if (all.size() == 1) setDepth(axis, *group.totalHeader_, depthOf(axis, size));

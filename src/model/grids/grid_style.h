@@ -23,7 +23,7 @@ struct GridLevelFormat {
     GridElementLook totalHeader{};
 };
 
-// After changing a size here, callers must have the grid compute its layout.
+// After changing a size, callers must call the grid's `computeLayout`.
 struct RDGridStyle {
     static constexpr LONG widthNotSet = -1;
 
@@ -41,8 +41,8 @@ struct RDGridStyle {
     GridLineSet lines;
     LONG keptValue = 0;  // not used, but stored for other readers of reports and pages
 
-    // --- The look of new elements, which isn't saved. The entries of an axis fall into three classes: the
-    // first, the second, and all further ones.
+    // --- The look of new elements, which is not saved.
+    // Each entry of an axis is in one of three classes: the first, the second, and all others.
     static constexpr std::size_t entryClasses = 3;
     PerAxis<std::vector<GridLevelFormat>> levelFormats;
     // Ordered by the class of the row, then by that of the column.
@@ -62,8 +62,8 @@ struct RDGridStyle {
     // The grand totals of rows form a column, and those of columns a row.
     bool suppressRowGrandTotals = false;
     bool suppressColumnGrandTotals = false;
-    // The width of the grand total's header if row labels are indented. The columns' value is used only after
-    // a pivot.
+    // The width of the grand total's header if row labels are indented. The value for columns takes effect
+    // only when a pivot swaps the two.
     PerAxis<LONG> totalHeaderWidth{widthNotSet, widthNotSet};
     bool showSummaryLabels = false;
 

@@ -184,8 +184,8 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field) {
     updateOrderFormula();
 }
 
-// Whether the groups must follow the order of the records, as groups of truth values do that end at each
-// "yes" or "no".
+// Whether the groups must be in the order of the records, because each group ends at a certain truth value,
+// such as the next "yes".
 bool RDGroupOptions::needsRecordOrder() const {
     return conditionField_ && conditionField_->valueType() == ValueType::boolean && condition_ != 0;
 }
@@ -309,7 +309,8 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
         return;
     }
     if (hint1 == hint::valueTypeChanged && sender == conditionField()) {
-        // Keeps the period of dates that get or lose their times.
+        // Keeps the condition if it means the same for the new type, such as "for each month" after dates get
+        // times.
         const auto oldType = static_cast<ValueType>(hint2);
         const TextView word = getGroupConditionWord(oldType, condition_);
         if (getGroupConditionWord(conditionField()->valueType(), condition_) != word &&
@@ -328,7 +329,7 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     for (FieldReference* slot : {&parentIdField_, &instanceIdField_}) {
         if (sender == slot->get()) replaceFieldReference(*slot, nullptr);
     }
-    // Returns because attached options announce the deletion of these fields themselves.
+    // Skips notifications that attached options have sent themselves, in `clearDerivedFields`.
     if (attached_) return;
     for (FieldReference* slot : {&groupNameField_, &orderFormula_, &groupNameFormula_}) {
         if (sender == slot->get()) replaceFieldReference(*slot, nullptr);

@@ -34,8 +34,9 @@ class RDGroupOptions : public CZObject {
     RDGroupOptions& operator=(const RDGroupOptions& other);
     ~RDGroupOptions() override;
 
-    // --- Attached options keep two fields of their report up to date: the name of the group and the formula
-    // that puts groups in the specified order.
+    // --- The report, and the fields that the options maintain in it.
+    // Sets the report and the number of the group. If `attached`, the options keep two fields of the report
+    // up to date: the group's name, and the formula that sorts specified groups.
     void attach(ReportInterface* report, WORD groupNumber, GroupKind ownerKind, bool attached);
     void setAttached(bool attached);
     bool isAttached() const noexcept { return attached_; }
@@ -57,7 +58,8 @@ class RDGroupOptions : public CZObject {
     void setSortDirection(QVSortDirection direction);
     const RDValueRangeList* specifiedGroups() const noexcept { return specifiedGroups_.get(); }
     void setSpecifiedGroups(const RDValueRangeList* groups);
-    // The names of the groups that contain all other records. An empty name sets "Others".
+    // The names of the groups for all remaining records: those in no specified group, and those beyond the
+    // limit. The setters replace an empty name by "Others".
     const CString& specifiedOthersName() const noexcept { return specifiedOthersName_; }
     void setSpecifiedOthersName(const CString& name);
     const CString& topNOthersName() const noexcept { return topNOthersName_; }
@@ -65,10 +67,10 @@ class RDGroupOptions : public CZObject {
     // 0 if there is no limit.
     WORD topN() const noexcept { return topN_; }
     bool discardOtherGroups() const noexcept { return discardOtherGroups_; }
-    // If not 0, further groups are kept whose totals equal that of the last one kept.
+    // If not 0, groups with the same total as the last one kept are kept too.
     WORD topNExtra() const noexcept { return topNExtra_; }
     bool includesTies() const noexcept { return topNExtra_ != 0; }
-    // Used if there is no number of groups: keeps as many groups as make up this percentage of the total.
+    // Used if `topN` is 0: keeps as many groups as make up this percentage of the total.
     double topNValue() const noexcept { return topNValue_; }
     void setTopNValue(double percentage) noexcept { topNValue_ = percentage; }
     void setTopOrBottomN(WORD topN, bool discardOtherGroups, WORD topNExtra);
@@ -152,7 +154,7 @@ private:
     void fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner,
                 bool& hasGroups);
 
-    // The claim on all fields below.
+    // The kind of reference to all fields below.
     const FieldClaim claim_ = FieldClaim::use;
     bool attached_ = false;
     GroupKind ownerKind_ = GroupKind::report;

@@ -14,8 +14,8 @@ namespace {
 
 constexpr RecordKind sortFieldRecord{.tag = 41, .version = 0x0701, .width = LengthWidth::one, .stopTag = 2};
 
-// Returns a formula for the beginning of a memo; none for other fields. The formula is of the kind that
-// orders groups, because these are deleted after their last use.
+// Returns a formula for the beginning of a memo; null for other fields. Makes it a `groupOrder` formula,
+// because these are deleted after their last use.
 RDFieldDefinition* beginningOfMemo(RDFieldDefinition* field) {
     auto* manager =
         field && isMemoType(field->valueType()) ? objectCast<RDFieldManager>(field->owner()) : nullptr;

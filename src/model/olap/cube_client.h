@@ -36,7 +36,7 @@ struct OlapSliceKey {
     CString text;
     // Empty if the value doesn't come from a column.
     CString column{};
-    // Which other values of the column the report reads as this one: nulls, and all times of the same day.
+    // Whether the report also reads nulls, or all times of the same day, as this value.
     bool includesNull = false;
     bool includesMoments = false;
 };
@@ -55,9 +55,9 @@ public:
     // Finds a member by its unique name, by its path as stored in reports, or by its key if no other member
     // has the same key.
     std::optional<OlapMemberIndex> findMember(const CString& name) const;
-    // Returns the members that the keys select. Each key is looked up on the level of its column, or else on
-    // the outermost level that has it; each further key narrows the selection. One key may select several
-    // members, because the report may read their keys as one value.
+    // Returns the members that all keys together select. Looks up each key on the level of its column or, if
+    // there is none, on the outermost level that has the key. One key may select several members, because the
+    // report may read their keys as the same value.
     std::vector<OlapMemberIndex> findSlice(std::span<const OlapSliceKey> path, bool ignoresCase) const;
     // Whether `members`, which must be sorted by index, contains the member or one of its ancestors.
     bool isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const;
@@ -72,8 +72,8 @@ private:
     CString joinName(const CString& above, CString key) const;
     std::optional<OlapMemberIndex> findNamedMember(const CString& name) const;
     const std::vector<OlapMemberIndex>& membersLike(TextView key) const;
-    // Returns the members whose keys the report reads as `key`, sorted by index. `hasLevel` says whether the
-    // key's column has a level.
+    // Returns the members whose keys the report reads as the same value as `key`, sorted by index. `hasLevel`
+    // is whether the key's column has a level.
     std::vector<OlapMemberIndex> membersReadAs(const OlapSliceKey& key, bool hasLevel,
                                                bool ignoresCase) const;
     std::vector<OlapMemberIndex> findKey(const OlapSliceKey& key, std::span<const OlapMemberIndex> above,
@@ -100,7 +100,7 @@ struct OlapQuery {
     };
     struct Fixed {
         const OlapDimension* dimension;
-        // Sorted by index, none a descendant of another. If empty, the slice contains no facts.
+        // Sorted by index. None is a descendant of another. If empty, the query finds no facts.
         std::vector<OlapMemberIndex> members;
     };
 
@@ -110,7 +110,7 @@ struct OlapQuery {
     PerAxis<bool> suppressEmpty;
 };
 
-// The rows or the columns of a cell set. Without dimensions, there is one.
+// The rows or the columns of a cell set. An axis without dimensions has one position.
 struct OlapPositions {
     std::vector<const OlapDimension*> dimensions;
     DWORD count = 0;

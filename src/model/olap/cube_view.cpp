@@ -6,8 +6,8 @@ namespace varnock {
 
 namespace {
 
-// The number of the last step that showed something, and of the last that hid it; the later one decides.
-// Steps count from 2, because 1 stands for showing the top member.
+// The numbers of the last steps that showed and that hid a member; the later one decides. Steps are numbered
+// from 2, because 1 stands for showing the top member.
 struct LastSteps {
     std::size_t showing = 0;
     std::size_t hiding = 0;

@@ -35,8 +35,7 @@ struct OlapLevelName {
     // Negative for the whole dimension.
     LONG level = -1;
     bool isLong = false;
-    // Whether the name is an alias with underscores, which verifying the database puts there:
-    // "Time__Level_1".
+    // Whether the name has underscores, as after verifying the database: "Time__Level_1".
     bool isRepaired = false;
 };
 CString olapBuildLevelName(const OlapLevelName& name);

@@ -13,7 +13,7 @@ VARNOCK_CLASS_RECORD(RDOlapGridGroup, RDGridGroup)
 
 namespace {
 
-// The oldest files have separate classes for rows, columns and cells.
+// Creates a group from the oldest files, which have separate classes for rows, columns and cells.
 template <GridAxis axis>
 CObject* makeArchivedOlapGroup() {
     return new RDOlapGridGroup(axis);

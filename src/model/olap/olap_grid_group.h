@@ -9,7 +9,7 @@ namespace varnock {
 
 class RDOlapGenerationFieldDefinition;
 
-// Groups of the same dimension follow each other. Only those of the innermost dimension take cells.
+// Groups of the same dimension follow each other. Only those of the innermost dimension have cells.
 class RDOlapGridGroup : public RDGridGroup {
     VARNOCK_RUNTIME_CLASS(RDOlapGridGroup)
 

@@ -41,7 +41,7 @@ class RDOlapGridObject final : public RDGridObject {
     const ReportObjectKind& kind() const override;
     bool isOlapGrid() const override { return true; }
     CString getToolTipText() const override;
-    // None if the report doesn't have the cube any more.
+    // None if the cube has been removed from the report.
     RDOlapCubeInfo* getCubeInfo() const noexcept { return cube_.get(); }
     // Whether members are shown by their captions instead of their unique names.
     bool getShowCaptions() const noexcept { return showCaptions_; }

@@ -85,7 +85,7 @@ ErrorNumber RDOlapGridObject::applySelectionsToView() {
     }
     style_.totalsFirst = {true, true};
     computeLayout();
-    // `setView` also discards the saved values, where totals don't come first.
+    // `setView` also discards the saved values, in which totals come last.
     setView(view);
     return errors::none;
 }

@@ -54,8 +54,8 @@ bool RDOlapValueGridDefinition::showsOneDimensionTwice() const {
     return settings.axes[0].dimension == settings.axes[1].dimension;
 }
 
-// Selects the dimensions of the chart by its layout, for older files. Their levels count from the first one
-// that the grid shows.
+// Selects the chart's dimensions by its layout, as older files require. The levels in these files are
+// relative to the first level that the grid shows.
 void RDOlapValueGridDefinition::chooseAxesByLayout() {
     using enum ValueGridLayout;
     const ValueGridLayout layout = settings.layout;

@@ -45,7 +45,7 @@ class RDOlapGridQualifyDimCondition : public CZObject {
     // Reads a list of conditions of the oldest files.
     static void readArchivedList(ArchiveFields& fields, QualifyDimConditions& conditions);
 
-    // The unique name or path of the member. With a parameter, the value shown last.
+    // The unique name or path of the member. If a parameter selects it, the member shown last.
     CString memberName;
     // The caption of the parameter's member, for use while the cube is unavailable.
     CString memberCaption;
@@ -67,8 +67,8 @@ const RDOlapGridQualifyDimCondition* findQualifyDimCondition(const QualifyDimCon
 // Whether both lists fix the same dimensions at the same members, in any order.
 bool qualifyDimConditionsEqual(const QualifyDimConditions& a, const QualifyDimConditions& b);
 
-// Read or write the reference to a field, and a list of such references with its count. The list leaves out
-// empty references, but after loading, `olapFieldList` returns true even if the record had only empty ones.
+// Read or write the reference to a field, and a list of such references. The list drops empty references, but
+// `olapFieldList` returns true even for a stored list that has only these.
 void olapFieldReference(RecordFields& record, FieldReference& field, const RDFieldManagerBase& manager);
 bool olapFieldList(RecordFields& record, std::vector<FieldReference>& fields,
                    const RDFieldManagerBase& manager);

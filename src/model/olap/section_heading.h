@@ -49,8 +49,8 @@ class RDOlapGridSectionHeadingObject final : public RDReportObject {
     bool isShown() const noexcept { return !lines_.empty(); }
     // Adds a label for one of the grid's conditions. `text` is what the label shows for a fixed member.
     ErrorNumber addLabel(const RDOlapGridQualifyDimCondition& condition, const CString& text);
-    // Removes the labels of conditions that the grid has lost. If there are any, updates the texts of the
-    // other labels from the open cube.
+    // Removes labels whose conditions the grid has lost. If it removes any, updates the other labels from the
+    // open cube.
     ErrorNumber refresh();
 
     // --- Layout.
@@ -104,8 +104,8 @@ private:
     std::vector<Line> lines_;
     std::vector<std::unique_ptr<DimensionFormat>> dimensionFormats_;
     LONG wrapWidth_ = 0;
-    // Labels of older files, kept until the whole report has been read, because their fields must not change
-    // places before.
+    // Replaced labels of older files. Kept until the report is loaded, because deleting them may delete
+    // fields, and the file refers to fields by their indexes.
     std::vector<std::unique_ptr<RDReportObject>> replacedObjects_;
 };
 

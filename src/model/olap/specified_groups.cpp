@@ -56,8 +56,8 @@ ErrorNumber RDOlapGridObject::initGroups() {
     return errors::none;
 }
 
-// Adds a copy of each specified group, with the open cube's name for its member. The first grid that is
-// prepared does this for all grids.
+// Adds a copy of each specified group that has the cube's own name for the member. Only the first grid that
+// is prepared does this, for all grids of the report.
 ErrorNumber RDOlapGridObject::convertSpecifiedGroups() {
     const RDReportDefinition& report = *getReportDefinition();
     const auto isPending = [](RDGridObject* grid) {

@@ -26,8 +26,8 @@ bool isLabel(const RDReportObject& object) {
     return showsWords(object) && standsLeft(object);
 }
 
-// Returns the width of an object that has another one behind it in its column. This is the designed width,
-// but texts that fitted into one line stay whole, even if the style makes their letters bold.
+// Returns the width of an object if another one follows it in the same column. This is the designed width or,
+// for a text that fitted into one line, the width of its words, because the style may have made them bold.
 LONG widthBeside(const RDReportObject& object) {
     const LONG width = object.getWidth();
     if (!object.isTextObject()) return std::min(width, needsOfValues(object).back());
@@ -35,8 +35,8 @@ LONG widthBeside(const RDReportObject& object) {
     return width < ofWords / 5 * 4 ? width : ofWords;
 }
 
-// Returns the object on the line that begins where a formula's text begins, or null. Such a formula only
-// counts, or its text alternates with the other object.
+// If the object is a formula that shows text, returns another object at the same place, or null. Such a
+// formula only computes something, or its text appears instead of the other object.
 const RDReportObject* findInSamePlace(const RDReportObject& object,
                                       const std::vector<RDReportObject*>& line) {
     const auto isFormula = [](const RDReportObject& one) {
@@ -50,8 +50,7 @@ const RDReportObject* findInSamePlace(const RDReportObject& object,
     return found == line.end() ? nullptr : *found;
 }
 
-// Returns the width for all columns. Reserves room for the groups of a hierarchy, which are indented by their
-// depth.
+// Returns the width that all columns together may have. Leaves room for the indents of hierarchical groups.
 LONG usableWidthOf(const RDReportDefinition& report, const RDSection& details) {
     constexpr std::int64_t usualDepth = 6;
     const LONG width = shownWidthOf(details) - smallestGap;
@@ -102,8 +101,8 @@ void ColumnGuidelineBuilder::collect() {
             if (objects.empty()) continue;
             if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
                 continue;
-            // Prefers details, then inner groups with more than a name, because outer groups only have words
-            // and totals around these columns.
+            // Ranks the areas from which columns can be made: first the details, then the innermost group
+            // that has several objects on a line.
             const std::tuple rank(code.kind == AreaPairKind::details, objects.size() > 1,
                                   LONG{code.groupNumber}, objects.size());
             if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && rank > highest) {
@@ -111,7 +110,7 @@ void ColumnGuidelineBuilder::collect() {
                 records_ = section->area();
             }
             for (RDReportObject* object : objects) {
-                // Only in details, because elsewhere styles put words where another object may be.
+                // Searches only in details, because elsewhere styles may place words where another object is.
                 const RDReportObject* const other =
                     code.kind == AreaPairKind::details ? findInSamePlace(*object, objects) : nullptr;
                 if (other) {
@@ -161,8 +160,8 @@ ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::columnOf(const LayoutEle
     return found == columns_.end() ? nullptr : &*found;
 }
 
-// Makes a column of each object on the fullest line, then of each object on the other lines that is beside
-// all these columns.
+// Makes a column of each object on the fullest line, then of each object on other lines that isn't above or
+// below an existing column.
 void ColumnGuidelineBuilder::makeColumns() {
     std::vector<const RDHorizontalGuideline*> byFullness = lines_;
     std::ranges::stable_sort(byFullness, std::greater<>(), countOf);
@@ -182,14 +181,15 @@ void ColumnGuidelineBuilder::makeColumns() {
     std::ranges::stable_sort(columns_, {}, leftOf);
 }
 
-// Assigns headings, totals and names of groups to the column of their values, if nothing is between them. All
-// other elements stay in the column where they begin, beside the other objects there.
+// Assigns headings, totals and names of groups to the column of their values, unless another object is in
+// between. Assigns all other elements to the column where they begin.
 void ColumnGuidelineBuilder::assignElements() {
     std::vector<LayoutElement*> others;
     for (LayoutElement& element : elements_) {
         if (!element.makesColumn) others.push_back(&element);
     }
-    // Goes from right to left, with the elements of the records before those that refer to them.
+    // Sorts the elements from right to left, but those in the records first, because the others refer to
+    // them.
     std::ranges::stable_sort(others, std::greater<>(), [&](const LayoutElement* element) {
         return std::pair(isOfRecords(*element), element->before.left);
     });
@@ -207,13 +207,14 @@ void ColumnGuidelineBuilder::assignElements() {
             auto& [next, values] =
                 behind.try_emplace(element->guideline, &columns_.back(), nullptr).first->second;
             Column* const own = element->values ? columnOf(*element->values) : nullptr;
-            // Whether another element is between the column of the values and this one. Totals that will move
-            // to their own values don't count.
+            // Whether another element is between this element and the column of its values. Ignores totals
+            // that will move to their own values.
             const auto standsBetween = [&](const LayoutElement* other) {
                 return other->guideline == element->guideline && other->before.left < element->before.left &&
                        findAt(*other) > own && columnFor(*other) > own;
             };
-            // Allows several headings above the columns of one subreport.
+            // Whether this element and the next one to the right have their values in the same order. Allows
+            // several headings above one subreport.
             const auto isInOrder = [&] {
                 return own <= next && (!values || element->values->before.left < values->before.left ||
                                        (element->values == values && isFixed(*values->object)));
@@ -275,14 +276,15 @@ void ColumnGuidelineBuilder::measureMembers() {
     for (Column& column : std::views::reverse(columns_)) {
         for (const LayoutElement* element : column.members) {
             if (element->kind != LayoutElement::Kind::object || element->makesColumn) continue;
-            // Aligns headings of numbers right, like these, so that they don't extend over the next column.
+            // Aligns headings of numbers right, like the numbers, so that they don't extend over the next
+            // column.
             if (element->object->isTextObject() && standsLeft(*element->object) && element->values &&
                 standsRight(*element->values->object))
                 static_cast<RDTextObject*>(element->object)->setHorAlignment(QVAlignment::right);
             mustBeginAtLeft_ = mustBeginAtLeft_ || isFixed(*element->object);
             const Column* const behind = findBehind(*element, column);
-            // Texts in records are as wide as the room that an earlier style gave them, so measuring them
-            // would widen the column each time.
+            // Doesn't measure texts in records, because their width may come from an earlier style, and would
+            // widen the column each time.
             const bool isText = isOfRecords(*element) && element->object->isTextObject();
             const bool isFree =
                 !isFixed(*element->object) && (isText || behind == columns_.data() + columns_.size() ||
@@ -290,13 +292,13 @@ void ColumnGuidelineBuilder::measureMembers() {
             if (isFree && behind != &column + 1) continue;
             ColumnNeeds needs = showsWords(*element->object) ? needsOfWords(*element->object)
                                                              : needsOfValues(*element->object);
-            // An element over several columns has the room of all of them.
+            // Subtracts the widths of all further columns over which the element extends.
             for (const Column* other = &column + 1; other < behind; ++other)
                 for (std::size_t step = 0; step < needs.size(); ++step)
                     needs[step] = std::max(needs[step] - other->needs[step] - smallestGap, 0);
             const LONG start = startOf(*element, column), least = needs.front();
-            // A total as wide as its values may include the room of a label that another style has removed.
-            // That room isn't added again.
+            // Doesn't add the room before a total again if the total is as wide as its values: that width may
+            // include the room of a label that an earlier style has removed.
             const bool hasRoom = showsSummaryField(*element->object) && element->values &&
                                  element->before.width() == element->values->before.width() &&
                                  needs.back() >= least + start;
@@ -312,19 +314,19 @@ std::int64_t ColumnGuidelineBuilder::widthOfAll(std::size_t needs) const {
     return width;
 }
 
-// Distributes free room between the columns. If there isn't enough room for all needs, columns get the width
-// of the next need, up to a limit that is the same for all columns.
+// Sets the widths of the columns and the gap between them. Meets as many needs of all columns as there is
+// room for, then the next need up to a limit that is the same for all columns.
 void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     const std::size_t all = ColumnNeeds().size();
     const auto count = static_cast<std::int64_t>(columns_.size());
     const auto gapBeside = [&](std::size_t needs) { return (usableWidth - widthOfAll(needs)) / count; };
-    // Wraps long texts before numbers come close to each other.
+    // Reduces the gap only if there isn't enough room even when long texts wrap.
     gap_ = static_cast<LONG>(gapBeside(all) >= usualGap
                                  ? std::min<std::int64_t>(gapBeside(all), largestGap)
                                  : std::clamp<std::int64_t>(gapBeside(all - 1), smallestGap, usualGap));
     const std::int64_t room = usableWidth - count * gap_;
     std::size_t met = 0;
-    // Without any room for the columns, they extend beyond the page.
+    // If there is no room at all, meets all needs, and the columns extend beyond the page.
     while (met < all && (room <= 0 || widthOfAll(met + 1) <= room)) ++met;
     const auto widthOf = [&](const Column& column, LONG most) {
         return std::clamp(most, met > 0 ? column.needs[met - 1] : 0, column.needs[std::min(met, all - 1)]);
@@ -346,9 +348,8 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
                      : alignment == ColumnAlignment::right ? free
                                                            : free / 2;
     if (usableWidth > widePage) x = smallestGap;
-    // Doesn't centre the columns if a subreport below all of them would leave the page, or if a cross-tab
-    // below the list would begin beside them. Columns that fill the page aren't centred either: only the gap
-    // after them is free.
+    // Doesn't centre the columns if this would move a subreport beyond the page, or the columns away from a
+    // cross-tab at the left edge. Doesn't centre columns that fill the page either.
     const bool areFull = free < gap_ + smallestGap;
     if (alignment == ColumnAlignment::usual && (mustBeginAtLeft_ || areFull)) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);
@@ -391,8 +392,8 @@ bool ColumnGuidelineBuilder::isLoneTotal(const LayoutElement& element) {
     return !element.makesColumn && !element.values && showsSummaryField(*element.object);
 }
 
-// Values of records extend as far as before. Subreports, totals without values in the records, and other
-// words extend over all free columns.
+// Subreports, free labels and lone totals extend over all columns that are free on their line, but labels in
+// records only as far as before.
 const ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findBehind(const LayoutElement& element,
                                                                          const Column& column) const {
     const Column *next = &column + 1, *const end = columns_.data() + columns_.size();
@@ -411,8 +412,8 @@ LONG ColumnGuidelineBuilder::endBefore(const Column* next) const {
     return isEnd ? columns_.back().x + columns_.back().width : next->x - gap_;
 }
 
-// Returns the width of a label. The name of a group gets all free room, because its length is unknown, and
-// keeps its usual width even if an object covers it.
+// Returns the width of a label. The name of a group gets all free room, because its length is unknown, and at
+// least its usual width, even if this overlaps a picture or chart.
 LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column, LONG left,
                                           LONG least) const {
     const LONG leastRight = left + std::min(element.object->getWidth(), usualName);
@@ -422,7 +423,7 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
     // Keeps labels in records within the columns, because the lines below the headings are as long as the
     // records.
     if (isOfRecords(element)) return std::max(right - left, usualGap);
-    // Texts may be longer than all columns together.
+    // Lets texts extend beyond the last column, up to the edge of the page.
     if (isLast && element.object->isTextObject()) right = shownWidthOf(*element.object->getSection());
     const RECT rect = element.object->getRect();
     for (const auto& other : element.object->getSection()->objects()) {

@@ -25,8 +25,9 @@ class ColumnGuidelineBuilder {
 public:
     explicit ColumnGuidelineBuilder(RDReportDefinition& report) : report_(report) {}
 
-    // Aligns single objects on the lines of page header and footer with all columns together. If there is
-    // nothing to make columns of, returns false and leaves the report unchanged.
+    // Arranges the report in columns. `header` and `footer` align objects that are alone on a line of the
+    // page header or footer. If there is nothing to make columns of, returns false and leaves the report
+    // unchanged.
     bool build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns);
 
 private:
@@ -72,13 +73,13 @@ private:
     void alignSingleObjects(RDSection* section, ColumnAlignment alignment) const;
     static bool isFreeLabel(const LayoutElement& element);
     static bool isLoneTotal(const LayoutElement& element);
-    // Returns the first column over which the element doesn't extend, or the end of the columns.
+    // Returns the first column after the element, or the end of the columns.
     const Column* findBehind(const LayoutElement& element, const Column& column) const;
-    // Returns the right edge of the room before `next`, or of all columns.
+    // Returns the right edge of the column before `next`, or of the last column if `next` is the end.
     LONG endBefore(const Column* next) const;
     static bool isAboveSubreport(const LayoutElement& element);
-    // Returns the element's offset in the column, after other members on the same line, or its offset in the
-    // subreport below it.
+    // Returns the width that earlier members on the element's line take. If the element is above a subreport,
+    // returns its offset from the subreport's left edge.
     LONG startOf(const LayoutElement& element, const Column& column) const;
     LONG widthOfLabel(const LayoutElement& element, const Column& column, LONG left, LONG least) const;
     void placeObject(const LayoutElement& element, const Column& column) const;
@@ -89,12 +90,12 @@ private:
 
     RDReportDefinition& report_;
     std::vector<LayoutElement> elements_;
-    // Objects that share the place of another one, with that object.
+    // Formulas at the same place as another object, with that object, whose position and width they get.
     std::vector<std::pair<RDReportObject*, const RDReportObject*>> followers_;
     std::vector<Column> columns_;
     // The details, or the groups that are shown without details.
     const RDArea* records_ = nullptr;
-    std::vector<const RDHorizontalGuideline*> lines_;             // with `records_`, from top to bottom
+    std::vector<const RDHorizontalGuideline*> lines_;  // the lines of `records_`, from top to bottom
     std::map<const LayoutElement*, const LayoutElement*> names_;  // headings and their values
     LONG gap_ = 0;
     bool mustBeginAtLeft_ = false;

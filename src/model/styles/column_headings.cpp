@@ -65,8 +65,8 @@ void ColumnGuidelineBuilder::matchHeadings() {
         if (named[i]) names_[shown[i]] = shown[*named[i]];
 }
 
-// Returns the values in the records that a heading names, or from which a total or the name of a group is
-// made. Of several, returns those with the nearest edges.
+// Returns the object in the records whose values the element names or totals. Of several, returns the one
+// with the nearest edges.
 const ColumnGuidelineBuilder::LayoutElement* ColumnGuidelineBuilder::findValues(
     const LayoutElement& element) const {
     if (const auto name = names_.find(&element); name != names_.end()) return name->second;

@@ -22,7 +22,7 @@ constexpr LONG widthOfCharacter = 100;
 
 ValueType typeOf(const RDReportObject& object) {
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
-    // Groups of dates or numbers have words as names too.
+    // Treats the names of groups as texts, even for groups of dates or numbers.
     return !field                                     ? ValueType::none
            : field->getKind() == FieldKind::groupName ? ValueType::string
                                                       : field->valueType();
@@ -42,8 +42,8 @@ LONG characterCount(const RDFieldDefinition& field) {
     return static_cast<LONG>(std::min<DWORD>(field.usualLength() / unit, longestLine));
 }
 
-// Returns the number of letters in the longest value of the field. The names of groups come from other
-// fields, and are short for dates and numbers.
+// Returns the length of the field's longest value. Names of groups may be as long as the texts from which
+// they are made.
 LONG mostLetters(const RDFieldDefinition& field) {
     if (isMemoType(field.valueType())) return mostInAnyLine;
     if (field.getKind() != FieldKind::groupName) {
@@ -63,17 +63,17 @@ ColumnNeeds sameFor(LONG width) {
 
 ColumnNeeds needsOfCharacters(LONG count, LONG width) {
     const auto upTo = [&](LONG most) { return std::min(count, most) * width; };
-    // Long texts have longer words.
+    // Assumes that long texts have longer words.
     const LONG some = upTo(shortWord + (count + 3) / 4);
     return {upTo(shortWord), some, some, upTo(longestLine)};
 }
 
-// Returns the needs of a number, which is printed only as marks if it lacks room. The designed width counts,
-// because a field that is narrow has short values, and a total that is wide has long ones.
+// Returns the widths for a number, which is printed as marks if it doesn't fit. Considers the designed width,
+// because narrow fields have short values, and wide totals have long ones.
 ColumnNeeds needsOfNumber(const RDFieldObject& object, LONG usual) {
     const LONG whole = std::min(usual, object.getWidth());
     if (showsSummaryField(object)) return {whole, whole, object.getWidth(), object.getWidth()};
-    // Leaves room for 888,888.88 if the usual width has room for amounts of eight digits.
+    // Requires at least three quarters of the usual width, which is enough for 888,888.88.
     const LONG least = std::min(whole, usual * 3 / 4);
     return {least, least, whole, whole};
 }

@@ -9,15 +9,14 @@ namespace varnock {
 
 class RDReportObject;
 
-// The widths that a column needs, in the order in which columns get them. Each is at least as large as the
-// one before: for whole dates and totals, short numbers and words; for longer words; for whole numbers; and
-// for texts in one line.
+// The widths that a column needs, from the most to the least important: for dates, totals, short numbers and
+// short words; for longer words; for whole numbers; and for texts in one line. None is smaller than the one
+// before.
 using ColumnNeeds = std::array<LONG, 4>;
 
-// Returns the needs of an object from which a column is made, or whose values must be as readable as those
-// above it.
+// Returns the widths that an object with values needs, such as a field in the records.
 ColumnNeeds needsOfValues(const RDReportObject& object);
-// Returns the needs of words above or below the values. These words may wrap.
+// Returns the widths that words above or below the values need. These words may wrap.
 ColumnNeeds needsOfWords(const RDReportObject& object);
 void increaseTo(ColumnNeeds& needs, const ColumnNeeds& other);
 

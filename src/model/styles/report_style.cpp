@@ -22,7 +22,7 @@ void arrangeAllOnGuidelines(RDReportDefinition& report) {
     for (RDSection* section : report.sections()) section->arrangeOnGuidelines(true, true);
 }
 
-// Makes texts as high as their letters. If these were cut off at the bottom, other lines would cross them.
+// Makes texts at least as high as their letters, so that letters don't extend into the next line.
 void showLettersWhole(RDReportDefinition& report) {
     for (const RDSection* section : report.sections()) {
         for (const auto& object : section->objects()) {
@@ -48,7 +48,7 @@ void shareBaselines(RDReportDefinition& report) {
     }
 }
 
-// Lets objects stay where they are placed, and unneeded guidelines be removed.
+// Lets sections delete unused guidelines, and move only the objects that are connected to a moved guideline.
 void useFreeGuidelines(RDReportDefinition& report) {
     for (RDSection* section : report.sections()) section->ownOptions().guidelineSetting = true;
 }
@@ -123,21 +123,21 @@ void applyReportStyle(RDReportDefinition& report) {
         styleSectionObjects(pass, *footer, {.isReportFooter = true});
     }
     rebuildColumnGuidelines(pass);
-    // Waits until here, because only now are the texts in their final places.
+    // Comes after the layout, because only now are the texts in their final places.
     makeRoomForHeadingLine(pass);
     drawTableLines(pass);
-    // Repeats this for the new lines.
+    // Lays out the columns again, with the new lines.
     rebuildColumnGuidelines(pass);
     coverTableLines(pass);
     keepPicturesFree(report, pictures);
-    // Comes after all arranging, which would remove this room.
+    // Comes after the last layout, which would remove this room.
     keepWordsFromEdges(pass);
     addHorizontalRules(pass);
     for (RDSection* section : report.sections()) section->pruneGuidelines(false);
     report.changed(ReportChange::sectionOptions);
     showUsedReportSections(report);
     report.broadcastChange(ReportChange::reportStyle);
-    // Repeats this, because hosts that were notified of these changes may have set other options.
+    // Sets these options again, because hosts that were notified above may have changed them.
     useFreeGuidelines(report);
 }
 

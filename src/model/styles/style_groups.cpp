@@ -101,9 +101,9 @@ const RDFieldObject* columnOf(const RDReportDefinition& report, const RDGroupAre
     return details && field ? details->findFieldObject(*field) : nullptr;
 }
 
-// Returns the left edge of the group's name. This is the column of its field, unless an outer group's name
-// would then be further right than that of an inner group. Otherwise, names begin at the first column and are
-// indented by level.
+// Returns the left edge for the group's name: that of the column with the same field. If there is none, or if
+// it is further right than the name of an inner group, indents the name from the first column, by the group's
+// level.
 LONG leftOfGroupName(const RDReportDefinition& report, const RDGroupAreaPair& group) {
     LONG first = longestLength;
     for (const auto& details : report.getDetailArea()->headerArea().sections())
@@ -146,7 +146,7 @@ RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name
     RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
-            // A total that extends from the column before will become as narrow as that column.
+            // Ignores most of a total's width, because the total will become as narrow as its column.
             const RECT rect = object->getRect();
             const LONG right = showsSummaryField(*object) ? rect.left + shortName / 2 : rect.right;
             const LONG end = x + (&line == own             ? std::min(name->getWidth(), shortName)
@@ -200,7 +200,8 @@ bool holdsOnlyAChart(const RDSection& section) {
            section.objects().front()->kind().record == ReportObjectRecord::chart;
 }
 
-// Removes room that earlier borders needed, because it would become another empty line.
+// Resizes each line to the height that its objects need, because the room of removed borders would become
+// another empty line.
 void resizeUsedGuidelines(const RDVerticalRulerDefinition& ruler) {
     std::vector<RDHorizontalGuideline*> lines;
     for (const auto& guideline : ruler.guidelines()) lines.push_back(guideline.get());
@@ -263,7 +264,7 @@ void styleGroups(const StylePass& pass) {
                     const RDFieldObject* const name = findGroupName(pass, *section, group->groupOptions());
                     return name && name->getObjectFormat().horAlignment == QVAlignment::right;
                 });
-            // Leaves names at the right alone, because lists that are read from the right have totals where
+            // Doesn't move right-aligned names, because lists that are read from the right have totals where
             // others have names.
             if (hasNamesInHeaders && !isNamedAtRight) placeGroupName(pass, *header);
             if (!showsChart && !isNamedAtRight) placeGroupName(pass, *footer);

@@ -30,8 +30,8 @@ const RDHorizontalGuideline* firstGuideline(const RDSection& section) {
     return section.verticalRuler() ? section.verticalRuler()->getFirst() : nullptr;
 }
 
-// Whether a line across the page footer, or the end of a table, is at the very top, above words or a logo,
-// and not on an empty first line.
+// Whether a line across the page footer, or the end of a table, is at the very top, because the first line
+// isn't empty or a picture is beside it.
 bool hasRuleAtTop(const RDSection& footer) {
     const RDHorizontalGuideline* const first = firstGuideline(footer);
     if (!first || !first->connections().empty()) return first != nullptr;
@@ -119,8 +119,7 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
                                           .endSection = lastSection(details),
                                           .end = {0, *bottom},
                                           .extendToBottomOfSection = true});
-    // Draws a separate line if a remark or a subreport may grow to the end of the record, where it covers the
-    // box.
+    // Draws a line below the record if a further section or a subreport may cover the lower edge of the box.
     if (details.sections().size() > 1 ||
         std::ranges::any_of(lastSection(details)->objects(),
                             [](const auto& object) { return isFixed(*object); }))
@@ -171,8 +170,8 @@ Edges edgesOf(const StylePass& pass, const RDSection& section) {
 }
 
 // Moves objects away from the edges of a section. Lines and boxes of tables stay, because they extend from
-// end to end. Pictures and similar objects move only if they would cover lines at the section's top, and only
-// once, because no style moves them back.
+// end to end. Pictures and similar objects only leave the room for a line at the top, so that they don't move
+// further down with each new style.
 void makeRoom(RDSection& section, const Edges& edges) {
     // Doesn't move words below an empty line, which have enough room for a line across the page. More room
     // would become another empty line whenever a style is applied again.
@@ -321,8 +320,8 @@ void coverTableLines(const StylePass& pass) {
         const bool isPage = place.kind == AreaPairKind::page;
         const bool isOutside = place.isHeader ? place.kind == AreaPairKind::report : isPage;
         const RDSectionOptions& options = section->getOptions();
-        // Skips striped sections, because their formula may count records, and would count them twice for a
-        // remark.
+        // Skips sections whose background comes from a formula. The objects would need the same formula, and
+        // if it counts records, it would count them twice.
         const bool hasFormula = options.getConditionFormula(ConditionId::sectionBackgroundColour);
         if (isOutside || hasFormula) continue;
         for (const auto& object : section->objects()) {
@@ -334,8 +333,7 @@ void coverTableLines(const StylePass& pass) {
             };
             const bool isCrossed = (isFixed(*object) && !isPage) ||
                                    (hasBaseline(*object) && std::ranges::any_of(lines, crosses));
-            // Whether the object is a value on or below a subreport, which would disappear under its
-            // background.
+            // Whether `other` is a value on or below this subreport, whose background would cover the value.
             const auto wouldVanish = [&](const auto& other) {
                 const RECT found = other->getRect();
                 return isFixed(*object) && hasBaseline(*other) && shareColumn(rect, found) &&

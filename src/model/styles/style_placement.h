@@ -43,8 +43,8 @@ void ensureEmptyFirstLine(RDSection& section);
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
 // Whether there are only texts on the guideline, and at least one.
 bool holdsOnlyTexts(const RDHorizontalGuideline& guideline);
-// Returns the guideline with the most texts. Of equal ones, returns the lowest, but the first if there are
-// several lines of headings. None without texts.
+// Returns the line of the column headings: the guideline with the most texts, or the lowest of several with
+// equally many. If there are several lines of headings, returns the first. None without texts.
 RDHorizontalGuideline* getTextGuideline(const RDSection& section);
 // Returns the highest guideline with a summary field.
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);

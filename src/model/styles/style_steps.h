@@ -32,7 +32,7 @@ inline constexpr COLORREF navy = 0x800000;
 inline constexpr COLORREF teal = 0x808000;
 inline constexpr COLORREF silver = 0xC0C0C0;
 inline constexpr COLORREF grey = 0x808080;
-// Nearly black. Reports have had this colour since the first version of their style.
+// Nearly black, as in all earlier reports with this style.
 inline constexpr COLORREF darkest = 0x080000;
 }  // namespace style_colour
 

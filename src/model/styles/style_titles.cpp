@@ -231,8 +231,8 @@ void styleTotalLabel(const StylePass& pass) {
     std::erase(beside, label);
     const auto leftOf = [](const RDReportObject* object) { return object->getPosition().x; };
     std::ranges::sort(beside, {}, leftOf);
-    // Whether somebody's own words are beside the totals. Lists that are read from the right have them at the
-    // right.
+    // Whether the author has placed words beside the totals. Lists that are read from the right have them at
+    // the right.
     const bool hasWords = std::ranges::any_of(beside, [&](const RDReportObject* object) {
         return object->isTextObject() && (object == beside.front() || standsRight(*object));
     });
