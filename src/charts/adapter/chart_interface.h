@@ -90,7 +90,7 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // Resets the graph to the template for the type. Returns false if no template could be loaded, but still
     // sets the type and colours.
     bool applyTemplate(ChartType type, ChartColourMode colours);
-    // Both fail with notSupported if the engine refuses or is missing.
+    // Both functions fail with notSupported if the engine refuses or is missing.
     ErrorNumber loadGraphFromMemory(std::string_view bytes);
     ErrorNumber saveGraphToMemory(std::string& bytes, bool withData = true) const;
     // Reads the graph from the numbered stream of the document. `records` is the stream with the style's
@@ -109,7 +109,8 @@ class DSChartInterface final : public CZObjectWithDependencies {
     void applyUsersCurrencySymbol(const RDChartStyle& style);
     // Adapts percentage formats to the values, which are either percentages or fractions of one.
     void scalePercentFormats(const DSGridValueBase& grid);
-    // `applyStyle` calls neither of these two, because series may have their own markers.
+    // Both functions change the markers of all series, so `applyStyle` doesn't call them: series may have
+    // their own markers.
     void setMarkerSize(short size);
     void setMarkerShape(ChartMarkerShape shape);
     void setLegendShown(bool isShown);

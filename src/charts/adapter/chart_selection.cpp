@@ -190,7 +190,7 @@ void ChartSelection::dragTo(DeviceContext& device, POINT point) {
     POINT step{point.x - drag_.last.x, point.y - drag_.last.y};
     if (!drag_.isActive || step == POINT()) return;
     if (!drag_.hasMoved && std::abs(step.x) <= tremble && std::abs(step.y) <= tremble) return;
-    // Removes the previous outlines, which don't exist before the first step.
+    // Removes the outlines of the previous step, if there was one.
     if (std::exchange(drag_.hasMoved, true)) invertOutlines(device, drag_.outlines);
 
     const auto moved = [&](const RECT& outline) {

@@ -78,7 +78,7 @@ void DSChartInterface::setTextFont(short object, const LOGFONTW& font) {
     const std::optional<double> scale = unitsOfTenthPoint(environment_, graph_->handle());
     if (!scale) return;
     graph_->set(chart::attribute::fontFace, toEngineFace(font), {object});
-    // The engine has only two weights, so this takes the nearer one, as other texts do.
+    // Chooses the nearer one of the engine's two weights, as other texts do.
     const bool isBold = font.lfWeight > (normalWeight + boldWeight) / 2;
     const int bits = (isBold ? chart::boldBit : 0) | (font.lfItalic ? chart::italicBit : 0) |
                      (font.lfUnderline ? chart::underlineBit : 0) |
@@ -172,7 +172,7 @@ void DSChartInterface::readTitles(RDChartStyle& style) const {
     };
 
     take(ChartTitle::title, titleInGraph(graph, chart::GetGraphTitle));
-    // Checks the attached chart, because it may be another one than the style's.
+    // Compares with the subtitle of the attached chart only if that chart has this style.
     const bool isAttached = provider() && provider()->getStyle() == &style;
     takeIfChanged(ChartTitle::subtitle, titleInGraph(graph, chart::GetGraphSubTitle),
                   isAttached ? provider()->getSubtitle() : style.title(ChartTitle::subtitle).text);

@@ -56,7 +56,7 @@ constexpr ChartTypeRow chartTypeRows[] = {
     {{ChartFamily::gantt, 130}, {chart::specialMajor, 19}},
 };
 
-// Returns how many values make one point, without the first.
+// Returns how many values make one point, in addition to the first.
 short extraValuesOf(const ChartTypeRow& row) {
     switch (row.type.family) {
         case ChartFamily::scatter:

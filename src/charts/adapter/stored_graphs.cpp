@@ -86,7 +86,7 @@ bool DSChartInterface::writeStoredGraph(CZDoc& document, DWORD number, const Tsl
     const auto stream =
         document.openBinaryData(number, stgm::create | stgm::write | stgm::shareExclusive, graphStreamPrefix);
     if (!stream) {
-        // If there is no error, the document has no file.
+        // Throws nothing if there is no error, which means that the document has no file.
         throwCurrentError();
         return false;
     }

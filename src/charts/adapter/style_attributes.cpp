@@ -248,7 +248,7 @@ void readMarkers(const ChartGraphHolder& graph, RDChartStyle& style) {
 
 struct StyleBinding {
     bool (*concerns)(chart::EngineType);
-    // One of them is null for a setting that is only written or only read.
+    // `apply` is null for a setting that is only read, and `read` for one that is only written.
     void (*apply)(ChartGraphHolder&, const RDChartStyle&);
     void (*read)(const ChartGraphHolder&, RDChartStyle&);
 };
@@ -366,8 +366,8 @@ void DSChartInterface::readStyle(RDChartStyle& style) const {
 void DSChartInterface::applyUsersCurrencySymbol(const RDChartStyle& style) {
     const auto apply = [this](chart::Attribute<chart::NumberFormat> attribute, ChartNumberFormat named) {
         const auto format = toEngineFormat(named);
-        // Leaves formats of another kind alone, because a format that isn't in use may differ from the
-        // style's.
+        // Changes only formats that are already for currency, because a format that isn't in use may differ
+        // from the style's.
         if (format && format->kind == chart::FormatKind::currency &&
             graph_->get(attribute).kind == format->kind)
             graph_->set(attribute, *format);

@@ -9,7 +9,7 @@ namespace varnock {
 // Returns false if there is no engine, and doesn't search again until `unloadChartEngine` is called. Throws
 // if too many files are open to search.
 bool loadChartEngine();
-// After this, every chart function returns its default, and remaining graphs can't be freed any more.
+// Unloads the engine. Every chart function then returns its default, and remaining graphs can't be freed.
 void unloadChartEngine();
 
 // Sets `name` to the name by which IOopen opens the file. Leaves it unchanged without an engine.

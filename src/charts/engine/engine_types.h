@@ -44,7 +44,7 @@ inline constexpr short legendBox = 2;
 inline constexpr short footnote = 3;
 inline constexpr short subtitle = 4;
 inline constexpr short title = 5;
-inline constexpr short riserColour = 8;  // (8, n, n) holds the colour of series or group n
+inline constexpr short riserColour = 8;  // element (8, n, n) has the colour of series or group n
 inline constexpr short legendEntry = 9;
 inline constexpr short riser = 256;
 inline constexpr short dataLine = 258;
@@ -160,13 +160,13 @@ static_assert(sizeof(FontFace) == 68);
 
 enum FontStyleBit : short { boldBit = 1, italicBit = 2, underlineBit = 4, strikeOutBit = 8 };
 
-// A setting of the series named here, whatever element it is written to.
+// A setting of one series. Applies to `series`, whatever element it is written to.
 struct SeriesValue {
     short series = allSeries;
     short value = 0;
 };
 
-// A setting of the axis named here, for writing and for reading: 0 groups, 1 data, 2 series.
+// A setting of one axis: 0 groups, 1 data, 2 series. Set `axis` before reading too.
 struct AxisValue {
     short axis = 0;
     WORD value = 0;

@@ -90,7 +90,7 @@ public:
     CString firstText;
     CString secondText;
 
-    // Reads or writes all its records.
+    // Reads or writes all records of the geoset.
     void fields(RecordFields& record);
     friend bool operator==(const DSGeoset&, const DSGeoset&) = default;
 

@@ -29,8 +29,7 @@ bool hasViewOf(const DSGeoset& geoset, const MapPart<IMapLayer>& layer) {
     return index >= 0 && geoset.layers()[index].bounds == boundsOf(layer.get(&IMapLayer::get_Bounds));
 }
 
-// Moves `centre` so that a view of the given length stays between `low` and `high`. Tests `high` first, which
-// matters if the view is too long.
+// Moves `centre` so that a view of this length stays between `low` and `high`, if it fits.
 double centreWithin(double centre, double length, double low, double high) {
     return centre + length / 2 > high ? high - length / 2 : std::max(centre, low + length / 2);
 }
@@ -124,7 +123,7 @@ bool DSMapControl::buildDataset(const MapValues& values, const CString& layerNam
                                 describeMapFields(values).variant(), Variant::missing());
     });
     orThrow(error);
-    // Ignores names without a region if every region has a name.
+    // Accepts names without a region if every region has found its name.
     const auto matched = std::ssize(values.rows) - std::ssize(map.unmatchedNames);
     map.hasMismatches =
         !map.unmatchedNames.empty() && (!dataset_ || matched != dataset_.get(&IMapDataset::get_RowCount));

@@ -202,7 +202,7 @@ void DSMapControl::loadLayers(bool keepView) {
 }
 
 ErrorNumber DSMapControl::reloadLayers() {
-    // Without values, nothing is loaded yet. New values load the layers with them.
+    // Does nothing without values: no layers are loaded yet, and new values will load them.
     if (!getMapInstance() || !getMapInstance()->hasValueGrid()) return errors::none;
     return guardedMapCall([&] {
         loadLayers(false);

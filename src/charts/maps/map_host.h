@@ -31,7 +31,7 @@ public:
     // Loads the layers again and rebuilds the map, after the instance's geoset has changed.
     ErrorNumber reloadLayers();
     ErrorNumber applyCoordSys();
-    // The first two return whether the user confirmed.
+    // Return whether the user has confirmed the dialog.
     bool showLayerDialog();
     bool showCoordSysDialog(MapCoordSys& coordSys);
     void showThemeDialogs();
@@ -65,7 +65,7 @@ private:
         double y = 0;
     };
 
-    // These throw MapCallFailure.
+    // These functions throw MapCallFailure, which ends the operation that called them.
     DSMapInstance& instance() const;
     MapPart<IMapLayers> layers() const { return control_.get(&IMapControl::get_Layers); }
     std::vector<MapPart<IMapLayer>> allLayers() const;

@@ -22,7 +22,7 @@ const RDOlapValueGridDefinition* olapValuesOf(const RDAnalysisObject& map) {
     return objectCast<const RDOlapValueGridDefinition>(map.getValueGridDefinition());
 }
 
-// Returns null past the last one.
+// Returns null past the last summary.
 const RDFieldDefinition* mappedSummaryOf(const RDAnalysisObject& map, WORD index) {
     const RDValueGridDefinitionBase* definition = map.getValueGridDefinition();
     if (const auto* ofCrossTab = objectCast<const RDCrossTabValueGridDefinition>(definition))
@@ -70,7 +70,7 @@ ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
             row.values[std::min<std::size_t>(column, last)] += *value;
         }
         if (values.averages && valuesOfLast > 1) row.values[last] /= valuesOfLast;
-        // Leaves out a region without values, because with 0 it would count as one of the smallest.
+        // Leaves out regions without values, because with 0 they would be among the smallest.
         if (hasValue) values.rows.push_back(std::move(row));
     }
     return errors::none;

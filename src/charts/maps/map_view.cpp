@@ -7,7 +7,8 @@
 
 namespace varnock {
 
-// Converts a point in the map's box. The map covers the box, so the control extends beyond two of its sides.
+// Converts a point in the map's box to a position on the map. The map fills the box, so the control may
+// extend beyond two of its sides.
 DSMapControl::Place DSMapControl::boxPointToMap(POINT point, const RECT& rect) const {
     const RECT box = instance().getMapBox(rect);
     if (isEmpty(box)) throw MapCallFailure{};

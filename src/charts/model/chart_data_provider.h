@@ -47,8 +47,8 @@ public:
     virtual bool setRange(const ChartDataRange& range) = 0;
     // Whether a slice of the pie is detached.
     virtual bool isSplitStyle() = 0;
-    // Whether there is a group behind the cell to drill down to. May change `cell` to the one that stands for
-    // the group.
+    // Whether there is a group behind the cell to drill down to. May change `cell` to the cell that stands
+    // for the whole group.
     virtual bool checkCell(ChartCell& cell) = 0;
 
     // Returns a weak pointer that expires when the provider is deleted.

@@ -88,7 +88,7 @@ void RDChartStyle::applyTemplate() {
 void RDChartStyle::rebuildGraph(const RDValueGridDefinitionBase& values) {
     DSChartInterface* adapter = adapterOnOwnGraph();
     if (!adapter) return;
-    // Changes a chart whose type only the lost graph knew to a bar chart.
+    // Changes the type to a bar chart if only the lost graph contained the type.
     if (type.family == ChartFamily::keptByGraph) type = {ChartFamily::bar, 0};
     adapter->applyTemplate(type, graphColor);
     if (!highlightingItems_.empty() && seriesColours.empty()) adapter->readSeriesColours(*this);
@@ -107,7 +107,7 @@ void RDChartStyle::prepareGraph(IChartDataProvider& chart) {
 // --- Rules that colour points
 
 void RDChartStyle::setHighlightingItems(HighlightingItems items) {
-    // Reads the graph's own colours, because a point gets its own back when no rule matches it any more.
+    // Reads the graph's colours first, because points that no rule matches keep them.
     if (!items.empty() && seriesColours.empty()) {
         if (DSChartInterface* adapter = adapterOnOwnGraph()) adapter->readSeriesColours(*this);
     }

@@ -55,7 +55,7 @@ class RDChartStyle final : public CZObject,
     const CString* findLabelText(const CString& label) const;
     // Sets whether the title is generated from the chart's fields. If `on`, replaces the text at once.
     void setTitleByDefault(ChartTitle which, bool on);
-    // Whether the title has the generated text, even if it isn't generated any more.
+    // Whether the title still has the text that was last generated.
     bool hasMadeTitle(ChartTitle which) const {
         return title(which).text == madeTitles_[static_cast<std::size_t>(which)];
     }
@@ -90,8 +90,9 @@ class RDChartStyle final : public CZObject,
     // Removes all rules if one of them tests something that the chart doesn't show.
     void checkHighlightingItems(const RDValueGridDefinitionBase& values);
 
-    // --- Loading and saving (style_record.cpp). The graph has its own stream. Fails with notSupported for a
-    // style without a report.
+    // --- Loading and saving (style_record.cpp).
+    // Saves the style, and its graph in a separate stream. Fails with notSupported for a style without a
+    // report.
     ErrorNumber save(TslvStream& stream) const override;
     // Must be followed by `finishLoading` as soon as the chart's values are known.
     ErrorNumber load(TslvStream& stream);

@@ -57,8 +57,8 @@ struct ChartType {
         return family != ChartFamily::keptByGraph && family != ChartFamily::untyped;
     }
 
-    // Whether a type that a host chooses can show so many conditions and summaries. A chart of single records
-    // counts as having one condition.
+    // Whether hosts may choose this type for so many conditions and summaries. A point for each record counts
+    // as one condition.
     bool suitsData(LONG conditions, LONG summaries) const;
 
     friend bool operator==(const ChartType&, const ChartType&) = default;

@@ -174,7 +174,7 @@ private:
         if (record_.loading() && !record_.error()) style_.takeStoredGraph(number, record_.stream());
     }
 
-    // Skips a list that isn't used any more: a count, and entries that begin with the address of an element.
+    // Skips an unused list: a count, and entries that begin with the address of an element.
     void retiredList(auto skipEntry) {
         WORD count = 0;
         for (record_.int16(count); count > 0 && !record_.error(); --count) {

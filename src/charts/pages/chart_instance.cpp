@@ -55,8 +55,8 @@ CString DSChartInstance::getSubtitle() {
     if (level == 0 || !(subtitle.isByDefault || getStyle()->hasMadeTitle(ChartTitle::subtitle)))
         return subtitle.text;
     const std::vector<CString>& names = key().strings;
-    // Names no group in a special order, because a group such as "Others" can't be named after its first
-    // record.
+    // Doesn't name groups in a special order, because a group such as "Others" would get the name of its
+    // first record.
     const bool namesGroup =
         fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty() &&
         !values->report().getGroupAreaPair(values->groupLevel() - 1)->groupOptions().hasSpecialGroupOrder();
@@ -130,7 +130,7 @@ bool DSChartInstance::setRange(const ChartDataRange& wanted) {
 bool DSChartInstance::checkCell(ChartCell& cell) {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid || !chart().hasValueGridKind(ValueGridKind::group)) return false;
-    // If the chart has groups by only one field, the rows are summaries.
+    // Without a second condition, the rows are summaries, which have no groups of their own.
     const WORD conditions = chart().getValueGridDefinition()->getConditionCount();
     if (conditions == 0) return false;
     if (conditions == 1) cell.row = -1;

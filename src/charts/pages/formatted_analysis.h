@@ -11,7 +11,7 @@ namespace varnock {
 class DSDrillDownParameters;
 class RDAnalysisObject;
 
-// Without values, the object is an empty frame: in the details, without records, and if the values can't be
+// Draws an empty frame if there are no values: in the details, without records, and if the values can't be
 // computed.
 class PFFormattedAnalysisObject : public PFFormattedPictureObject {
 public:
@@ -45,8 +45,8 @@ protected:
     // Sets `group` to the group at the point, or leaves it null if there is none.
     virtual ErrorNumber hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
                                          CString& name) const = 0;
-    // For `hitTestDrillDown`: finds a child of the group that contains the object or, with a `row` of a
-    // chart's values, the group behind that cell.
+    // Helps `hitTestDrillDown`: sets `group` to the child group with this index or, if there is a `row`, to
+    // the group behind that cell of a chart's values.
     ErrorNumber findChildGroup(DWORD index, std::optional<DWORD> row,
                                std::unique_ptr<DSDrillDownParameters>& group) const;
 
