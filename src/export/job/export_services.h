@@ -98,7 +98,7 @@ private:
         ShownValue& fetch() { return fetch(ownName_); }
 
         EvaluationContext context() { return {.currentFieldValue = &view_}; }
-        // Hold the result while you use it, but release it before the next call, which then reuses its
+        // Return the formats for the value. Release the result before the next call, which then reuses its
         // memory.
         CountedPtr<const RDFieldFormatInstance> evaluateFormat();
         CountedPtr<const RDFontColourInstance> evaluateFont();
@@ -124,8 +124,8 @@ private:
     // --- section_services.cpp
     void findRunningObjects(const PFAreaWorkEntry& area);
     ExportStatus push(bool check);
-    // Enters pushed sections until `count` of them are entered. Completes each section, with its subreports,
-    // before it enters the next one.
+    // Enters sections that the module has pushed, until `count` of them are entered. Completes each section,
+    // with its subreports, before it enters the next one.
     void enterSections(std::size_t count);
     // Returns what the record describes. All services call this, because it enters the section of the record
     // first.
@@ -161,8 +161,8 @@ private:
     // --- format_services.cpp
     template <class Service>
     ExportStatus atRecord(DWORD recordNumber, Service service);
-    // Whether the formats of the object are evaluated only once while a section is pushed, because their
-    // formulas may count. The cells of a grid have formats for each of their values.
+    // Whether the object's formats are evaluated only once for a pushed section, because their formulas may
+    // have counters. This excludes the cells of a grid, where each value has its own formats.
     bool keepsFormatsOf(const RDReportObject& object) const {
         return !pushed_.empty() && !isAtOtherRecord_ && !object.isInGrid();
     }
@@ -196,7 +196,7 @@ private:
     std::unordered_map<const void*, KeptFormats> keptFormats_;  // by object, or by element of a text
     bool isAtOtherRecord_ = false;
     std::vector<RDSubreportObject*> sharingSubreports_;  // the subreports that share variables
-    // Those subreports that change variables which formats of later objects in their section use.
+    // Subreports that change variables which formats of later objects in their section use.
     std::unordered_set<const RDReportObject*> subreportsAhead_;
     // The subreports of the pushed sections that have run, with the variables from before the run. Null once
     // the module has exported the subreport.

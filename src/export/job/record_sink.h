@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// Also used in the modes in which the module gets no records.
+// Also used if the module gets no records, but only the definition or a report file.
 class RecordExportSink final : public ExportSink {
 public:
     using ExportSink::ExportSink;

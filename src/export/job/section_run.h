@@ -1,6 +1,6 @@
-// Runs what a section does for a record before any of it is shown, in the same order as pages. Exports of
-// records and the rows that hosts read take the same steps, so that formulas with counters have the same
-// results everywhere.
+// Runs the formulas and the event of a section for a record and evaluates its options, in the same order as
+// pages do. Exports of records and the rows that hosts read use this, so that formulas with counters have the
+// same results everywhere.
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -19,8 +19,8 @@ using SectionOptionsPtr = CountedPtr<const RDSectionOptionsInstance>;
 // Enters one section after another.
 class SectionRun {
 public:
-    // Without `runsFormulas`, the caller runs the formulas that wait for pages. Notifies hosts that listen to
-    // the section in `document`, unless `document` is null.
+    // Without `runsFormulas`, the caller runs the formulas that are evaluated while printing. Notifies hosts
+    // that listen to the section in `document`, unless `document` is null.
     ErrorNumber enter(RDSection& section, RecordCursor& cursor, bool runsFormulas, PagedDocument* document,
                       SectionOptionsPtr& options);
     // Returns the options of the last section's area, which are evaluated once for all of its sections.

@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// Whoever holds a module keeps it loaded, even after `unloadExportModules`.
+// A module stays loaded as long as a list points to it, even after `unloadExportModules`.
 struct ExportModuleLists {
     std::vector<std::shared_ptr<ExportFormatModule>> formats;
     std::vector<std::shared_ptr<ExportDestinationModule>> destinations;

@@ -145,8 +145,8 @@ constexpr BlockKind dominoBlock = blockKind<ExportDominoOptions>([](auto match, 
     match(block.comments, v.lotusDominoComments);
 });
 
-// Special values of `indexThatComesBack`, by which a module's index is converted back to a type. It isn't
-// always the same as `index`, and hosts rely on both.
+// `indexThatComesBack` finds the row for a module's index, and may differ from `index`, because hosts rely on
+// both. These special values match any index, or none.
 constexpr LONG anyIndex = -1;
 constexpr LONG noIndex = -2;
 

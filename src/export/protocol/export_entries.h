@@ -199,18 +199,18 @@ struct ExportGroupPath {
 };
 
 /* The result of a service is valid until that service is called again. Only pictures stay valid: the module
- * must close their handles. For a `record` without a type, pass any record of the object, field or section
- * that came from the system. `shown` is 0 for a value that its format suppresses. The pointer to a null value
- * is null. Page exports can only call the services for files, grids, texts, names of subreports and the
- * position, and `printPage`. */
+ * must close their handles. Where `record` is a void pointer, pass any record of the object, field or
+ * section that came from the system. `shown` is 0 for a value that its format suppresses. The pointer to a
+ * null value is null. Page exports can only call the services for files, grids, texts, names of subreports
+ * and the position, and `printPage`. */
 struct ExportCallbacks {
     uint16_t size;
     void* context;
     ExportHandle measuringContext; /* a device context that measures like the report's printer */
 
-    /* With `check`, evaluates the sections' formulas that run while printing. Those of later sections in an
-     * area wait until the module first calls a service for them, so call services in the order of the
-     * sections. */
+    /* With `check`, evaluates the sections' formulas that run while printing. The formulas of the second and
+     * later sections wait until the module calls a service for the section, so call services in the order of
+     * the sections. */
     ExportStatus (*pushSections)(void* context, const struct ExportLineAreaRecord* area, int32_t check);
     ExportStatus (*popSections)(void* context);
     ExportStatus (*checkSections)(void* context);

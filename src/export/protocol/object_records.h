@@ -409,7 +409,7 @@ struct ExportSubreportRecord {
     const struct ExportFontRecord* font; /* the font of the caption, if it is shown on demand */
 };
 
-/* The kinds of objects, with the type of their kind record. The others have an empty record. */
+/* The kinds of objects, with the type of their kind record. It is an empty record where no type is named. */
 enum ExportObjectKind {
     exportFieldObject = 0, /* ExportFieldValueRecord */
     exportBlobObject = 1,

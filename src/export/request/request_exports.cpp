@@ -132,7 +132,8 @@ HRESULT ExportRequest::promptForExportOptions(const IID& caller) {
                 });
             if (failure) return failure;
             ExportOptionValues chosen = optionValuesOf(choice);
-            // Keeps these options, because the modules were asked about a single file.
+            // Keeps the host's settings for several files, because the modules were asked about a single
+            // file.
             if (chosen.formatType == options_.formatType) {
                 chosen.htmlEnableSeparatedPages = options_.htmlEnableSeparatedPages;
                 chosen.xmlAllowMultipleFiles = options_.xmlAllowMultipleFiles;

@@ -62,7 +62,7 @@ ErrorNumber RowWalk::moveOn() {
     return isThere_ ? errors::none : runFooters();
 }
 
-// Runs the formulas that wait for pages, in the order in which pages have their sections.
+// Runs the formulas that are evaluated while printing, in the order in which pages have their sections.
 ErrorNumber RowWalk::runHeadersAndDetails() {
     ErrorNumber error;
     for (LONG level = cursor_.startLevel(); cursor_.startsGroups() && !error && level <= innermostLevel();

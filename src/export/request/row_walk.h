@@ -27,8 +27,8 @@ public:
     // Whether the field is a formula that neither headers nor details use.
     bool isOfFooters(const RDFieldDefinition& field);
     RecordCursor& cursor() noexcept { return cursor_; }
-    // Between `pause` and the next `resume`, others may use the source's variables. `run` must exist until
-    // `pause`.
+    // Between `pause` and the next `resume`, other code may use the source's variables. `run` must exist
+    // until `pause`.
     ErrorNumber resume(const DSReportParameters& run);
     ErrorNumber pause();
 

@@ -43,8 +43,8 @@ std::vector<CString> tablesOf(const RDFieldDefinition* field) {
 }
 
 // Fails if the records lack a column or SQL expression that the condition uses. With `mayRead`, accepts
-// columns that can still be read with the same records. That excludes columns of other tables, which may join
-// in more records, and all columns if the report reads distinct records.
+// columns that can still be read with the same records. This excludes columns of other tables, because
+// joining these may add records, and all columns if the report reads distinct records.
 ErrorNumber checkColumnsOfSearch(RDFormulaFieldDefinition& condition, const DSDataSourceBase& source,
                                  const RDReportDefinition& report, bool mayRead) {
     const RecordLayout& layout = source.recordHolder().layout();
@@ -170,7 +170,8 @@ ErrorNumber RunningReport::readForViewer(bool prompt) {
     if (!selection.isOn()) return errors::none;
     if (ErrorNumber error = selection.check()) return error;
     if (ErrorNumber error = prepareSource(prompt, false)) return error;
-    // Skips this during a search, because the records that a search reads are dropped with it.
+    // Doesn't read the report's own records during a search, because they would be dropped at the end of the
+    // search.
     if (source().hasSavedRecords() || document_.dataSourceManager().isSearching()) return errors::none;
     selection.turn(false);
     const ErrorNumber error = guarded([&] { return prepareSource(prompt, true); });

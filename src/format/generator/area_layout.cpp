@@ -22,9 +22,9 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     return static_cast<LONG>(std::min<std::int64_t>(height, longestLength));
 }
 
-// Whether a section of the area may begin a page or column although it shows nothing: a group header keeps
-// its height as a distance, and a row its place in the next column. All others end with the previous page,
-// whose footer shows what they have computed.
+// Whether a section of the area may begin a page or column although it shows nothing. Group headers may,
+// because their height separates groups, and so may sections in columns, which take their place there. All
+// others stay on the previous page, whose footer then shows the values that they have computed.
 bool mayBeginPageBlank(const PFAreaWorkEntry& area) {
     const AreaCode& code = area.area->code();
     return area.isInColumns || (code.kind == AreaPairKind::group && code.isHeader);
@@ -85,8 +85,8 @@ bool PageBuilder::isShown(const AreaRun& run, const RDSectionOptionsInstance& op
     if (!run.options->visible || !options.visible) return false;
     const WORD level = run.entry.level;
     if (level < drillDownLevel_ && !report_.showAllHeadersOnDrillDown()) return false;
-    // An area that is hidden for drill-down is shown in the view of its own group, and in that of the group
-    // around it.
+    // An area that is hidden until readers drill down is shown in the view of its own group, and in that of
+    // the group around it.
     const bool isDrilledInto =
         drillDownLevel_ > 0 && (level == drillDownLevel_ || level == drillDownLevel_ + 1);
     if (!run.options->showArea && !isDrilledInto) return false;
@@ -102,7 +102,8 @@ LONG PageBuilder::indentOf(const AreaRun& run) const {
 
 ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& entry,
                                        const ResumePoint* continuation) {
-    // Sections that can't end the page, such as a million hidden details, need no mark.
+    // Marks a position to which the page can be cut back. Skips this for sections that can't end the page, of
+    // which there may be a million.
     Mark mark;
     if (run.entry.mayEndPage || drillDownLevel_ > 0 || !watched_.empty() ||
         (pendingPage_ && !pendingPage_->start)) {
@@ -137,15 +138,15 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         } else if (endsAfterReportHeader_ && !isReportHeader && !pendingPage_) {
             askForNewPage();
         }
-        // An empty section that requests a new page gets it for itself if the next section requests one as
-        // well. This excludes the first section of an area, which may exist only because every area has one.
+        // Leaves a page empty if an empty section and the next one both request a new page. This excludes the
+        // first section of an area, which may exist only because every area has one.
         const bool mayStayEmpty = pendingPage_ && pendingPage_->isAskedFor && shown &&
                                   (options->newPageBefore || options->newPageAfter) &&
                                   !options->suppressIfBlank && code.sectionIndex > 0 &&
                                   entry.objects.empty() && entry.section->getHeight() > 0;
-        // A section that shows nothing can't begin a page, and the page header waits for the next section,
-        // which may belong to another group. But an empty group header keeps its height, as a distance to the
-        // sections below it.
+        // Checks whether the section shows anything. If not, it can't begin a page, and the page header waits
+        // for the next section, which may belong to another group. But an empty group header keeps its
+        // height, which separates groups.
         const bool opensPage = pendingPage_ || (!isPageHeaderDone_ && start_.section);
         const bool keepsDistance = !pendingPage_ && code.kind == AreaPairKind::group && code.isHeader &&
                                    !options->suppressIfBlank && entry.section->getHeight() > 0;
@@ -235,8 +236,8 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         const LONG own = std::min(entry.section->getHeight(), room.cy);
         room.cy = std::max(room.cy - heightAfter(run.entry, *entry.section), own);
     }
-    // Allows a section to be slightly higher than the room. Paper is measured in dots, so a label as high as
-    // its paper may lack a little, and so may the last of three forms on a sheet.
+    // Allows the section to exceed the room by a rounding error: paper is measured in dots, so a label as
+    // high as its paper, or the last of three forms on a sheet, may be slightly too high.
     const LONG missing = entry.section->getHeight() - room.cy;
     if ((atColumnTop || room.cy > 0) && missing > 0 && missing < flow.leastRoom()) room.cy += missing;
     if (!std::exchange(run.hasShownSection, true) && run.start) {
@@ -264,13 +265,14 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
         return error;
     if (entry.usesVariables) variables_.reset();
-    // Clears the plans, because in a subreport's events, a host may have given objects conditional formats.
+    // Clears the stored formats of all fields, because a host may have made some of them conditional in the
+    // events of a subreport.
     if (entry.hasSubreports) std::ranges::fill(plans_, FieldPlan());
 
-    // Records the blank section as shown, so that the next value isn't taken for a duplicate of the one
-    // before the blank.
+    // Records the blank section as shown, so that the next record is compared with this one, not with an
+    // earlier one, when repeated values are suppressed.
     if (result.isBlank && cursor_.hasShown(entry.section)) cursor_.noteShown(*entry.section);
-    // The later sections of a label that have no room are left out.
+    // Leaves out the later sections of a label if they have no room.
     if (result.isBlank || (!result.section && isLabel && run.firstIndex)) {
         page_->markHiddenSection(place.level);
         return errors::none;
@@ -315,8 +317,8 @@ ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Ma
         return errors::none;
     }
     if (page_->sections().size() > mark.sectionCount) {
-        // Takes a new mark, because a slice of the section stays on this page, and the next slice uses what
-        // the section's formulas have computed.
+        // Renews the mark, because a slice of the section stays on this page, and the next slice uses the
+        // values that the section's formulas have computed.
         if (ErrorNumber error = makeMark(*mark.point.section, mark)) return error;
         mark.point.carriedHeight = result.carriedHeight;
         mark.point.objectStates = std::move(result.objectStates);

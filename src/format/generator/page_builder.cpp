@@ -113,8 +113,8 @@ bool PageBuilder::findBetterPage() {
         start_ = std::move(break_->point);
         return true;
     }
-    // If the report header is alone on the page, the page header and footer would show a record of the next
-    // page.
+    // Whether the report header is alone on the page. The page is then made again without page header and
+    // footer, which would show a record of the next page.
     const bool endsLate = hasPageHeader_ && showsPageAreas() && !page_->showsAnything(true);
     return endsLate && !std::exchange(endsAfterReportHeader_, true);
 }
@@ -139,7 +139,7 @@ ErrorNumber PageBuilder::layoutBody(bool repeatsHeaders) {
 
 bool PageBuilder::makesNoProgress() const {
     if (!break_) return false;
-    // The beginning of a subreport waits for the next page, which has more room.
+    // A subreport that can't show anything here waits for the next page, which has more room.
     const bool hadBetterWait = !setup_.startsAtColumnTop && !page_->showsAnything();
     return !page_->hasBody() || hadBetterWait || !break_->point.isBeyond(start_);
 }

@@ -104,8 +104,7 @@ private:
     ErrorNumber fillBody();
     // Starts a new, empty page and lays out its columns.
     ErrorNumber layoutBody(bool repeatsHeaders);
-    // Returns true if the page must be made again: from where it ended if it shows nothing, or with the
-    // report header alone if it shows nothing else.
+    // Prepares another attempt and returns true if the page shows nothing, or nothing but the report header.
     bool findBetterPage();
     bool makesNoProgress() const;
     bool areRepeatedHeadersInTheWay(ErrorNumber error) const;
@@ -207,8 +206,7 @@ private:
     bool isStuck_ = false;
 };
 
-// A scope in which a host handles an event. The document gives it the event's cursor, on which formulas run
-// as well.
+// A scope in which a host handles an event. Meanwhile, the document and its formulas use the event's cursor.
 class PageBuilder::EventScope {
 public:
     EventScope(PageBuilder& builder, RecordCursor& cursor);

@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// Records that the step failed, unless the error is only a cancel that was noticed there.
+// Sets the error of the failed step, or userCancelled if a cancel has caused the failure.
 ErrorNumber failedUnlessCancelled(ErrorNumber step, ErrorNumber error) {
     if (!error || error == errors::userCancelled) return error;
     const CZErrorInfoPtr chain = getCurrentError();
@@ -142,8 +142,8 @@ ErrorNumber PFPageGenerator::settlePageCounts() {
         const std::vector<DWORD>& found = store_->pageList().runPageCounts();
         if (found == counts) break;
         store_->discardEntriesFrom(1);
-        // After some rounds, accepts the higher count, because some counts never settle: a section that is
-        // only on the last page may need one more page, and gets it.
+        // After some rounds, accepts the higher count, because some counts never settle. For example, a
+        // section that is only on the last page may itself need one more page.
         isSettled = round >= mostRounds && found > counts;
         for (DWORD page = 1; isSettled && page <= assumed.size(); ++page)
             store_->findPage(page)->assumedPageCount = assumed[page - 1];
@@ -165,8 +165,8 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
     if (ErrorNumber error = checkCancel()) return error;
     PagedDocument& document = store_->document();
     const TimingScope timing(document.timingStatistics(), TimingCategory::pageGeneration);
-    // Starts a new generation. Whatever its pages don't use, such as subreport sources, is released at its
-    // end.
+    // Starts a new generation, so that subreport sources which only earlier generations have used can be
+    // released at the last page.
     if (state.pageNumber == 1 && store_->takeFirstPageFlag()) source_->startGeneration();
 
     // Keeps this state alive, because the page made here may replace it in the list.

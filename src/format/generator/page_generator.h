@@ -52,8 +52,8 @@ public:
                                std::shared_ptr<PFPageFormatState>& next);
 
 private:
-    // Whether pages can be shown before all are counted: no section depends on their number, or that is
-    // already final.
+    // Whether pages can be shown before all are counted, because no section depends on their number or the
+    // number is final.
     bool mayStopEarly() const;
     // After all pages are counted, counts them again until sections that depend on their number no longer
     // change it.

@@ -125,9 +125,8 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
             const auto& [position, runningTotals] = *start_.firstShown;
             if (ErrorNumber error = moveTo(cursor_, position, runningTotals)) return error;
         }
-        // Saves the shared variables, to restore them below: a subreport can't ask whether its header is
-        // repeated, so it must not change them twice. Lays out the page header first, because its changes
-        // must be kept.
+        // Saves the shared variables, which are restored below, because a subreport in a repeated header must
+        // not change them twice. Lays out the page header first, because its changes must be kept.
         if (!before && std::ranges::any_of(area.sections, &PFSectionWorkEntry::hasSubreports)) {
             ErrorNumber error = isPageHeaderDone_ ? errors::none : layoutPageHeader();
             if (!error) error = currentVariables(before);

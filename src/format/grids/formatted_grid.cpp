@@ -25,8 +25,8 @@ using pageErrors::gridNotFormatted;
 constexpr LONG leastGapBeforePiece = 60;
 // Wider than any real grid, but small enough that adding lengths can't overflow.
 constexpr GridLength widestGrid = 1 << 29;
-// The maximum number of lines of a name: fewer beside rows, where each name takes room of its own, than above
-// columns, which are narrow.
+// The maximum number of lines for a group's name: fewer beside rows, which become higher with each line, than
+// above columns, which are narrow.
 constexpr PerAxis<std::size_t> mostLinesOfName{4, 8};
 
 ErrorNumber formatGridField(RDFieldObject& design, const void* value, const FormatArguments& arguments,
@@ -42,8 +42,8 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
     return errors::none;
 }
 
-// Returns the type of the numbers or dates that the group's labels show as texts and that must not be cut
-// off; otherwise `string`.
+// Returns the type of the group's values if these are numbers or dates that its labels must show completely;
+// otherwise `string`.
 ValueType namedTypeOf(const RDFieldObject& label, const RDGridGroup& group) {
     const RDFieldDefinition* const field = group.getConditionField();
     const auto* const named = dynamic_cast<const RDCrossTabGroup*>(&group);
@@ -123,7 +123,7 @@ ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, D
     const LONG room = roomOnPage(arguments) - bodyOffset_.y;
     const bool hasWholePage = arguments.atColumnTop && getBorderRect().top <= 0;
     piece_.emplace(gridObject(), true, content_->headingGrowth);
-    // On a low page, cuts off the names of columns rather than take the room of most rows.
+    // Cuts off the names of columns if they would take more than half of a whole page.
     if (hasWholePage && piece_->origin.rows > room / 2) piece_.emplace(gridObject(), true);
 
     auto next = std::ranges::lower_bound(rows, row, {}, [](WORD index) { return DWORD{index}; });
@@ -132,7 +132,8 @@ ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments, D
         LONG growth = 0;
         if (ErrorNumber error = findGrowthOfRow(next, arguments, growth)) return error;
         if (piece_->addBand(header, room, growth)) continue;
-        // On a very low page, cuts off the end of a row's name rather than omit the row.
+        // If even a whole page has no room for the row, cuts off the end of the row's name rather than omit
+        // the row.
         if (!hasWholePage || !piece_->bands.rows.empty() || !piece_->addBand(header, room)) break;
     }
 
@@ -205,7 +206,7 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     const RDGridGroup& group = *header.getGroup(gridObject());
     RDFieldObject* const label = group.headerObject();
     CZDrawContext* const context = arguments.environment.measuringContext();
-    // In a frame that can't grow, values are more important than the ends of names.
+    // Makes no room for long names in a frame that can't grow, because the values are more important.
     if (arguments.environment.dropsRest) return errors::none;
     if (!label || !context || (group.getNextGroup() && group.isLabelSuppressed()) ||
         gridObject().isOlapGrid() || label->getObjectFormat().hasConditions() ||
@@ -371,7 +372,7 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
     CountedPtr<DSFieldDataValue> name;
     if (ErrorNumber error = cell.header->makeShownValue(gridObject(), design.getFieldFormat(), name))
         return error;
-    // A heading may still have a field from a template. Shows nothing if that field's type can't show a name.
+    // Shows nothing if the field can't show a name. The heading may still have such a field from a template.
     if (!name || !field ||
         (field->getKind() != FieldKind::groupName &&
          plainType(field->recordValueType()) != ValueType::string))

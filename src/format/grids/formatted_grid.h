@@ -107,7 +107,7 @@ private:
     ErrorNumber writeHeadingRecords(FormatRegistry& registry, std::size_t index) const;
     ErrorNumber writeLineRecords(FormatRegistry& registry) const;
 
-    // The values and visible bands of the grid, to which `piece_` points.
+    // The grid's values, and its visible rows and columns. `piece_` points into the values.
     std::shared_ptr<const GridContent> content_;
     std::optional<GridPiece> piece_;
     // One object for each heading cell; null for cells that show nothing.

@@ -38,7 +38,7 @@ public:
         : PFFormattedReportObjectState(object, offset), progress_(progress), content_(std::move(content)) {}
 
     GridProgress progress() const noexcept { return progress_; }
-    // None once `releaseCaches` has dropped it.
+    // Returns null after `releaseCaches`.
     const std::shared_ptr<const GridContent>& content() const noexcept { return content_; }
 
     bool isBeyond(const PFFormattedReportObjectState& earlier) const override {

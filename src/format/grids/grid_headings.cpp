@@ -36,7 +36,7 @@ public:
 private:
     using Role = PFGridHeadingCell::Role;
 
-    // Adds a cell that spans the bands from `first` to `last`.
+    // Adds a cell that spans the rows or columns from `first` to `last`.
     PFGridHeadingCell& addCell(Role role, const DSGridHeaderNode& header, std::size_t first, std::size_t last,
                                GridSpan across, GridLineNumbers acrossLines) {
         PFGridHeadingCell& cell = piece_.headings.emplace_back();
@@ -110,7 +110,8 @@ private:
         }
     }
 
-    // Calls `visit` for each run of bands that have the same header, with the first and last band of the run.
+    // Calls `visit` for each series of rows or columns with the same header, and passes the first and the
+    // last of them.
     template <class HeaderOf, class Visit>
     void forEachRun(HeaderOf headerOf, Visit visit) {
         for (std::size_t first = 0, last = 0; first < bands_.size(); first = ++last) {
@@ -119,8 +120,8 @@ private:
             if (header) visit(*header, first, last);
         }
     }
-    // Calls `visit` for each run of bands that have the same innermost header in the dimension. In a
-    // cross-tab, this is the band's own header.
+    // Calls `visit` for each series of rows or columns with the same innermost header in the dimension. In a
+    // cross-tab, this is the header of the row or column itself.
     template <class Visit>
     void forEachRunOfDimension(WORD dimension, Visit visit) {
         const WORD first = grid_.getFirstEntryOfDimension(axis_, dimension);
@@ -133,7 +134,7 @@ private:
         forEachRun(innermostOf, visit);
     }
 
-    // Adds the labels of one level of groups. Each label spans all bands of its group.
+    // Adds the labels of one level of groups. Each label spans all rows or columns of its group.
     void addGroupLabels(const RDGridGroup& group, GridSpan across, WORD line) {
         forEachRun(
             [&](const DSGridHeaderNode& own) { return own.findNodeWithLevel(group.index()); },

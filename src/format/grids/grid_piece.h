@@ -68,7 +68,7 @@ struct PFGridHeadingCell {
         // In an OLAP grid, the empty cell beside a member's label, where deeper members have their labels.
         // Forms one box with the label.
         bare,
-        // The names of summaries. All those of a band form one box.
+        // The names of the summaries of one row or column, which form one box.
         firstSummaryLabel,
         laterSummaryLabel,
         // The background of an indented label, which itself has neither colour nor edges.
@@ -97,16 +97,17 @@ struct PFGridLine {
 };
 
 struct GridPiece {
-    // Creates a piece without bands. `headingGrowth` makes the headings of columns higher than designed.
+    // Creates a piece without rows and columns. `headingGrowth` makes the headings of columns higher than
+    // designed.
     GridPiece(const RDGridObject& design, bool withRowHeadings, std::vector<LONG> headingGrowth = {});
 
-    // Appends a band. Returns false if it would end beyond the limit. `growth` makes the band thicker than
+    // Appends a row or column. Returns false if it would end beyond the limit. `growth` makes it thicker than
     // designed.
     bool addBand(const DSGridHeaderNode& header, GridLength limit, LONG growth = 0);
-    // Returns the span from the first to the last band along the axis.
+    // Returns the span of all rows or all columns.
     GridSpan cells(GridAxis axis) const noexcept;
     SIZE size() const;
-    // Returns the number of the band's row or column in the whole table with its headings.
+    // Returns the number of the row or column in the whole table with its headings.
     WORD lineOfBand(GridAxis axis, std::size_t band) const;
     // Returns null if the grand total isn't in this piece.
     const PFGridBand* findGrandTotal(GridAxis axis) const;
@@ -120,7 +121,7 @@ struct GridPiece {
     const RDGridObject* grid;
     bool hasRowHeadings;
     std::vector<LONG> headingGrowth;  // by level
-    // Where the first band of each axis begins.
+    // Where the first row and the first column begin.
     PerAxis<LONG> origin;
     PerAxis<std::vector<PFGridBand>> bands;
     std::vector<PFGridHeadingCell> headings;

@@ -71,7 +71,8 @@ void PagedDocument::removeViewFormatInfo(const DSDataSourceBase& source,
 
 void PagedDocument::discardViewFormatInfos() {
     for (CZDoc* subreport : subdocuments()) static_cast<PagedDocument*>(subreport)->discardViewFormatInfos();
-    // A job that still holds a store must not find pages of the old report in it.
+    // Empties the discarded stores, because a job may still use one and must not find pages of the old
+    // report.
     for (const auto& store : std::exchange(pageStores_, {})) store->discardPagesFrom(1);
     ++rootPaged().changeCount_;
     forgetPrintTimeWithoutPages();
@@ -84,7 +85,7 @@ void PagedDocument::resetFormattedPages(bool discardPages) {
     for (const auto& store : pageStores_)
         discardPages ? store->discardPagesFrom(1) : store->discardEntriesFrom(1);
     if (discardPages) ++rootPaged().changeCount_;
-    // The work lists may contain what a host has changed in a format event for that event only.
+    // Drops the work lists, which may contain changes that a host has made for a single format event.
     workLists_.reset();
 }
 

@@ -1,5 +1,5 @@
-// The formats of a field object that needn't be evaluated again: those that are the same for all records of a
-// page, found with its first record, or those that a divided object keeps for its next piece.
+// Stored formats of a field object, which needn't be evaluated again: for all records of a page, or for the
+// next piece of an object that a page break has divided.
 #pragma once
 
 #include <vector>
@@ -22,8 +22,8 @@ struct FittedMoment {
     bool endsAtAnchor;
 };
 
-// How values are written in a field of this width. In a hierarchy, deeper records are indented, and the right
-// margin leaves them less room.
+// How values are written in a field of this width. The width can change within a hierarchy, because deeper
+// records are indented and may reach the right margin.
 struct PlannedTexts {
     LONG width = 0;
     // Created only if the format is plain, and only at the second value, because the effort doesn't pay for a

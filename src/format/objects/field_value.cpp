@@ -97,7 +97,8 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
     };
     if (ErrorNumber failed = write(format)) return failed;
 
-    // Format formulas see the name in its designed format, and then decide how it is written.
+    // Evaluates the format formulas with the name in its designed format, and writes the name again if they
+    // change the format.
     const ValueType type = plainType(field.valueType());
     DataValueView designed(field.recordValueType(), value);
     CountedPtr<const RDFieldFormatInstance> decided;

@@ -23,8 +23,8 @@ bool isNamedByValues(const RDGroupOptions& group) noexcept;
 bool namesWholeValues(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
                       const RDReportDefinition* report);
 
-// Whether values are shown even if they repeat the previous one: until the object's section has been printed
-// since the top of the page and the last header or footer.
+// Whether values are shown even if they repeat the previous ones, because the object's section hasn't been
+// printed since the top of the page or the last header or footer.
 bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept;
 // Whether the value gets a currency symbol. If the format allows one symbol per page, only the first amount
 // in `place` (an object or text element) gets it, counted from the top of the page or the last header or

@@ -28,8 +28,8 @@ public:
     // Returns the printer's context, on which all text is measured; null for a report without a printer.
     CZDrawContext* measuringContext() const noexcept { return measuringContext_; }
     FontManager* fonts() const noexcept { return fonts_; }
-    // Returns a formatter that is reused for every value. A caller that needs its result for longer takes the
-    // formatter.
+    // Returns a formatter that is reused for every value. A caller that needs the result for longer calls
+    // `takeValueFormatter`.
     ValueFormatter& valueFormatter();
     std::unique_ptr<ValueFormatter> takeValueFormatter();
 
@@ -78,8 +78,8 @@ struct FormatArguments {
     bool isWithoutPage = false;
     // Whether formulas of the section may set variables, so that none may be skipped while pages are counted.
     bool mayChangeVariables = false;
-    // The plan of a field object for the whole page; null if a host may change its formats from record to
-    // record.
+    // The stored formats of a field object for the whole page; null if a host may change the formats from
+    // record to record.
     FieldPlan* plan = nullptr;
     // The bounds of a grid's element, used instead of the designed ones; null for other objects.
     const RECT* cellBounds = nullptr;

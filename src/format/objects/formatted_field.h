@@ -19,8 +19,8 @@ struct TextPlace;
 
 class PFFormattedFieldObject : public PFFormattedReportObject {
 public:
-    // Creates the object with a copy of `value`, which is in the form that records have, or null. In grids,
-    // `gridCell` is the cell for which formulas run, and must exist until the object is formatted.
+    // Creates the object with a copy of `value`, which is null or has the form of a value in a record. In
+    // grids, `gridCell` is the cell for which formulas run, and must exist until the object is formatted.
     static ErrorNumber create(RDFieldObject& object, RecordCursor& cursor, const void* value,
                               ReportObject* gridCell, std::unique_ptr<PFFormattedFieldObject>& formatted,
                               const FieldPlan* plan = nullptr);
@@ -31,7 +31,7 @@ public:
     bool isVisible() const final;
     bool isBlank() const final;
     bool canDrillDown() const final;
-    // Gets the group of the object's section.
+    // The target is the group of the object's section.
     ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const final;
 
     // Sets the type of the values that a grid's label shows as texts.
@@ -68,8 +68,8 @@ protected:
     // Returns the type of numbers or dates that are shown as group names, or `date` for "Page N of M".
     // Returns `string` for other labels of a grid, and `none` for all other values.
     ValueType namedType() const noexcept { return namedType_; }
-    // Allows the text to be cut off: either everybody will see that part of a date is missing, or the text
-    // was fitted to its room, which may be slightly too narrow in a browser.
+    // Allows the text to be cut off: readers notice that part of a date is missing, and a text that was
+    // fitted to its room is at most slightly too wide, for instance in a browser.
     void allowCut() noexcept { mayBeCut_ = true; }
     bool mayBeCut() const noexcept { return mayBeCut_; }
     // Set the font for this value only.
@@ -80,8 +80,8 @@ protected:
     const CString* displayString() const noexcept;
     // Finds the parts of a value that isn't a text.
     virtual void findParts(ShownParts& /*parts*/) const {}
-    // Returns the shown text if page records of values with the same look differ only in it; otherwise
-    // nothing.
+    // Returns the shown text if the page records of values that look alike differ only in this text;
+    // otherwise nothing.
     virtual std::optional<TextView> onlyText() const { return {}; }
     // Returns the whole text if the object may show only its first line; otherwise nothing.
     virtual std::optional<TextView> cutText() const { return {}; }
@@ -131,8 +131,8 @@ private:
     const RDNumericFieldFormatInstance& numberFormat() const;
     // Whether the text is a number without any symbols.
     bool isDigits() const;
-    // Adds the hidden sign for which a plain number reserves room. Returns false if the text shows any
-    // symbols.
+    // Adds the sign for which a plain number leaves room without showing it. Returns false if the text shows
+    // any symbols.
     bool addHiddenSymbols(FormattedParts& symbols) const;
 
     // Writes the value without a formatter. Returns false if it needs one.

@@ -30,8 +30,8 @@ struct ObjectFormats {
     bool hasBorder = false;  // lines, shadow or background
 };
 
-// Copies position, size and formats when it is formatted, because by the time it is drawn, the report object
-// has those of a later record. It must not outlive the report object.
+// `format` copies the position, size and formats of the report object, which has those of a later record when
+// this object is drawn. Must not outlive the report object.
 class PFFormattedReportObject {
 public:
     explicit PFFormattedReportObject(RDReportObject& object) noexcept : object_(&object) {}
@@ -90,7 +90,7 @@ public:
     virtual bool hasValues(const RecordCursor&) const { return true; }
     // Whether anything of the object is visible on the page, even if only a border.
     bool isSeen(const RecordCursor& cursor) const;
-    // Whether viewers that allow placeholders get one for this object, as for pictures.
+    // Whether page data has only a placeholder for the object, as for pictures, if the viewer allows this.
     virtual bool isShownOnPage() const { return false; }
     virtual bool hasContentOnPage() const { return isShownOnPage(); }
     // False for subreports and grids, which contain formatted objects.

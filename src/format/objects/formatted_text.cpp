@@ -90,7 +90,8 @@ void PFFormattedTextObject::recordFormatUse(FormatRegistry& registry) const {
 ErrorNumber PFFormattedTextObject::writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const {
     if (!isInPageData(registry)) return errors::none;
     const LineRange lines = text_.lines();
-    // Line numbers have 15 bits.
+    // Stores the lines themselves if they differ from the design's, or if their numbers don't fit into 15
+    // bits.
     const bool isStored = hasOwnLayout_ || lines.count == 0 || lines.end() > 0x7FFF;
     const WORD tag = cell ? (isStored ? storedCellTextRecordTag : designedCellTextRecordTag)
                           : (isStored ? storedTextRecordTag : designedTextRecordTag);

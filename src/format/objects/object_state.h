@@ -21,8 +21,8 @@ public:
     // Returns how much of the object's height is on earlier pages.
     LONG offset() const noexcept { return offset_; }
 
-    // Whether the object is nearer to its end than in an earlier state. If nothing on a page is, the same
-    // page would follow forever.
+    // Whether the object is nearer to its end than in an earlier state. If this is false for everything on a
+    // page, the same page would follow forever.
     virtual bool isBeyond(const PFFormattedReportObjectState& earlier) const {
         return offset_ > earlier.offset_;
     }

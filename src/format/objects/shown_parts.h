@@ -11,7 +11,7 @@ struct ShownParts {
     const FormattedParts* symbols = nullptr;  // none for texts
     TextView text;
 
-    // What `symbols` and `text` may point into.
+    // The buffers that `symbols` and `text` may point into.
     FormattedParts hiddenSymbols;
     std::optional<ValueFormatter> formatter;
 };

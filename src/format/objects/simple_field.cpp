@@ -83,7 +83,8 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     text_.assign(one.pieces);
     anchor_ = one.anchor;
     endsAtAnchor_ = one.endsAtAnchor;
-    // Display strings reserve no room for signs, and numbers of another type have another format.
+    // Excludes display strings, which reserve no room for signs, and numbers that aren't of the field's type,
+    // which have another format.
     isPlain_ = !displayString() && reportObject().getFieldDefinition()->valueType() == valueType();
     if (isFitted && isPlain_ && planned && size.cy == content.height()) keepFitted(*planned, *context);
     return errors::none;
@@ -293,7 +294,7 @@ void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) 
     RECT text = content;
     if (formatter_) {
         formatter_->getTextBounds(content, text, true, false, context, objectFormat().rotation);
-        // The box must not be narrower than the parts are when they are measured again.
+        // Adds a twip for rounding, so that the box isn't too narrow when the parts are measured again.
         if (text.width() < content.width()) ++text.right;
     } else {
         context.selectFont(fontColour().font.get());

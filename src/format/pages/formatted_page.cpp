@@ -147,7 +147,7 @@ ErrorNumber PFFormattedPage::writeRecords(FormatRegistry& registry) const {
 
 PFFormattedPageContent& PFFormattedPage::addSection(std::unique_ptr<PFFormattedPageContent> section,
                                                     const SectionPlace& place, LONG indent, bool isRepeated) {
-    // Limits the height, because the section may have been allowed slightly more than there is.
+    // Limits the height to the room on the page, which a section may exceed by a rounding error.
     if (place.level > 0)
         section->size_.cy = std::min(section->size_.cy, flow_.body().cy - flow_.getPosition(place).y);
     const POINT position = flow_.add(place, section->size_.cy);

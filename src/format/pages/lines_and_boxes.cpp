@@ -31,7 +31,7 @@ LONG pageY(const PFFormattedPageContent& section, LONG designedY) {
                : section.position().y + std::max<LONG>(designedY - section.sliceOffset(), 0);
 }
 
-// Whether an end that is designed at `endY` lies in this slice or a later one.
+// Whether a line or box whose end is designed at `endY` ends in this slice of the section or a later one.
 bool reachesInto(const PFFormattedPageContent& section, const RDDrawingObject& object, LONG endY) {
     return !section.isContinuation() || endY > section.sliceOffset() || object.extendToBottomOfSection;
 }

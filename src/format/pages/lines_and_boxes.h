@@ -43,8 +43,8 @@ private:
     void closeThoseLeft(std::size_t index, LONG order);
     LONG bottomBefore(std::size_t index, const Open& open) const;
     ErrorNumber takeInContinuing(std::size_t index, LONG order, bool opensPage, bool opensColumn);
-    // Stores formats that formulas have determined, because they are no longer known when a later page or
-    // column shows the rest.
+    // Stores formats that formulas have determined, because a later page or column can't determine them again
+    // for the rest of the line or box.
     void noteBegun(const PFFormattedPageContent& section);
     void startInSection(std::size_t index);
     void open(PFPageDrawingObject drawing, const PFSpanningDrawing& span, std::size_t index, LONG y);

@@ -52,7 +52,7 @@ public:
 
     bool canStartColumn() const noexcept;
     void startNextColumn() noexcept;
-    // Ends the column's cell after an area, and continues in the next column or row if necessary.
+    // Ends a label, or an area in a column, and continues in the next column or row if necessary.
     void placeCell() noexcept;
 
 private:

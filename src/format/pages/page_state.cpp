@@ -101,7 +101,7 @@ void PFPageList::shrink(std::size_t index) {
 
 const std::shared_ptr<PFPageFormatState>& PFPageList::returnTo(DWORD number) {
     if (findPage(number)->hasVariables()) return findPage(number);
-    // Releases large variables again that pages have got back since an earlier call.
+    // Releases large variables, which pages get back whenever they are laid out again.
     for (std::size_t index = 0; index + statesWithCaches < states_.size(); ++index) shrink(index);
     while (!findPage(number)->hasVariables()) --number;
     return findPage(number);

@@ -32,7 +32,7 @@ struct ResumePoint {
     LONG carriedHeight = 0;
     LONG areaHeight = 0;
     // The level of the innermost group that has more to show. Headers of deeper groups aren't repeated,
-    // because these groups end before that.
+    // because nothing more of these groups is shown.
     WORD openLevel = std::numeric_limits<WORD>::max();
     // The record of the first section that is shown, if hidden or blank sections of earlier records come
     // before it.
@@ -76,8 +76,8 @@ public:
     // restarts the numbering. The number of pages is set once all are counted.
     DWORD logicalPageNumber = 1;
     DWORD runPageCount = 1;
-    // The number of pages assumed for sections that depend on it, if no number agrees with the pages that
-    // result from it.
+    // The number of pages shown to sections that depend on it, if it never agrees with the resulting number;
+    // otherwise empty.
     std::optional<DWORD> assumedPageCount;
     // The index, from 0, of the page's run. A run ends with a page that restarts the numbering.
     DWORD runIndex = 0;

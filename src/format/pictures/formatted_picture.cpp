@@ -30,8 +30,8 @@ ImageMode imageModeOf(const FormatRegistry& registry, DWORD kind) {
     return registry.options().lookup(kind, mode) ? ImageMode{mode} : ImageMode::both;
 }
 
-// Returns the margins with which a photograph that was turned upright keeps its proportions. A field has the
-// same frame for all photographs, and cameras store upright ones on their side.
+// Returns the margins with which a photograph that was turned upright keeps its proportions. Cameras store
+// such photographs on their side, but a field has the same frame for all.
 PictureCrop marginsWithin(const SIZE& picture, const SIZE& frame) {
     const auto margin = [](LONG length, LONG otherLength, LONG framed, LONG otherFramed) {
         return std::min(0, (length - mulDiv(otherLength, framed, otherFramed)) / 2);
@@ -47,8 +47,9 @@ bool keepsAllPixels(const RDReportObject& object) {
     return (main ? main : report)->keepImageColourDepth;
 }
 
-// Returns the size in pixels below which the picture needn't be decoded: twice what print shows, because a
-// printed pixel later replaces a whole number of these. Returns 0 if the picture's own size is needed.
+// Returns the size in pixels below which the picture needn't be decoded: twice the resolution of print,
+// because a whole number of these pixels is later merged into each printed one. Returns 0 if the picture's
+// own size is needed.
 SIZE enoughPixels(const RDBlobFieldObject& object) {
     if (!object.crop().isWhole() || object.getObjectFormat().mayGrow() || keepsAllPixels(object)) return {};
     constexpr LONG pixelsPerInch = 600;
@@ -94,8 +95,8 @@ void PFFormattedPictureObject::show(PictureObject picture, bool takesPictureSize
 }
 
 RECT PFFormattedPictureObject::wholeRect(const RECT& shown) const {
-    // An uncropped picture fills its frame exactly. Its scales aren't used, because they are rounded to
-    // thousandths, which would show in a large picture that is made small.
+    // Fills the frame exactly with an uncropped picture. Doesn't use its scales, because they are rounded to
+    // thousandths, which would be visible if a large picture is shown small.
     return fillsFrame_ && crop_.isWhole() ? shown : crop_.getFullRect(shown, shown_.size);
 }
 

@@ -44,8 +44,8 @@ public:
     MetafilePtr recordPicture(Printer* printer) const;
 
 protected:
-    // Sets the picture to show, after `format`. If the object can grow, the picture has its own size, which
-    // the object adopts with `takesPictureSize`. Otherwise the picture fills the frame.
+    // Sets the picture to show, after `format`. The picture fills the frame unless the object can grow: then
+    // it keeps its own size, which the object adopts with `takesPictureSize`.
     void show(PictureObject picture, bool takesPictureSize);
     // Drops pixels that can't be seen in print, after `show`. Some pages have dozens of photographs, and one
     // takes 36 MB with all its pixels.

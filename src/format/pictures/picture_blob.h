@@ -24,7 +24,7 @@ struct PictureObject {
 PictureObject pictureBlobToHandle(std::span<const BYTE> bytes, SIZE enough = {});
 
 // Drops the pixels that can't be seen in print if the whole picture is printed in the size `shown`, in twips.
-// Keeps all pixels of codes, scans and signatures.
+// Keeps all pixels of pictures with two colours, such as bar codes, scans and signatures.
 void dropUnseenPixels(ItemPicture& picture, SIZE shown);
 
 // Returns the part of a picture that its crop leaves, as a packed bitmap or a metafile, for callers that get

@@ -181,7 +181,8 @@ private:
     LastField* askedField_ = nullptr;
     std::vector<GroupEntry> groupPaths_;
     std::unordered_map<const PFFormattedPageContent*, LONG> groupPathNumbers_;
-    // The path and text of the group that contains the last one: the next group is usually in it as well.
+    // The path and text of the group that contains the last added one. It usually contains the next one as
+    // well.
     GroupPath outerPath_;
     CString outerPathText_;
 

@@ -180,7 +180,7 @@ ErrorNumber FormatRegistry::writeRequestOrigin(const RequestOrigin& origin) {
     const std::int64_t milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
     PageRecord record(*this, isPage ? pageTag::pageOrigin : pageTag::groupTreeOrigin, LengthWidth::two);
     record.packed15(origin.number).int32(getpid()).string(origin.text);
-    // Writes a stamp, not a time: two pages of the same second seldom have the same one.
+    // Writes a stamp instead of the time, so that pages written in the same second can usually be told apart.
     return record.int32(milliseconds / 1000 + milliseconds % 1000).end();
 }
 

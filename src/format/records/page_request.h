@@ -61,7 +61,7 @@ inline constexpr DWORD invisibleFields = 0x02;
 inline constexpr DWORD richStrings = 0x04;
 inline constexpr DWORD markedObjectsOnly = 0x08;
 inline constexpr DWORD uncountedStrings = 0x20;
-inline constexpr DWORD textsOnly = 0x40;  // without what their readers don't need, such as images
+inline constexpr DWORD textsOnly = 0x40;  // omits images and other data that readers of texts don't need
 // Includes texts and fields, also fields with pictures, that are invisible now but not in every record. Also
 // writes the whole texts of fields that show only some of their lines.
 inline constexpr DWORD emptyCells = 0x80;

@@ -109,8 +109,8 @@ ErrorNumber PFSectionFormatter::findContents(bool& showsAnything) {
     return errors::none;
 }
 
-// Finds out whether the object is visible. Subreports, grids and charts are only made for this if the section
-// may be suppressed as blank; otherwise they count as visible.
+// Finds out whether the object is visible. Evaluates only the formats of subreports, grids and charts, unless
+// the section may be suppressed as blank.
 ErrorNumber PFSectionFormatter::findIfSeen(RDReportObject& object, bool& isSeen) {
     FormatArguments arguments = argumentsFor(nullptr);
     arguments.bottomLimit = std::max(remaining_, limit_);
@@ -235,8 +235,8 @@ ErrorNumber PFSectionFormatter::makeObject(RDReportObject& object, const FormatA
 }
 
 // Whether a visible part of the object is beyond the page, so that the object must be split or moved to the
-// next one. Exceeding only `limit_` isn't enough: an object that overlaps the top of a moved one would then
-// have to follow it, and so on up to the top of the page.
+// next one. Ignores `limit_`: otherwise, an object that overlaps the top of a moved one would have to move as
+// well, and so on up to the top of the page.
 bool PFSectionFormatter::passesPage(const PFFormattedReportObject& object) const {
     return object.isSplitAtBottom() || object.needsNewPage() ||
            (object.getBorderRect().bottom > request_.room.cy && object.isSeen(cursor_));
@@ -299,8 +299,8 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
                 PFPageDrawingObject::create(*drawing, &cursor_, begun, section_->drawings_.emplace_back()))
             return error;
     }
-    // Limits the height, because objects may grow to any length. The section's designed height has long ended
-    // then.
+    // Limits the height, because objects may grow to any length. The limit is far beyond the section's
+    // designed height.
     result.carriedHeight = std::min(carried_ + limit_, 2 * longestLength);
     section_->isContinued_ = result.isCut && request_.mayContinue;
     result.section = std::move(section_);

@@ -14,8 +14,8 @@ namespace varnock {
 
 namespace {
 
-// Whether any of the formulas may change variables. Those that need print time count, because functions of
-// libraries keep their state with the variables.
+// Whether any of the formulas may change variables. Includes all formulas that need print time, because
+// functions of libraries keep their state with the variables.
 bool mayChangeVariables(const FieldCollector& collected) {
     return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
         const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
@@ -54,8 +54,7 @@ bool mayChangeSection(const RDReportObject& object) {
 
 bool followsPageCount(RDSection& section);
 
-// Whether the object is a subreport with sections that depend on the number of pages, which for them is that
-// of the subreport.
+// Whether the object is a subreport with sections that depend on the subreport's number of pages.
 bool hasSectionsThatFollowPageCount(const RDReportObject& object) {
     const auto* const subreport = objectCast<const RDSubreportObject>(&object);
     const RDReportDefinition* const report =
@@ -66,7 +65,7 @@ bool hasSectionsThatFollowPageCount(const RDReportObject& object) {
 }
 
 // Whether the number of pages may decide if the section is shown, how high it is, or what continues on later
-// pages. What continues has the state from when the pages were counted.
+// pages. The rest of a divided object is stored while pages are counted, with the number known then.
 bool followsPageCount(RDSection& section) {
     const RDSectionOptions& options = section.ownOptions();
     const bool mayBeLeftOut =

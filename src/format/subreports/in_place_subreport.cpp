@@ -30,7 +30,8 @@ public:
     static const PFFormattedInPlaceSubReportObjectState* of(const PFFormattedReportObjectState* state) {
         return dynamic_cast<const PFFormattedInPlaceSubReportObjectState*>(state);
     }
-    // Return where the next piece begins, and the data source that it reads, or null if that is deleted.
+    // Return the page state with which the subreport's next piece begins, and its data source, or null if
+    // that is deleted.
     const PFPageFormatState& piece() const noexcept { return *piece_; }
     DSDataSourceBase* source() const noexcept { return source_.get(); }
 

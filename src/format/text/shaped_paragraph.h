@@ -24,8 +24,8 @@ public:
     ErrorNumber shape(const StyledParagraph& paragraph, CZDrawContext& context);
 
     const TextParts<Item>& items() const noexcept { return items_; }
-    // Determines the width of each unit, before any glyphs are taken. Without this, only the whole of a
-    // paragraph with one item has a width.
+    // Determines the width of each unit. Must be called before any glyphs are taken. Until then, only a
+    // paragraph with a single item has a width, and only as a whole.
     void measureUnits();
     // Returns the width of one unit. A cluster, whose units are drawn together, has its whole width at its
     // first unit.

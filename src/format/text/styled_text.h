@@ -32,8 +32,8 @@ struct StyledParagraph {
     std::u16string text;
     // There is at least one span, because an empty paragraph is as high as its font.
     TextParts<Span> spans;
-    // The numbers, dates and times in the paragraph, in their order. If a value fits on the next line, a line
-    // can't end inside it, except at blanks if `hasHardBlanks` is false.
+    // A number, date or time in the paragraph. If it fits on the next line, a line can't end inside it,
+    // except at blanks if `hasHardBlanks` is false.
     struct Value {
         std::size_t begin, end;
         bool hasHardBlanks;
@@ -65,9 +65,9 @@ public:
     void append(TextView text, const TextStyle& style);
     // Marks the last `length` characters as one value, without the blanks at its ends.
     void keepTogether(std::size_t length, bool hasHardBlanks);
-    // Like `append`, for a text that may be RTF or HTML. Its first paragraph continues the last one here,
-    // unless that is empty. HTML changes only the formats that its markup names. A text that can't be read as
-    // either is appended unchanged.
+    // Like `append`, for a text that may be RTF or HTML. Its first paragraph is appended to the last
+    // paragraph, unless that is empty. HTML changes only the formats that its markup names. A text that can't
+    // be read as either is appended unchanged.
     void appendInterpreted(TextView text, TextFormat format, const TextStyle& style,
                            RDReportDefinition& report);
 

@@ -36,14 +36,14 @@ public:
         LONG width;  // printer's units
         BYTE level;  // of bidirectional embedding
         bool isTab;
-        // Blanks at which the line was broken: they belong to it, but take no room.
+        // Whether the run has the blanks at the end of a wrapped line, which take no room.
         bool hangs;
     };
     // The part of a line before its first tab, or a tab with the text up to the next one.
     struct Piece {
         std::size_t firstRun;
         std::size_t runCount;
-        LONG alignment;  // that of RDTabStop
+        LONG alignment;  // as in RDTabStop
         LONG position;   // of the stop, or where the piece begins
         // In printer's units, from the edge at which the paragraph begins.
         LONG start;
