@@ -66,6 +66,8 @@ void keepPicturesFree(RDReportDefinition& report, const FreePictures& pictures) 
 void makeRoomForPictures(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     if (!page) return;
+    // Ignores letterheads, which may be as high as the page and leave no room for headings below them.
+    const LONG lowest = pass.report.page().getPrintableSize().cy / 2;
     for (const auto& section : page->headerArea().sections()) {
         RDHorizontalGuideline* headings = getTextGuideline(*section);
         if (!headings) continue;
@@ -73,8 +75,8 @@ void makeRoomForPictures(const StylePass& pass) {
         for (const auto& object : section->objects()) {
             const RDOleItem* item =
                 object->isOleObject() ? static_cast<RDOleObject&>(*object).item() : nullptr;
-            if (item && item->kind() == ItemKind::picture)
-                bottom = std::max(bottom, object->getBorderRect().bottom);
+            const LONG end = object->getBorderRect().bottom;
+            if (item && item->kind() == ItemKind::picture && end < lowest) bottom = std::max(bottom, end);
         }
         if (bottom <= 0) continue;
         headings->resizeToRequiredHeight();

@@ -331,6 +331,16 @@ TEST_F(ReadyMadeLooks, DrawTheLineAboveTheHeadingsBelowALogo) {
     EXPECT_GE(objectOf<LineObject>(list, "PH", 8).Top(), logo.Top() + logo.Height());
 }
 
+TEST_F(ReadyMadeLooks, LeaveHeadingsOverALetterheadOfThePagesHeight) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Quantity}", 0, 0);
+    const auto header = sectionOf(list, "PH").UnderlaySection(true);
+    header.AddTextObject("Quantity", 0, 0);
+    header.AddPictureObject(picture, 0, 0).Width(10000).Height(14000);
+    list.ReportFormatStyle(qvRFLeadingBreakStyle);
+    EXPECT_THAT(printedRows(list), Contains(HasSubstr("Quantity")));
+}
+
 TEST_F(ReadyMadeLooks, KeepHeadingsOverTotalsThatHaveOnlyNamesBelowThem) {
     const Report list = newReport({"Orders"});
     for (const char* by : {"{Orders.CustomerId}", "{Orders.Product}"})
