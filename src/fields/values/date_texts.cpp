@@ -359,6 +359,13 @@ ErrorNumber formatDateTime(CString& text, LONG day, LONG seconds, const RDFieldF
     return errors::none;
 }
 
+TextView findDate(TextView dateTime, LONG day, const RDFieldFormatInstance& format) {
+    CString date;
+    if (formatDate(date, day, *format.date()) || date.empty()) return {};
+    const std::size_t at = dateTime.find(date);
+    return at == dateTime.npos ? TextView() : dateTime.substr(at, date.view().size());
+}
+
 ErrorNumber formatNumericShortDate(CString& text, LONG day) {
     const RDDateFieldFormatInstance& format = getDefaultFieldFormats().systemFormat().date();
     ElementTypes types(format);

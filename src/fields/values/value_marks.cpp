@@ -30,6 +30,13 @@ TextView widestWord(CZDrawContext& context, TextView text, bool isName) {
     return widest;
 }
 
+// Returns the wider one of the date and its time, which may be in two lines.
+TextView widerPart(CZDrawContext& context, TextView text, TextView date) {
+    const auto start = static_cast<std::size_t>(date.data() - text.data());
+    const TextView time = trimmed(start > 0 ? text.substr(0, start) : text.substr(date.size()));
+    return context.getTextExtent(time).cx > context.getTextExtent(date).cx ? time : date;
+}
+
 }  // namespace
 
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
@@ -58,6 +65,18 @@ LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFon
     return nullptr;
 }
 
+bool hidesTime(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text, TextView date,
+               LONG room) {
+    const LONG width = context.getTextExtent(text).cx;
+    if (date.empty() || width <= room) return false;
+    if (date.size() == text.size()) return true;
+    const LONG hour = context.getTextExtent(u"  00").cx;
+    if (width * 3 / 4 > room && context.getTextExtent(date).cx + hour > room) return true;
+    if (!fontWithRoom(context, fonts, font, text, room)) return true;
+    context.selectFont(&font);
+    return false;
+}
+
 bool needsMarks(CZDrawContext& context, LONG width, LONG room) {
     return width - room > context.getTextExtent(u"#").cx / 5;
 }
@@ -68,16 +87,14 @@ bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsE
     if (!context.getCharacterPositions(date, ends, size)) return true;
     const LONG cut = showsEnd ? size.cx - room : room;
     const auto at = static_cast<std::size_t>(std::ranges::upper_bound(ends, cut) - ends.begin());
-    // Counts a lost AM or PM, or a lost hour, as a cut number, because nobody would notice it.
-    if (date.substr(0, showsEnd ? at + 1 : at).find(u':') != date.npos) return true;
     const auto isDigit = [&](std::size_t place) { return place < date.size() && isDigitChar(date[place]); };
     if (!isDigit(at)) return false;
+    // Counts any part of a digit as a cut number, because the right half of an 8 is read as a 3.
+    if (showsEnd) return true;
     const LONG start = at > 0 ? ends[at - 1] : 0;
-    const LONG shown = showsEnd ? ends[at] - cut : cut - start;
-    const bool losesDigits = isDigit(showsEnd ? at + 1 : at - 1);
+    const bool losesDigits = isDigit(at - 1);
     // Counts a digit as visible if half of it is, because it is then read as a whole one.
-    const bool looksWhole = 2 * shown >= ends[at] - start && isDigit(showsEnd ? at - 1 : at + 1);
-    if (showsEnd) return losesDigits || looksWhole;
+    const bool looksWhole = 2 * (cut - start) >= ends[at] - start && isDigit(at + 1);
     std::size_t first = at;
     while (first > 0 && isDigitChar(date[first - 1])) --first;
     if (std::ranges::any_of(date.substr(0, first), isDigitChar)) return losesDigits || looksWhole;
@@ -96,7 +113,7 @@ CString valueMarks(CZDrawContext& context, LONG room) {
 }
 
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
-                    ValueType type, SIZE room, bool isInGrid) {
+                    ValueType type, SIZE room, bool isInGrid, TextView date) {
     if (!context.selectFont(&font)) return {text, &font};
     const auto hasRoom = [&](TextView part) { return context.getTextExtent(part).cx <= room.cx; };
     // Ignores text after a line break, which a single line doesn't show.
@@ -110,16 +127,20 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
         return smaller ? WholeText{text, smaller} : WholeText{valueMarks(context, room.cx), &font};
     }
 
+    if (hasOneLine && hidesTime(context, fonts, font, text, date, room.cx))
+        return keptWhole(context, fonts, font, date, ValueType::date, room);
+
     const bool isName = type == ValueType::string;
-    // Accepts a date-time if its date fits into a single line, even without the time.
-    const bool isFirst = hasOneLine && type == ValueType::dateTime;
-    const TextView word = isFirst ? shown.substr(0, shown.find(u' ')) : widestWord(context, text, isName);
-    if ((!hasOneLine || isFirst) && hasRoom(word)) return {text, &font};
-    const TextView line = isFirst || (isName && !hasOneLine) ? word : shown;
+    const TextView word = !date.empty()             ? widerPart(context, text, date)
+                          : type == ValueType::time ? shown
+                                                    : widestWord(context, text, isName);
+    if (!hasOneLine && hasRoom(word)) return {text, &font};
+    const TextView line = hasOneLine || type == ValueType::date ? shown : word;
     if (LogicalFont* const smaller = fontWithRoom(context, fonts, font, line, room.cx))
         return {text, smaller};
     // Keeps dates whose words fit, because their first line still shows whole words.
-    return {isName || hasRoom(word) ? text : valueMarks(context, room.cx), &font};
+    const bool showsWords = isName || (type == ValueType::date && hasRoom(word));
+    return {showsWords ? text : valueMarks(context, room.cx), &font};
 }
 
 }  // namespace varnock

@@ -17,10 +17,10 @@ class RDFieldFormatInstance;
 // whose format allows clipping.
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format);
 
-// Whether a value of this type always looks like another one when it is cut, such as 11:05 for 11:05PM. Some
-// dates are visibly cut instead.
+// Whether a value of this type always looks like another one when it is cut, such as 11:05 for 11:05PM. Dates
+// may be cut between their numbers, where everybody sees that something is missing.
 constexpr bool needsAllCharacters(ValueType type) {
-    return isNumericType(type) || type == ValueType::time;
+    return isNumericType(type) || type == ValueType::time || type == ValueType::dateTime;
 }
 
 // Whether values of this type may be shown in smaller letters. Numbers in fields are replaced by marks
@@ -32,6 +32,11 @@ bool mayBeSmaller(ValueType type, bool isInGrid);
 // size would be too small to read, returns null and leaves `font` selected.
 LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text,
                           LONG room);
+
+// Whether only `date`, a part of the date-time `text`, is shown in a room of this width. Many fields are made
+// as wide as the date in order to hide the time; others show both parts, in smaller letters if necessary.
+bool hidesTime(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text, TextView date,
+               LONG room);
 
 // Whether a line of this width in the selected font must be replaced by marks. Tolerates a small excess,
 // because letters have empty edges and another printer may measure the line that much wider.
@@ -50,8 +55,8 @@ struct WholeText {
     LogicalFont* font;
 };
 // Returns how to show a value in a room of this size: unchanged, in smaller letters or as marks. Marks never
-// replace words.
+// replace words. If a date-time doesn't fit into a single line, returns only `date`, a part of the text.
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
-                    ValueType type, SIZE room, bool isInGrid = false);
+                    ValueType type, SIZE room, bool isInGrid = false, TextView date = {});
 
 }  // namespace varnock

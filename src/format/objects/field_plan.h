@@ -20,6 +20,7 @@ struct FittedMoment {
     LONG lowered;
     LONG anchor;
     bool endsAtAnchor;
+    bool showsDateAlone;
 };
 
 // How values are written in a field of this width. The width can change within a hierarchy, because deeper

@@ -128,18 +128,21 @@ DWORD PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatReg
                 (withRawValue ? 0x08 : 0) | (isShown && mustStayWhole() ? 0x10 : 0));
     if (isNumber) writeNumberParts(record, symbols);
     const DWORD textStart = registry.getPosition();
-    if (parts.symbols) {
+    if (const std::optional<TextView> whole = isShown ? wholeText(registry) : std::nullopt) {
+        record.string(*whole);
+    } else if (parts.symbols) {
         record.string(parts.text);
     } else if (isShown) {
-        const std::optional<TextView> whole = wholeText(registry);
-        record.string(whole ? CString(*whole) : getText());
+        record.string(getText());
     }
     return textStart;
 }
 
 std::optional<TextView> PFFormattedFieldObject::wholeText(const FormatRegistry& registry) const {
     const std::optional<TextView> text = isSplitAtTop() ? std::nullopt : cutText();
-    return text && registry.hasOption(pageOption::values, pageOption::emptyCells) ? text : std::nullopt;
+    // Date-times are exported whole only to programs that read the text, because pages show the date alone.
+    const DWORD readers = type_ == ValueType::dateTime ? pageOption::textsOnly : pageOption::emptyCells;
+    return text && registry.hasOption(pageOption::values, readers) ? text : std::nullopt;
 }
 
 void PFFormattedFieldObject::writeRawValue(PageRecord& record) const {

@@ -139,8 +139,12 @@ private:
     bool writePlainly(PlannedTexts& planned, CZDrawContext& context);
     void planText(PlannedTexts& planned, CZDrawContext& context) const;
     void placeLine(CZDrawContext& context, const FormatArguments& arguments);
-    // Selects a smaller font for a value that is slightly too wide. Returns false if the font stays the same.
-    bool fitFont(CZDrawContext& context, const FormatArguments& arguments, TextView text);
+    // Selects a smaller font for a value that is slightly too wide, or omits the time of a date-time. Returns
+    // false if the value is shown unchanged.
+    bool fitToRoom(CZDrawContext& context, const FormatArguments& arguments, TextView text);
+    bool showsDateAlone() const noexcept {
+        return valueType() == ValueType::dateTime && !wholeString_.empty();
+    }
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
     // Fits the text like an earlier value that differs only in its digits. Returns false if there is none.
     bool fitLikeOther(const PlannedTexts& planned, const FormatArguments& arguments, TextView text);
@@ -149,7 +153,7 @@ private:
     // The text that is shown, unless `formatter_` is set, which draws values that consist of several texts.
     ShortText text_;
     std::unique_ptr<ValueFormatter> formatter_;
-    // The whole string, if it differs from the line that is shown.
+    // The whole text, if the line that is shown differs from it.
     CString wholeString_;
     alignas(8) BYTE stored_[8] = {};
     // How far smaller letters are moved down, so that they are on the same line as texts beside the field.

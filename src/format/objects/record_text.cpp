@@ -4,6 +4,7 @@
 
 #include "fields/definitions/formula_field_base.h"
 #include "fields/values/data_value.h"
+#include "fields/values/date_texts.h"
 #include "fields/values/value_formatter.h"
 #include "fields/values/value_marks.h"
 #include "format/objects/field_value.h"
@@ -146,21 +147,40 @@ private:
         error = formatter.formatForFieldElement(
             nullptr, *field, current, *format,
             showsCurrencySymbol(cursor_, &element, current.valueType(), *format));
-        if (!error) appendWhole(formatter.getFormattedText(), current.valueType(), *format, style);
-        return error;
+        if (error) return error;
+        const CString shown = formatter.getFormattedText();
+        const bool hasDate = current.valueType() == ValueType::dateTime;
+        appendWhole(shown, current.valueType(), *format, style,
+                    hasDate ? findDate(shown, readStored<LONG>(value), *format) : TextView());
+        return errors::none;
     }
 
-    void appendWhole(CString text, ValueType type, const RDFieldFormatInstance& format, TextStyle style) {
+    // `date` is the date within the text of a date-time, which may be shown without its time.
+    void appendWhole(const CString& text, ValueType type, const RDFieldFormatInstance& format,
+                     TextStyle style, TextView date = {}) {
         CZDrawContext* const context = environment_.measuringContext();
+        WholeText whole{text, style.font.get()};
         if (room_ != longestLength && staysWhole(type, format) && context && style.font) {
-            const WholeText whole = keptWhole(*context, environment_.fonts(), *style.font, text, type,
-                                              {room_, object_.getHeight()});
+            const bool growsByLines =
+                object_.getObjectFormat().mayGrow() && object_.getMaxNumberOfLines() != 1;
+            const LONG height = growsByLines ? longestLength : object_.getHeight();
+            whole = keptWhole(*context, environment_.fonts(), *style.font, text, type, {room_, height}, false,
+                              date);
             style.font = whole.font;
-            text = whole.text;
         }
+        const bool isHard = isNumericType(type) || type == ValueType::time;
+        if (date.empty() || whole.text != text) return appendUnit(whole.text, style, isHard);
+        // Allows a line break between the date and the time, but not inside them.
+        const auto start = static_cast<std::size_t>(date.data() - text.view().data());
+        const std::size_t second = start > 0 ? start : date.size();
+        appendUnit(text.view().substr(0, second), style, start > 0);
+        appendUnit(text.view().substr(second), style, start == 0);
+    }
+
+    // Appends a text without line breaks, which would make it look like another number or time.
+    void appendUnit(TextView text, const TextStyle& style, bool hasHardBlanks) {
         text_.append(text, style);
-        // Prevents line breaks inside the value, which would make it look like another number or time.
-        text_.keepTogether(text.view().size(), isNumericType(type) || type == ValueType::time);
+        text_.keepTogether(text.size(), hasHardBlanks);
     }
 
     const RDTextObject& object_;

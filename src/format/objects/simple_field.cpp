@@ -4,6 +4,7 @@
 
 #include "fields/formats/number_format.h"
 #include "fields/values/data_value.h"
+#include "fields/values/date_texts.h"
 #include "fields/values/display_numbers.h"
 #include "fields/values/stored_parts.h"
 #include "fields/values/value_marks.h"
@@ -67,7 +68,7 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     const bool isMoment = isMomentType(valueType());
     if (isMoment && planned && fitLikeOther(*planned, arguments, formatter.parts().text)) return errors::none;
     const bool isFitted = mayBeSmaller(valueType(), reportObject().isInGrid()) &&
-                          fitFont(*context, arguments, formatter.getTextWithRoom());
+                          fitToRoom(*context, arguments, formatter.getTextWithRoom());
     if (isFitted) {
         size = {content.width(), content.height()};
         if (ErrorNumber error = formatValue(formatter, size)) return error;
@@ -96,6 +97,10 @@ bool PFFormattedOtherFieldObject::fitLikeOther(const PlannedTexts& planned, cons
     const auto other = std::ranges::find_if(
         known, [&](const FittedMoment& fitted) { return differOnlyInDigits(fitted.text, text); });
     if (other == known.end()) return false;
+    if (other->showsDateAlone) {
+        wholeString_ = text;
+        text = findDate(text, readStored<LONG>(stored_), fieldFormat());
+    }
     text_.assign(text);
     setFont(other->fontColour, arguments);
     allowCut();
@@ -107,8 +112,9 @@ bool PFFormattedOtherFieldObject::fitLikeOther(const PlannedTexts& planned, cons
 }
 
 void PFFormattedOtherFieldObject::keepFitted(PlannedTexts& planned, CZDrawContext& context) const {
-    if (!hasEvenDigits(context, text_.view())) return;
-    planned.fittedMoments.push_back({text_.view(), sharedFont(), lowered_, anchor_, endsAtAnchor_});
+    const TextView text = showsDateAlone() ? wholeString_.view() : text_.view();
+    if (!hasEvenDigits(context, text)) return;
+    planned.fittedMoments.push_back({text, sharedFont(), lowered_, anchor_, endsAtAnchor_, showsDateAlone()});
 }
 
 void PFFormattedOtherFieldObject::planText(PlannedTexts& planned, CZDrawContext& context) const {
@@ -149,10 +155,11 @@ bool PFFormattedOtherFieldObject::writePlainly(PlannedTexts& planned, CZDrawCont
 }
 
 ErrorNumber PFFormattedOtherFieldObject::formatValue(ValueFormatter& formatter, SIZE& size) const {
-    DataValueView value(valueType(), stored_);
+    const bool isDate = showsDateAlone();
+    DataValueView value(isDate ? ValueType::date : valueType(), stored_);
     ValueBox box{.fontColour = &fontColour(), .size = size, .showCurrencySymbol = showsCurrencySymbol_};
     const ErrorNumber error =
-        formatter.formatForFieldObject({.field = reportObject().getFieldDefinition(),
+        formatter.formatForFieldObject({.field = isDate ? nullptr : reportObject().getFieldDefinition(),
                                         .value = &value,
                                         .format = &fieldFormat(),
                                         .objectFormat = &objectFormat(),
@@ -162,41 +169,42 @@ ErrorNumber PFFormattedOtherFieldObject::formatValue(ValueFormatter& formatter, 
     return error;
 }
 
-bool PFFormattedOtherFieldObject::fitFont(CZDrawContext& context, const FormatArguments& arguments,
-                                          TextView text) {
+bool PFFormattedOtherFieldObject::fitToRoom(CZDrawContext& context, const FormatArguments& arguments,
+                                            TextView text) {
     LogicalFont* const font = fontColour().font.get();
-    if (displayString() || objectFormat().rotation != 0 || !font || !context.selectFont(font)) return false;
-    const LONG room = getContentRect({}).width();
-    const LONG width = context.getTextExtent(text).cx;
+    if (displayString() || !font || !context.selectFont(font)) return false;
+    const WORD rotation = objectFormat().rotation;
+    const RECT content = getContentRect({});
+    const LONG room = rotation == 90 || rotation == 270 ? content.height() : content.width();
+    if (context.getTextExtent(text).cx <= room) return false;
+    // Passes no fonts for rotated text, which keeps its size.
+    FontManager* const fonts = rotation == 0 ? arguments.environment.fonts() : nullptr;
+    ValueType type = namedType() == ValueType::none ? valueType() : namedType();
+    if (valueType() == ValueType::dateTime) {
+        const TextView date = findDate(text, readStored<LONG>(stored_), fieldFormat());
+        if (hidesTime(context, fonts, *font, text, date, room)) {
+            wholeString_ = text;
+            type = ValueType::date;
+            text = date;
+        }
+    }
+    if (rotation != 0 || context.getTextExtent(text).cx <= room) return showsDateAlone();
+
+    LogicalFont* smaller = fontWithRoom(context, fonts, *font, text, room);
     const bool showsEnd = showsEndOf(text, objectFormat().horAlignment);
-    // Some fields are narrow to hide the time. A field that shows the hour isn't one of them: 11:05 without
-    // its PM would be another time.
-    bool hidesTime = false;
-    if (valueType() == ValueType::dateTime && !showsEnd && width * 3 / 4 > room) {
-        const RDDateTimeFieldFormatInstance& format = *fieldFormat().dateTime();
-        const TextView untilHour = text.substr(0, text.find(u':'));
-        hidesTime = format.order == DateTimeOrder::dateThenTime && context.getTextExtent(untilHour).cx > room;
-        if (hidesTime) text = text.substr(0, text.find(format.separator.view()));
-    }
-    if (context.getTextExtent(text).cx <= room) {
-        if (hidesTime) allowCut();
-        return false;
-    }
-    LogicalFont* smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
-    if (!smaller && !showsEnd && valueType() == ValueType::date && isCutInNumber(context, text, room)) {
+    if (!smaller && !showsEnd && type == ValueType::date && isCutInNumber(context, text, room)) {
         // Tries again without the weekday after the date. Keeps one character after the last digit, because
         // it may belong to the number.
         const auto lastDigit = std::find_if(text.rbegin(), text.rend(), isDigitChar);
         text = text.substr(0, static_cast<std::size_t>(text.rend() - lastDigit) + 1);
-        smaller = fontWithRoom(context, arguments.environment.fonts(), *font, text, room);
+        smaller = fontWithRoom(context, fonts, *font, text, room);
     }
     if (smaller) {
         lowered_ = font->ascent() - smaller->ascent();
         setFont(*smaller, arguments);
     }
-    if (smaller || (!needsAllCharacters(valueType()) && !isCutInNumber(context, text, room, showsEnd)))
-        allowCut();
-    return smaller != nullptr;
+    if (smaller || (!needsAllCharacters(type) && !isCutInNumber(context, text, room, showsEnd))) allowCut();
+    return smaller || showsDateAlone();
 }
 
 void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context, const FormatArguments& arguments) {
@@ -208,7 +216,7 @@ void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context, const Format
         line.replace(u"\t", u" ");
         text_.assign(line);
     }
-    if (mayBeSmaller(namedType(), reportObject().isInGrid())) fitFont(context, arguments, text_.view());
+    if (mayBeSmaller(namedType(), reportObject().isInGrid())) fitToRoom(context, arguments, text_.view());
     context.selectFont(fontColour().font.get());
     const LONG boxWidth = getContentRect({}).width();
     const LONG spare = boxWidth - context.getTextExtent(text_.view()).cx;
@@ -256,8 +264,8 @@ std::optional<TextView> PFFormattedOtherFieldObject::onlyText() const {
 }
 
 std::optional<TextView> PFFormattedOtherFieldObject::cutText() const {
-    if (valueType() != ValueType::string) return std::nullopt;
-    if (const CString* const shown = displayString()) return *shown;
+    if (const CString* const shown = valueType() == ValueType::string ? displayString() : nullptr)
+        return *shown;
     return wholeString_.empty() ? std::nullopt : std::optional<TextView>(wholeString_);
 }
 

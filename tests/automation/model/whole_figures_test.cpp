@@ -95,6 +95,28 @@ TEST_F(HostFigures, OfTimesAndPagesAreWholeOrMarkedToo) {
     EXPECT_THAT(rows, testing::Contains(HasSubstr("Page 12 of")));
 }
 
+// "11:05" without its "PM", or "1:05:00 PM", would be another time.
+TEST_F(HostFigures, OfADateWithItsTimeAreBothOrTheDateAlone) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Moment", "DateTime(2024, 10, 31, 23, 5, 0)");
+    areaOf(report, "D").Suppress(true);
+    for (const QVAlignment side : {qvLeftAlign, qvHorCenterAlign, qvRightAlign}) {
+        const auto footer = sectionOf(report, "RF");
+        for (int width = 700, top = 0; width < 2100; width += 50, top += 400) {
+            footer.AddFieldObject("{@Moment}", 0, top).Width(width).HorAlignment(side).PmString(" PM");
+            const TextObject text = footer.AddTextObject("", 3000, top).Width(width).HorAlignment(side);
+            text.FieldElements().Add(1, "{@Moment}");
+            text.FieldElements()[1].PmString(" PM");
+        }
+        const std::vector<std::string> rows = printedRows(report);
+        EXPECT_THAT(rows, testing::Each(testing::MatchesRegex("(10/31/2024( 11:05:00 PM)?[|]?)+")));
+        EXPECT_THAT(rows.front(), Not(HasSubstr("PM")));
+        exportTo(report, folder.path("whole.txt"), qvEFTText);
+        EXPECT_THAT(folder.read("whole.txt"), testing::ContainsRegex("^\\s*10/31/2024  11:05:00 PM"));
+        while (footer.ReportObjects().Count() > 0) footer.DeleteObject(footer.ReportObjects()[1]);
+    }
+}
+
 TEST_F(HostFigures, HaveTheirDigitsInAllDecimalsThatAHostAsksFor) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Rate", "1.08476");
