@@ -16,22 +16,23 @@ struct SelectionNode;
 // The manager of the report's data sources.
 class AnalysisHost {
 public:
-    // Returns the number of level ranges. There is more than one only if the server groups records.
+    // Returns the number of level ranges, each of which has its own records. There is more than one only if
+    // the server groups records.
     virtual std::size_t getLevelRangeCount() const = 0;
     // Whether the host program has asked for the text of the query.
     virtual bool isQueryShown() const = 0;
     // Returns a number that changes whenever the database may return other rows for the same report, as after
     // a refresh.
     virtual DWORD rowsOrigin() const = 0;
-    // Compiles the formulas that compare texts again. Called when texts compare differently than before.
+    // Recompiles the formulas that compare texts. Called after the text order has changed.
     virtual ErrorNumber recompileForStringComparison() = 0;
 
     // --- Discarding computed data that is out of date.
     virtual void discardDetailGrids() = 0;
     // Discards the cross-tab's saved instances and its grids.
     virtual void discardCrossTabData(RDGridObject& crossTab) = 0;
-    // Discards the object's values. With `removeInstances`, also deletes its instances; otherwise these
-    // discard only their pictures.
+    // Discards the object's values. With `removeInstances`, also deletes its instances; otherwise, only their
+    // pictures.
     virtual void discardAnalysisData(RDAnalysisObject& object, bool removeInstances) = 0;
 
 protected:
@@ -48,7 +49,7 @@ public:
     virtual ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) = 0;
     // Collects the conditions that restrict a drill-down to its group. Other sources have none.
     virtual ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) = 0;
-    // Returns the conditions of the selected alerts on details.
+    // Returns the conditions of the alerts by which a viewer selects records. Leaves out alerts on groups.
     virtual std::vector<RDFormulaFieldDefinition*> getParameterSelections() const = 0;
 
 protected:

@@ -111,9 +111,9 @@ private:
             });
     }
 
-    // Leaves out summaries that the context has added: they don't belong to the report, and are added again
-    // after loading. But if the records also contain values that no summary uses any more, stores the places
-    // of all values.
+    // Saves or loads the summaries. Leaves out those that the context has added, because
+    // `layOutAddedSummaries` adds them again. But if the server's totals in the records are partly unused or
+    // out of order, stores the places of all of them.
     void summaries() {
         if (record_.loading()) return list(stateTags::summaries, seen_.summaryItems);
         std::vector<AnalysisSummaryFieldItem> read;
@@ -129,8 +129,8 @@ private:
             stored.push_back(item);
         }
         stored.insert(stored.end(), seen_.spareSummaryItems.begin(), seen_.spareSummaryItems.end());
-        // Removes the field of a total if its SQL expression has changed since, because the file contains
-        // only the current text.
+        // Removes the field of a total if its SQL expression has changed since the records were read, because
+        // the file contains only the expression's current text.
         for (AnalysisSummaryFieldItem& item : stored) {
             const AnalysisDatabaseFieldItem* totalled =
                 item.computes.summarizedField

@@ -16,7 +16,7 @@ namespace varnock {
 
 using FormulaItems = std::vector<AnalysisFormulaFieldItem>;
 
-// A sort field for groups and, if it is a total, its computation when it was last compared.
+// A sort field for groups, as it was at the last check. Only totals set `computes`.
 struct SortFieldItem {
     SortFieldItem() = default;
     explicit SortFieldItem(const RDSortField& sort);
@@ -43,12 +43,11 @@ struct SeenReport {
     // Indexed by evaluation time. Each list is in the order of evaluation.
     FormulaItems formulaItems[3];
     std::unordered_map<const RDSection*, SectionFormulas> printTimeOrder;
-    // The formulas whose changes are conditions of running totals, in the order of evaluation.
+    // The formulas that running totals watch for a change of value, in the order of evaluation.
     std::vector<FieldReference> watchedFormulas;
     bool watchedShareVariables = false;
     std::vector<AnalysisSummaryFieldItem> summaryItems;
-    // Values that the server has computed for its groups, but that no summary uses any more. These items have
-    // no field.
+    // Totals from the server that no summary uses. These items have no field.
     std::vector<AnalysisSummaryFieldItem> spareSummaryItems;
     // The fields that the server has totalled. Records contain only the totals, not the fields' own values.
     std::vector<AnalysisDatabaseFieldItem> totalledItems;
@@ -71,13 +70,13 @@ struct SeenReport {
     RecordSizes sizes;
     // Whether texts have one byte per character.
     bool hasNarrowTexts = false;
-    // Whether equal records may have been read only once.
+    // Whether the database may have left out duplicate records.
     bool hasDistinctRecords = false;
     // `recordsAreRead`, or another number if the state comes from an older file.
     LONG mode = recordsAreRead;
     // The `userCollationTag` by which the texts were sorted; empty if it isn't known.
     CString collation;
-    // Only loaded from files and saved again.
+    // Not used, only loaded from files and saved again.
     CString savedText;
 
     FormulaItems& formulasAt(EvaluationTime time) { return formulaItems[static_cast<std::size_t>(time)]; }
@@ -101,7 +100,7 @@ struct AnalysisFindings {
     CountedPtr<DSSummaryInfoList> runningTotalInfos;
 
     ReportChangeSet changes;
-    // Whether the last check has returned `changes`. If it failed, the next check adds its changes to them.
+    // Whether the last check succeeded, and so returned `changes`. If not, the next check adds to them.
     bool changesAreTold = true;
     bool analysed = false;
     bool forcesSelectionChange = false;
@@ -143,20 +142,20 @@ bool hasValueSlot(const RDFormulaFieldDefinitionBase& formula);
 // Whether formulas that are evaluated at `time` use one of the formula's variables.
 bool sharesVariableWith(const RDFormulaFieldDefinitionBase& formula, EvaluationTime time);
 void findDeferredFormulas(AnalysisState& state);
-// Finds the changed formulas, adds those with other values to `changed`, and assigns their slots again.
+// Finds the formulas whose values may differ, adds them to `changed`, and lays out the affected slots again.
 void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed);
 
 // --- field_slots.cpp
 void layOutDatabaseFields(AnalysisState& state);
-// Stores the context's summaries in `seen`. Returns false if the database should have computed one of them,
-// but the records lack its values.
+// Stores the context's summaries in `seen`. Returns false if the records lack the values of a summary that
+// the database computes.
 bool takeSummaries(AnalysisState& state);
-// Called after loading. Adds the summaries that the context has added to the report's. They have the last
-// slots of the database image, unless the file names other places.
+// Called after loading. Adds the summaries that only the context has, not the report. They use the last slots
+// of the database image, unless the file gives other places.
 void layOutAddedSummaries(AnalysisState& state);
 void takeTotalledFields(SeenReport& seen);
-// Creates all special fields for which records have places, even if the report doesn't show them: if it shows
-// one later, the saved constants must contain its value.
+// Creates all special fields that records can store, even those that the report doesn't use: if it uses one
+// later, the saved constants must contain its value.
 ErrorNumber makeSpecialFields(const AnalysisState& state);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
 // Assigns slots to the formulas that are evaluated at `time`, in the order of their items.

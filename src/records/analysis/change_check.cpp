@@ -88,8 +88,8 @@ private:
         // rules.
         if (std::exchange(seen_.mode, SeenReport::recordsAreRead) != SeenReport::recordsAreRead)
             textOrderChanged_ = true;
-        // Does the same after a change of the locale. Groups of the server keep their order, because their
-        // records aren't available.
+        // Treats the text order as changed if the locale has changed. Groups from the server keep their
+        // order, because their details aren't available.
         if (const CString present = userCollationTag();
             seen_.collation.empty() || (seen_.collation != present && context_.includesDetails())) {
             textOrderChanged_ |= !seen_.collation.empty();
@@ -127,9 +127,9 @@ private:
                 if (field->useCount() > 0 && !findItem(*items, *field)) note(*field);
             }
             for (const AnalysisDatabaseFieldItem& item : *items) {
-                // Reads distinct records again if a column is no longer read, because fewer columns leave
-                // fewer distinct records. Also looks for it in `read`, because unused totals count as uses of
-                // their columns.
+                // Reads distinct records again if a column isn't needed any more, because fewer columns leave
+                // fewer distinct records. Also looks for the column in `read`, because even unused totals
+                // count as uses of it.
                 if (seen_.hasDistinctRecords &&
                     (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
                     changes_.set(DataChange::databaseFields);
@@ -250,8 +250,8 @@ private:
         seen_.groupItems.swap(items);
     }
 
-    // Finds out whether records must be read or filtered again, because a specified order may discard the
-    // records outside its groups.
+    // Finds out whether records must be read or filtered again, because groups in a specified order may
+    // discard all other records.
     void checkDiscardedRecords() {
         changes_.set(DataChange::sorting);
         const auto& groups = context_.groups();
@@ -323,8 +323,8 @@ private:
 
     ErrorNumber renewLayout() {
         using enum DataChange;
-        // Ignores these changes for records of an older file, because their first check finds all tables and
-        // groups new.
+        // While there are records of an older file, ignores changed links and groups, because the first check
+        // finds all tables and groups new.
         const bool readsOtherRows = !state_.previousState && changes_.has(linking, groupingRequiresRefresh);
         if (readsOtherRows || changes_.has(databaseFields, constantDatabaseFields) ||
             seen_.sizes.databaseLength == 0) {
@@ -469,8 +469,8 @@ bool takeTableNames(AnalysisState& state) {
     tidy(state.seen.tableNames);
     const std::vector<CString> former = std::exchange(state.seen.tableNames, names);
 
-    // Lists the tables that are shown or totalled in `shown`. Rows are combined with each row of an unlinked
-    // table only as long as one of its columns is used.
+    // Lists the tables with shown or totalled columns in `shown`. An unlinked table multiplies the rows, but
+    // only while one of its columns is used.
     const bool hasOtherCount = former.size() != names.size();
     std::vector<CString> shown = names;
     for (const AnalysisSummaryFieldItem& item : state.seen.summaryItems)

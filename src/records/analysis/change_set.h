@@ -25,8 +25,8 @@ enum class DataChange {
     recurringFormulas,
     printTimeFormulas,
     printTimeFormulaOrder,
-    // Set in addition to the formula changes above if existing formulas have other values, and aren't just
-    // new or evaluated at another time.
+    // Set in addition to the formula changes above if existing formulas may have other values. New formulas,
+    // and a new evaluation time alone, don't set it.
     formulaValues,
     linking,
     sorting,

@@ -104,7 +104,7 @@ private:
             place.length = slotLengthOf(place.type, item.field->usualLength() / 2);
     }
 
-    // Adds a place for a value without a field, because records keep long texts only if the layout has a
+    // Adds a place for a total without a field, because records keep long texts only if the layout has a
     // place for them.
     void addSpare(const AnalysisSummaryFieldItem& item) {
         if (item.shape.type == ValueType::none) return;
@@ -253,9 +253,8 @@ void layOutAddedSummaries(AnalysisState& state) {
         item.valueOffset = end;
         item.layoutIndex = static_cast<WORD>(bit + index);
     }
-    // Adds the summaries only if their slots are free. Otherwise they are newer than the records, and the
-    // next check finds them. In older files, whose texts have one byte per character, the places are known
-    // only later.
+    // Adds the summaries only if their slots are free: otherwise, they are newer than the records, and the
+    // next check finds them. Adds them unchecked in older files, whose places are known only later.
     if (end >= storedEnd || !stored->isSound())
         seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
     takeTotalledFields(seen);

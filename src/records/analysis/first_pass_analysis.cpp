@@ -180,7 +180,7 @@ bool FirstPassAnalysisObject::isTwoPassesNeeded() const noexcept {
     return state_->twoPassesNeeded;
 }
 
-// Records are read ahead to the end of these groups, because pages have no placeholders for later totals.
+// Reading runs ahead to the end of this level's groups, because pages have no placeholders for later totals.
 WORD FirstPassAnalysisObject::getLookAheadLevel() const noexcept {
     return state_->lookAheadLevel;
 }

@@ -1,5 +1,5 @@
-// The first-pass analysis. It stores what a range of a report's levels was like when its records were read,
-// finds out what has changed since, and lays out the records. It is saved with them.
+// The first-pass analysis. It stores the state of the report when its records were read, finds later changes,
+// and lays out the records, with which it is saved.
 #pragma once
 
 #include <memory>
@@ -55,16 +55,15 @@ struct PreparedQuery {
     bool selectionIsDone = false;
 };
 
-// The state of the report, compared with the time when some records were read.
+// How the report differs from its state when some records were read.
 struct ReportState {
-    // The analysis to which the records belong from now on. If nothing has changed, it is the one that they
-    // had.
+    // The analysis to use for these records from now on: their previous one if nothing has changed.
     CountedPtr<FirstPassAnalysisObject> analysis;
     ReportChangeSet changes;
 };
 
-// Covers the levels of the context. After each change of the report, the context must be prepared before the
-// next call.
+// Covers only the report levels of its context. After a change of the report, the context must be updated
+// before the analysis is used.
 class FirstPassAnalysisObject final : public Counted<FirstPassAnalysisObject> {
 public:
     static constexpr WORD noLookAhead = 0xFFFF;
@@ -97,15 +96,16 @@ public:
     bool isAnalysed() const noexcept;
     // Returns the changes that the last check found.
     const ReportChangeSet& getChangeSet() const noexcept;
-    // Whether the last OLAP grid of an older file has had its view set up since the previous call.
+    // Whether the last OLAP grid with pending selections, which come from an older file, has applied them
+    // since the previous call.
     bool checkOlapColumnDimensions();
     // Whether a changed selection can be applied to the records. Grouped records may lack some of its fields.
     bool selectionUsesOnlyReadFields() const;
-    // Called when a source reads the database. Prevents the use of totals without a summary, because the new
-    // grouped records lack them, even if those of other sources contain them.
+    // Called when a source reads the database. Prevents later summaries from using the totals that no summary
+    // uses now, because the new records lack them, even if those of other sources have them.
     void forgetUnreadSummaries() noexcept;
-    // Called after a pass has read and sorted all records. It matters only for analyses of older files, whose
-    // texts were sorted by other rules.
+    // Called after a pass has read and sorted all records. Marks texts from older files, which were sorted by
+    // other rules, as sorted by the current ones.
     void markRecordsRead() noexcept;
 
     // --- Results of the last check or of loading. The layout is never null, and a change replaces it.
@@ -130,11 +130,11 @@ public:
     // or next record.
     bool hasPrintTimeFormulas(const RDSection& section) const;
     bool usesPreviousOrNext(const RDSection& section) const;
-    // Returns the formulas whose changes are conditions of running totals. They are evaluated for each new
+    // Returns the formulas that running totals watch for a change of value. They are evaluated for each new
     // record. Sections evaluate them again, except those that assign variables.
     const std::vector<FieldReference>& watchedFormulas() const noexcept;
-    // Whether other formulas use variables of the watched formulas. Then sections evaluate all watched
-    // formulas, and the variables are restored after running totals have evaluated them.
+    // Whether other formulas use variables of the watched formulas. If so, running totals restore the
+    // variables after evaluating these formulas, and sections evaluate all of them again.
     bool watchedShareVariables() const noexcept;
 
     // --- For the totallers, which share one info. It is created on the first call after a change.
@@ -147,18 +147,17 @@ public:
     bool readsRecords() const;
     // Whether the records arrive in the order of the sort keys. May connect to the database.
     bool decideSortPushDown() const;
-    // Returns the order in which a database would return the records, because formulas may depend on it.
-    // Empty if the order of arrival can be used.
+    // Returns the order in which a database that can sort would return the records, because formulas may
+    // depend on it. Empty if the order of arrival can be used.
     DSKeyList orderForReading() const;
     // Fills the query. The caller must bind its columns to the places in the layout.
     ErrorNumber prepareTablesForReading(SelectionSource& source, QEQueryBuilder& query,
                                         PreparedQuery& prepared) const;
-    // Fails if the selection asks for a key that is so long that several keys count as equal.
+    // Fails if the selection compares numbers that are so long that several count as equal.
     ErrorNumber checkSelectedKeys(SelectionSource& source) const;
-    // Fills `tree` with the conditions of everything that selects the source's records. Sets `exact` if the
-    // tree selects exactly the same records. By default, includes only conditions that the database can
-    // check. With `formulasAsFields`, the tree is for the indexes of saved records, and may also test
-    // formulas.
+    // Collects the conditions of everything that selects the source's records. Sets `exact` if they select
+    // exactly the same records. By default, includes only conditions that the database can check; with
+    // `formulasAsFields`, also those on formulas, for the indexes of saved records.
     ErrorNumber simplifyRecordSelection(SelectionConditionTree& tree, SelectionSource* source, bool& exact,
                                         bool formulasAsFields) const;
 

@@ -111,8 +111,8 @@ private:
         return textOrderChanged_ && field.dependsOnStringComparison();
     }
 
-    // Whether the formula was loaded from a file and uses the current date or time, which is now that of the
-    // next run.
+    // Whether the formula was loaded from a file and uses the current date or time, which has changed since
+    // the file was saved.
     static bool hasOtherPresent(const AnalysisFormulaFieldItem& item) {
         return !item.hasCode() && item.formula()->facts().usesCurrentDateTime;
     }
@@ -219,7 +219,7 @@ private:
         }
         seen_.watchedFormulas.clear();
         const auto& watched = order.formulas();
-        // Whether formulas outside the watched ones use the variable, because a header may then change it
+        // Whether formulas other than the watched ones use the variable. One in a header may then change it
         // first.
         const auto isUsedElsewhere = [&](const FLFormulaVariable* variable) {
             return std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* other) {

@@ -155,14 +155,15 @@ private:
             for (const RDFieldDefinition* field : levelFields_[level]) noteSideEffects(*field, level);
         }
         if (!isGrouping()) return;
-        // Formulas that are evaluated while reading run for each record, wherever they are shown.
+        // Counts formulas that are evaluated while reading as used by the details, because they run for each
+        // record, wherever they are shown.
         for (const RDFieldDefinition* formula : report_.getFieldManager()->getFields(FieldKind::formula)) {
             if (formula->isEvaluatedWhileReading()) noteSideEffects(*formula, details_);
         }
     }
 
-    // Adds the fields of the group's options, except the column that it groups by: only objects that show
-    // this column may need more than the group.
+    // Adds the fields of the group's options, except the column that it groups by: the single values of this
+    // column matter only to objects that show them.
     static void addOptionFields(const RDGroupAreaPair& group, LevelFields& fields) {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         group.groupOptions().collectFields(used, true);
@@ -245,9 +246,9 @@ private:
         if (looksAround(used, true, true)) requireDetails(u"Page break looks at records within a group");
     }
 
-    // Whether a formula reads records inside the group. A group's header is printed with its first record and
-    // its footer with the last one, so that the records before and after the group are their neighbours. A
-    // page may begin and end anywhere.
+    // Whether a formula reads the previous or next record inside the group. A header is printed with the
+    // group's first record, so the previous one is outside, and a footer with the last one, so the next one
+    // is outside. A page may begin and end anywhere.
     static bool looksIntoGroup(const RDAreaPair& pair) {
         const bool isOfPage = pair.areaPairKind() == AreaPairKind::page;
         FieldCollector header(FieldCollector::Choice::all, true, false);
@@ -280,8 +281,8 @@ private:
         }
     }
 
-    // Requires the first deeper level that needs a total which outer levels don't show. A drill-down takes
-    // the totals of outer levels from their records, which contain only the totals that these levels show.
+    // Requires the first deeper level that uses a total of an outer level which isn't shown there. A
+    // drill-down takes the totals of outer levels from their records, which contain only the totals shown.
     void checkTotalsTakenFurtherIn() {
         if (!isGrouping()) return;
         for (WORD level = level_ + 1; level <= details_; ++level) {

@@ -11,8 +11,8 @@ namespace varnock {
 class RDReportDefinition;
 enum class QVSummaryType : LONG;
 
-// The levels that use the same records, namely those of level `last`. These are the levels up to `last` that
-// the previous range doesn't supply. `first` is always 0.
+// The report levels that use the same records, namely those read for level `last`. A range begins after the
+// `last` of the previous one; `first` is always 0.
 struct LevelRange {
     WORD first = 0;
     WORD last = 0;

@@ -54,8 +54,8 @@ bool formulasSeeArrivalOrder(const AnalysisState& state) {
                                &AnalysisFormulaFieldItem::formula);
 }
 
-// Whether it matters if the database sorts. Sorting here is several times faster, so the database sorts only
-// if it groups, or if anybody could notice the difference.
+// Whether it matters who sorts the records. Sorting here is several times faster, so the database sorts only
+// if it groups, or if the difference would show.
 bool mattersWhoSorts(const AnalysisState& state) {
     return !state.context->includesDetails() || limitsRecords(state.report()) ||
            formulasSeeArrivalOrder(state) || state.host.isQueryShown();
@@ -81,7 +81,8 @@ std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisSt
         if (key.area != RecordArea::database || !key.field || key.nullValue ||
             key.condition != exactCondition(key.type))
             return std::nullopt;
-        // The database would also sort by the times, which the report ignores, before it uses the later keys.
+        // Doesn't let the database sort by such a date if keys follow it: the database would first compare
+        // the times, which the report ignores.
         const bool hidesTimes =
             key.type == ValueType::date && report.databaseSettings.convertDateTimeType == dateTimesAsDates;
         if (hidesTimes && &key != &keys.back()) return std::nullopt;
@@ -166,8 +167,8 @@ public:
     }
 
 private:
-    // Whether the filter uses only the group's field and parameters. Other fields are excluded, because a
-    // null in them moves the record to the next specified group, but would fail a selection.
+    // Whether the filter uses only the group's field and parameters. Other fields are excluded: if one is
+    // null, the report moves the record to the next specified group, but a selection would reject it.
     static bool asksOnlyAbout(const RDFieldDefinition* groupField, const RDFormulaFieldDefinition& filter) {
         for (std::size_t index = 0; index < filter.getUsedFieldCount(); ++index) {
             const RDFieldDefinition* field = filter.getUsedField(index);

@@ -125,7 +125,8 @@ ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr
         key->groupNumbers.insert(key->groupNumbers.end(), moment->begin(), moment->end());
         grid = kept.findGrid(crossTab, *key);
         if (grid) return errors::none;
-        // Removes the group's previous grid, because its values belong to an earlier moment of printing.
+        // Removes the group's previous grid, because it was computed with earlier values of variables or
+        // special fields.
         if (!moment->empty()) kept.removeGridsBelow(crossTab, *group);
     }
     RecordsAsPrinted records(*this);

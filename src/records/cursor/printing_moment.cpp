@@ -77,7 +77,7 @@ ErrorNumber describePrintingMoment(const RDCrossTabObject& crossTab, RecordCurso
         hasRunningTotals = hasRunningTotals || field->getKind() == FieldKind::runningTotal;
         if (field->isFormulaBased() && field->isEvaluatedWhilePrinting()) {
             const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*field);
-            // Gives no answer, because a function library may have a state of its own.
+            // Leaves `moment` unset, because function libraries may have a state that can't be described.
             if (formula.facts().usesNonLocalVariables && !formula.userLibraryFunctions().empty())
                 return errors::none;
             addVariablesOf(formula, cursor.getVariableSet(), digest);

@@ -54,7 +54,7 @@ void RecordCursor::update(CZObject*, DWORD hint1, WordParam) {
 
 // --- Moving
 
-// Returns an empty record buffer for that place. Reuses the existing one, unless it is shared.
+// Returns an empty buffer for the record at `place`. Reuses the existing one, unless it is shared.
 DSRecordValueCache& RecordCursor::renew(RecordPlace place) {
     Record& record = records_[static_cast<std::size_t>(place)];
     if (record && !record->isShared()) {
@@ -86,8 +86,8 @@ ErrorNumber RecordCursor::seekAndRestore(const ReadPosition& position, const FLF
     return error ? setError(seekFailed, error) : errors::none;
 }
 
-// Reads a record that a cursor has visited before. It has passed the selections then, so only its group marks
-// are restored.
+// Reads a record that a cursor has visited before. Restores only its group marks, because it has passed the
+// selections already.
 ErrorNumber RecordCursor::fetchKnown(RecordPlace place, const ReadPosition::Entry& entry,
                                      DSStatusSink* sink) {
     const Record record = &renew(place);
@@ -193,8 +193,8 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     }
 
     const Record following = &renew(RecordPlace::next);
-    // Copies the current record's totals, because the group selection needs them, and they are mostly the
-    // same.
+    // Copies the current record's totals, because the group selection needs them, and most are the same for
+    // the next record.
     if (!skips && !source_->recordHolder().plan().groupSelection.empty())
         following->copyFrom(*current, false);
     if (ErrorNumber error =
@@ -209,8 +209,8 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     return errors::none;
 }
 
-// Corrects the mark at which groups end. The totaller's mark is missing while a group is incomplete, and too
-// deep if the following groups are rejected.
+// Corrects the level from which groups end with the current record. The totaller doesn't set this level while
+// a group is incomplete, and sets it too deep if the following groups are rejected.
 void RecordCursor::markEndOfCurrent() {
     GroupMarks& marks = currentRecord()->marks;
     const DSRecordValueCache& following = *recordAt(RecordPlace::next);

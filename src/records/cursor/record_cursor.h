@@ -28,8 +28,8 @@ class RDSection;
 enum class QVSpecialVarType : LONG;
 struct DSRecordSnapshot;
 
-// If a group on this level begins with the current record, only the first and the last record of the group
-// are visited. If none, every record is.
+// The level at which records inside groups are skipped: only the first and the last record of each group are
+// visited. None to visit every record.
 using SkipLevel = std::optional<WORD>;
 
 // When its data source is deleted, the cursor is at its end and has no values.
@@ -64,11 +64,11 @@ public:
     bool isAtEnd() const noexcept;
     // Whether the cursor is at the end because there are no records.
     bool hasNoRecords() const noexcept;
-    // Whether the source has selected any records. Most charts and cross-tabs also show records of groups
-    // that are on no page.
+    // Whether the source has selected any records, including those of groups that are on no page: most charts
+    // and cross-tabs show these too.
     bool selectsRecords() const;
     // Whether groups and details are shown at the current position. Without a record, they are shown only if
-    // the report doesn't read any, and then once, unless its selection rejects this.
+    // the report doesn't read any, and then once, unless the record selection is false.
     ErrorNumber showsDetails(bool& shows);
     // Returns the current record's position in print order.
     DWORD getCurrentRecordNumber() const noexcept;
@@ -107,8 +107,8 @@ public:
     // Also sets the text of the special field "Page N of M".
     ErrorNumber setPageCount(std::optional<DWORD> count, DWORD page);
 
-    // --- Repeated values. Sections of details may leave out values that the last record they have shown also
-    // had. There is no such record at the top of a page and after headers and footers.
+    // --- Repeated values. Sections of details may leave out values that are the same as in the last record
+    // they have shown. That record is forgotten at the top of a page, and after headers and footers.
     void noteShown(const RDSection& section);
     void forgetShown() noexcept {
         shown_.clear();
@@ -116,8 +116,9 @@ public:
     }
     bool hasShown(const RDSection* section) const noexcept;
     ErrorNumber isSameAsShown(const RDFieldDefinition& field, const RDSection* section, bool& same);
-    // Called when the object or text element at `place` shows an amount for the current record. Returns
-    // whether this is its first amount since `forgetShown`.
+    // Called when the object or text element at `place` shows an amount of money for the current record.
+    // Returns whether this is its first one since `forgetShown`, because only the first may have a currency
+    // symbol.
     bool noteAmount(const void* place);
 
     // --- Formulas that are evaluated while printing, and their variables, which belong to the data source.
@@ -154,7 +155,8 @@ public:
     bool hasPreviousRecord() const override;
     bool hasNextRecord() const override;
     bool isInRepeatedGroupHeader() const override { return isInRepeatedHeader_; }
-    // Also clears the results of formulas that are evaluated on demand, because they may depend on it.
+    // Also clears the results of formulas that are evaluated on demand, because they may depend on this
+    // state.
     void setInRepeatedGroupHeader(bool repeated);
     WORD getDrillDownGroupLevel() const override;
     DWORD getDataSourceHandle() const override;
@@ -174,8 +176,8 @@ private:
     using Record = CountedPtr<DSRecordValueCache>;
     struct ShownRecord {
         Record last;
-        // Whether the current record becomes `last` when the cursor moves on. It doesn't before, because
-        // further copies of the details repeat the whole record.
+        // Whether the section has shown the current record. That record becomes `last` only when the cursor
+        // moves on, so that further copies of the details repeat all its values.
         bool isCurrent = false;
     };
 
@@ -197,7 +199,7 @@ private:
     // Indexed by RecordPlace.
     std::array<Record, 3> records_;
     std::vector<ShownRecord> shown_;  // by the index of the details section
-    // An object or text element that has shown an amount, and the record for which it did so first.
+    // An object or text element that has shown an amount of money, and the record for which it first did so.
     struct ShownAmount {
         const void* place;
         DWORD recordCounter;
@@ -207,8 +209,8 @@ private:
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
-    // Whether the next record has copied the values that stay valid from record to record. It does so when
-    // one of them is first needed.
+    // Whether the next record has copied those values of the current one that remain valid. They are copied
+    // when one of them is first needed.
     bool nextHasKeptValues_ = false;
     bool isInRepeatedHeader_ = false;
     DWORD references_ = 0;

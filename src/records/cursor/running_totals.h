@@ -22,8 +22,8 @@ public:
     // Returns the field's total, which is valid until the next record is added; null if there is none for
     // this field.
     ErrorNumber getValue(const RDFieldDefinition& field, const void*& value) const;
-    // Stores the results of the watched formulas in `record`, which must be the last added record in another
-    // buffer.
+    // Copies the results of the watched formulas to `record`, another buffer with the record that was added
+    // last.
     void restoreWatchedValues(DSRecordValueCache& record) const;
 
 private:

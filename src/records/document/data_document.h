@@ -63,11 +63,12 @@ class DataDocument : public RDReportDocument {
 
 protected:
     std::unique_ptr<ReportDatabase> createDatabase() override;
-    // Deletes the parameter handles and data sources. An override deletes its pages first. The destructor of
-    // a derived class must call `deleteContents`, because the override can't be called later.
+    // Deletes the parameter handles and data sources. An override deletes its pages first. A derived class
+    // must call `deleteContents` in its destructor, because the override can't be called later.
     void reportEnding() override;
 
-    // A save writes the data as it is. To complete the data first, call `prepareDataForParameters`.
+    // These functions save and load the data as it is. To complete it before a save, call
+    // `prepareDataForParameters`.
     bool keepsSavedData() const override;
     ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable) override;
     ErrorNumber storeSavedData(TslvStream& stream, DWORD number) override;

@@ -28,9 +28,8 @@ constexpr DWORD gridFormWithUnicode = 2;
 constexpr ErrorNumber storingGridsFailed{29843};
 constexpr ErrorNumber loadingGridsFailed{29844};
 
-// Returns the source under which the object's grids are stored. A drill-down has its own grids only for
-// objects that need values from printing, because it counts running totals from its own beginning. It shares
-// all others with its parent.
+// Returns the source under which the object's grids are stored. Drill-downs share their parent's grids,
+// unless the object needs values from printing: a drill-down counts running totals from its own beginning.
 DSDataSourceBase& sourceOfGrids(DSDataSourceBase& source, const RDAnalysisObject& object) {
     return object.needsValuesOfPrinting() ? source : source.recordHolder();
 }
@@ -40,7 +39,8 @@ DSDataSourceBase& sourceOfGrids(DSDataSourceBase& source, const RDAnalysisObject
 ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, std::optional<DSGridKey>& key) {
     if (!cursor.dataSource()) return errors::none;
     const WORD level = object.getValueGridDefinition()->groupLevel();
-    // A cube has values even without records, but a record may select some of them.
+    // Values from a cube exist even without records. The key contains the record only if the record selects
+    // some of them.
     if (const auto* ofCube = objectCast<RDOlapValueGridDefinition>(object.getValueGridDefinition())) {
         const bool byRecord =
             ofCube->gridObject() && ofCube->gridObject()->isDataDependent() && !cursor.isAtEnd();
@@ -64,9 +64,8 @@ bool comesAgainFromRecords(const RDAnalysisObject& object) {
     return !object.needsValuesOfPrinting() && !object.isOlapBased();
 }
 
-// Whether the error must stop the page. After other errors, the page is printed without the chart or map. But
-// if its values are missing only for the moment, as with too little memory, the page must not pass for
-// complete.
+// Whether the error must stop the page. After other errors, the page is printed without the chart or map.
+// Errors such as too little memory stop it, because a later attempt may succeed.
 bool endsThePage(ErrorNumber error) {
     return error && (error == errors::userCancelled || ensureCurrentError(error)->isOfMachine());
 }

@@ -25,7 +25,8 @@ using ValueGridPtr = std::shared_ptr<DSGridValueBase>;
 // Deletes an object's grids with the object, and when the object announces that they are no longer valid.
 class DSGridManager final : public CZObject {
 public:
-    // The most grids to keep that can be computed again at any time. The oldest ones are deleted first.
+    // The maximum number of stored grids that could also be computed again. The oldest ones are deleted
+    // first.
     static constexpr std::size_t mostSpareGrids = 4096;
 
     explicit DSGridManager(DataDocument& document) : document_(document) {}
@@ -33,8 +34,8 @@ public:
     // Returns the grid for the cursor's current record. It is null, without an error, if there are no records
     // or the object lacks a field.
     ErrorNumber getGridInstance(RecordCursor& cursor, RDAnalysisObject& object, ValueGridPtr& grid);
-    // Called where a group begins. If the object needs values from printing, computes its grid from the
-    // current ones.
+    // Called where a group begins. If the object needs values from printing, computes its grid again from the
+    // current values.
     ErrorNumber renewGrid(RecordCursor& cursor, RDAnalysisObject& object);
     std::size_t gridCount() const noexcept { return grids_.size(); }
 
@@ -50,7 +51,8 @@ public:
 
     // Saves the grids in a separate stream, whose number is stored in the document's stream.
     ErrorNumber store(TslvStream& stream);
-    // Loads nothing if the document's stream doesn't contain that number. After an error, there are no grids.
+    // Loads nothing if the document's stream doesn't contain the number of the grids' stream. After an error,
+    // there are no grids.
     ErrorNumber load(TslvStream& stream);
 
 private:
@@ -75,7 +77,7 @@ private:
     std::deque<Place> spare_;
     // The objects that notify the manager of changes.
     std::set<const CZObject*> watched_;
-    // The number of the stream that the last save has left in the document's file.
+    // The number of the grids' stream in the document's file; 0 before the first save.
     DWORD streamNumber_ = 0;
 };
 
@@ -87,9 +89,9 @@ struct BoundInstance {
     explicit operator bool() const noexcept { return instance && grid; }
 };
 
-// Returns the instance for the cursor's current record, with its grid set. If the object's values can't be
-// computed, `bound` is empty, and the report goes on. The only errors are userCancelled, those such as too
-// little memory, and those of a cube.
+// Finds the instance for the cursor's current record, and sets its grid. If the object's values can't be
+// computed, leaves `bound` empty without an error, so that the report continues. Returns only userCancelled,
+// errors such as too little memory, and those of a cube.
 ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundInstance& bound);
 
 }  // namespace varnock

@@ -92,7 +92,7 @@ DSObjectInstance* DSObjectInstanceManager::findOrCreateInstance(const DSObjectIn
 void DSObjectInstanceManager::registerInstance(std::unique_ptr<DSObjectInstance> instance) {
     const DSObjectInstanceKey& key = instance->key();
     if (!key.dataSource) return;
-    // Allocates all memory first, so that the lists match each other if it runs out.
+    // Allocates all memory first, so that the lists still match each other if it runs out.
     if (!watched_.contains(key.object)) {
         key.object->addDependant(this);
         watched_.insert(key.object);

@@ -68,7 +68,8 @@ private:
     std::unordered_map<const DSDataSourceBase*, std::size_t> countBySource_;
     // The objects that notify the manager when they are deleted.
     std::unordered_set<const CZObject*> watched_;
-    // Measured again when the next instance is requested, because its pictures are created in between.
+    // The instance that was requested last. The next request measures it again, because its pictures are
+    // created in between.
     Entry* lastHandedOut_ = nullptr;
     std::size_t memoryUse_ = 0;
 };

@@ -10,8 +10,8 @@ namespace varnock {
 class DSStatusSink;
 class DSValueGrid;
 
-// Each slice is computed from the grid's own view, so an instance only contains what another program has
-// stored in it.
+// Contains only a text that other programs have stored in the file. The values are computed from the grid's
+// own view.
 class DSOlapGridInstance final : public DSGridInstance {
     VARNOCK_RUNTIME_CLASS(DSOlapGridInstance)
 

@@ -151,7 +151,7 @@ struct AnalysisRunningTotalFieldItem : AnalysisFieldItem {
     // A copy of the condition's settings, because the report changes its conditions in place.
     struct Condition {
         QVRunningTotalCondition kind = QVRunningTotalCondition::none;
-        FieldReference field{FieldClaim::observe};  // or the formula
+        FieldReference field{FieldClaim::observe};  // the field that must change, or the condition's formula
         WORD groupLevel = 0;
 
         explicit Condition(const RDRunningTotalCondition* condition);

@@ -38,8 +38,8 @@ public:
 private:
     bool hasOtherRecords(const RDGroupOptions& now, const ChangedFields& changed) const;
 
-    // Holds its fields without using them, so that fields which the report's groups no longer need count as
-    // unused.
+    // Keeps its fields alive without using them, so that fields which the report's groups no longer need
+    // count as unused.
     RDGroupOptions options_{nullptr, 0, QVSortDirection::ascending, FieldClaim::hold};
 };
 

@@ -63,7 +63,7 @@ ErrorNumber DSDataSet::compare(FirstPassAnalysisObject& seen, ReportState& now) 
         seen.swap(analysis);
         now.analysis = &seen;
     }
-    // Stores the result, unless the check has compiled formulas that have changed the report again.
+    // Stores the result, unless the check has changed the report again by compiling its formulas.
     if (isPrepared_) compared_.emplace_back(&seen, isSame ? ReportState{&seen, {}} : now);
     return errors::none;
 }

@@ -1,5 +1,4 @@
-// A data set: what the data sources of one range of levels share, namely the part of the report that they
-// read, and its analysis.
+// A data set: the report context and the analysis that the data sources of one range of levels share.
 #pragma once
 
 #include "records/analysis/first_pass_analysis.h"
@@ -21,8 +20,8 @@ public:
     // Called after a change of the report.
     void markStale() noexcept;
     bool isStale() const noexcept { return compared_.empty(); }
-    // Updates the context after a change of the report. `rangeStart` is the first level that no outer range
-    // supplies.
+    // Updates the context after a change of the report. `rangeStart` is the first level that isn't in an
+    // outer range.
     void prepare(WORD rangeStart);
     DSReportContext& context() const noexcept { return *context_; }
 
@@ -33,7 +32,7 @@ public:
     // Replaces the analysis by an empty one. Sources keep the old one until their next check.
     void clearAnalysis();
     // Compares the report with its state in `seen`, and returns the result in `now`. Doesn't change `seen`,
-    // because there are records that were read with it. `prepare` must be called first.
+    // because existing records depend on it. `prepare` must be called first.
     ErrorNumber compare(FirstPassAnalysisObject& seen, ReportState& now);
 
     // How many data sources use the set. It is deleted with the last one.

@@ -164,8 +164,8 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     followSpecialValues();
     if (!levelRangesStale_ && !lostCode(report())) return errors::none;
 
-    // Does this twice: formulas need the types of SQL expressions, which only the database knows, and bring
-    // other expressions into use.
+    // Does this twice: formulas need the types of SQL expressions, which only the database knows, and
+    // compiled formulas may use further expressions.
     for (int time = 0; time < 2; ++time) {
         if (ErrorNumber error = prepareSqlExpressionFields(*report().getFieldManager())) return error;
         if (ErrorNumber error = compileReportFormulas(false)) return error;
@@ -174,8 +174,8 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     const auto fitsRecords = [this](const LevelRanges& found) {
         return std::ranges::mismatch(levelRanges_, found).in1 == levelRanges_.end();
     };
-    // Keeps the groups of an older file, even if the server would no longer make them, until the records are
-    // read again.
+    // Keeps the level ranges of a loaded file until the records are read again, even if the server would now
+    // group other levels.
     hasRangesOfFile_ = hasRangesOfFile_ && !fitsRecords(ranges) && hasCurrentRows() && hasRecords();
     if (hasRangesOfFile_) {
         LevelRanges kept = analyzeGroupBy(report(), GroupByPurpose::keeping, serverGroupingRefused_);

@@ -22,7 +22,7 @@ namespace {
 
 // Tells the document's views that the saved data has been discarded.
 constexpr DWORD savedDataDiscardedHint = 1038;
-// `ReportChange` has no such value, but a container of the document may send it.
+// Sent by a container of the document. `ReportChange` has no such value.
 constexpr DWORD reportChangingHint = 1005;
 
 }  // namespace

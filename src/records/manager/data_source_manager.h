@@ -46,8 +46,8 @@ struct ExternalSummaries;
 
 // Options for updating a data source before a run.
 struct RunPreparation {
-    // The run's parameters, if they must be updated after changes of the report's parameter fields too;
-    // otherwise null.
+    // The run's parameters, to be updated after changes of the report's parameter fields; null if they
+    // needn't be updated.
     DSReportParameters* parameters = nullptr;
     // Whether the user is asked for missing values.
     bool requireValues = false;
@@ -87,7 +87,7 @@ public:
     // Updates all sources before a save, as far as this is possible without reading records.
     ErrorNumber checkForSavedDataChanges();
     // Prepares the data of the view's run for a save. `ready` tells whether its records are complete, and
-    // `processed` whether its subreports, grids and charts have their data too. The latter isn't checked if
+    // `processed` whether its subreports, grids and charts have their data too. `processed` isn't checked if
     // earlier runs lacked data (`processedSoFar` is false). With `makeDataSource`, reads what is missing.
     ErrorNumber prepareDataForParameters(ReportView& view, bool& ready, bool& processed, bool processedSoFar,
                                          bool makeDataSource);
@@ -133,7 +133,7 @@ public:
 
     // --- The data that objects store for each group. Each manager is created on first use.
     DSObjectInstanceManager& getObjectInstanceManager();
-    // Identifies data sources by the handle of the one that has the records.
+    // This manager identifies each source by the handle of the one that stores its records.
     DSCrossTabGridManager& getCrossTabGridManager();
     DSOlapGridManager& getOlapGridManager();
     DSGridManager& getGridManager();
@@ -182,12 +182,12 @@ public:
     // Called when a host reads the query's text. Hosts edit the text and run it themselves, so from now on it
     // also contains the report's sort order.
     void noteQueryShown() noexcept { isQueryShown_ = true; }
-    // For a source that reads only one group from the database. These two return the totals of the outer
-    // groups, and the conditions that restrict the query to the group (drill_down_ranges.cpp).
+    // These two are for a source that reads only one group from the database. They return the totals of the
+    // outer groups, and the conditions that restrict the query to the group (drill_down_ranges.cpp).
     ErrorNumber takeSummariesFromParent(const DSDataSourceBase& source,
                                         std::vector<ExternalSummaries>& totals);
     ErrorNumber collectDrillDownRanges(const DSDataSourceBase& source, std::vector<SelectionNode>& ranges);
-    // Instances and grids (object_data.cpp).
+    // These four update the instances and grids of a source (object_data.cpp).
     void dropObjectData(const DSDataSourceBase& source, bool staleOnly);
     void moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to);
     void restampObjectData(const DSDataSourceBase& source);
@@ -299,7 +299,7 @@ private:
     bool refuseGroupingOnServer(const DSDataSourceBase& source);
     // `source` is null before the first source is created.
     bool needsVerifying(const DSDataSourceBase* source) const;
-    // Verifies the database after a check, which may have `failed`, and calls `retry`.
+    // Verifies the database after a check that has returned `failed`, and then calls `retry`.
     ErrorNumber verifyAndRetry(ErrorNumber failed, const DSDataSourceParameters& parameters,
                                DSReportParameters* run, const std::function<ErrorNumber()>& retry);
     ErrorNumber verifyDatabase(const DSDataSourceParameters& parameters, DSReportParameters* run);

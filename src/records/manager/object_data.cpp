@@ -98,8 +98,8 @@ void DataSourceManager::setCubeDataAside() {
 
 ErrorNumber DataSourceManager::reopenCubes() {
     if (!document_.reportDefinition()) return errors::none;
-    // Lists the cubes before it opens them, because opening may ask the user. Goes by the grids, because the
-    // report also keeps the cubes of deleted ones.
+    // Lists the cubes before it opens them, because opening may ask the user, and the grids may change
+    // meanwhile. Skips cubes without a grid, which the report keeps after deleting grids.
     std::vector<OlapCubePtr> shown;
     for (RDGridObject* object : report().grids().olapGrids()) {
         RDOlapGridObject& grid = *asOlapGrid(object);

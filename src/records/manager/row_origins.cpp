@@ -10,8 +10,8 @@ namespace varnock {
 
 namespace {
 
-// Whether the join gives the same rows in any order. Inner joins do, and so do left joins to tables without
-// other links.
+// Whether the rows stay the same if this join is made earlier or later than the others. This is so for inner
+// joins, and for left joins to tables without other links.
 bool canJoinAtAnyTime(const QELink& link, const std::vector<QELink>& links) {
     if (link.joinType == QEJoinType::inner) return true;
     if (link.joinType == QEJoinType::rightOuter || link.joinType == QEJoinType::fullOuter) return false;
@@ -91,8 +91,8 @@ void RowOrigins::refresh(const RDReportDefinition& report) {
 
 void RowOrigins::undoRefresh() {
     if (!beforeRefresh_) return;
-    // Clears the tables of this origin, so that nothing returns to the records that were read during the
-    // refresh.
+    // Clears the tables of the refresh's origin, so that no later change of tables can restore the records
+    // that were read during the refresh.
     places_[present_] = std::make_shared<const Places>();
     present_ = *std::exchange(beforeRefresh_, std::nullopt);
 }

@@ -28,8 +28,7 @@ public:
     bool follow(const RDReportDefinition& report);
     // Called when the database may return other rows. Starts a new origin.
     void renew(const RDReportDefinition& report);
-    // Like `renew`, but `undoRefresh` can restore the previous origin. That does nothing if the tables have
-    // changed since.
+    // Like `renew`, but `undoRefresh` can restore the previous origin, unless the tables have changed since.
     void refresh(const RDReportDefinition& report);
     void undoRefresh();
     std::optional<DWORD> beforeRefresh() const noexcept { return beforeRefresh_; }

@@ -161,8 +161,8 @@ bool DataSourceManager::hasColumnsOf(const DSDataSource& source, const FirstPass
 
 void DataSourceManager::beginSearch() {
     isSearching_ = true;
-    // Drops the former runs, because the search compares its records with the current ones, and restores
-    // these at its end.
+    // Drops older former runs, so that the current runs can take their place: the search compares its records
+    // with these, and `endSearch` restores them.
     for (DSDataSource* source : readingSources()) source->dropFormerRun(true);
 }
 
@@ -237,8 +237,7 @@ bool DataSourceManager::leavesRecordsOut() const {
 }
 
 ErrorNumber DataSourceManager::prepareToStore() {
-    // Restores the former records if only a part of the report has been read again, because the file gets
-    // these.
+    // If only a part of the report has been read again, restores the records from before that for the file.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
     main.takeFormerRunsBack();
     for (const DataSourceManager* subreport : main.subreportManagers()) subreport->takeFormerRunsBack();
@@ -339,7 +338,7 @@ ErrorNumber DataSourceManager::verifyAndRetry(ErrorNumber failed, const DSDataSo
                                               DSReportParameters* run,
                                               const std::function<ErrorNumber()>& retry) {
     // After an error, verifies the database only if a formula failed to compile, because this may find the
-    // column that it uses. Other errors can't be solved in this way.
+    // column that the formula uses. It can't solve other errors.
     const CZErrorInfoPtr reason = ensureCurrentError(failed);
     if (reason && !reason->hasCode(sourceErrors::compiling)) return setCurrentError(reason);
     if (ErrorNumber unverified = verifyDatabase(parameters, run))

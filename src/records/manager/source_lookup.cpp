@@ -190,7 +190,8 @@ ErrorNumber DataSourceManager::createRoot(const DSDataSourceParameters& paramete
                                           DSDataSourceBase*& source) {
     DSDataSourceParameters ofReport = parameters;
     ofReport.setDrillDown(nullptr);
-    // Finds the source without the alerts first, because they select from its records.
+    // First finds the source for the same parameters without alerts, because the alerts select from its
+    // records.
     DataSourceUse unselected;
     if (parameters.hasSelection()) {
         DSDataSourceParameters plain = ofReport;

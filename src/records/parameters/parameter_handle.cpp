@@ -108,7 +108,7 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
 ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, bool requireValues,
                                                      DSStatusSink* sink) {
     if (ErrorNumber error = prepareOnce(source, requireValues, sink)) return error;
-    // Prepares again if the first time has compiled a formula that needs another parameter.
+    // Prepares again if the first attempt has compiled a formula that needs another parameter.
     const DSDataSourceParameters* set = parameters_->ownSet();
     const bool isFound = parameters_->isComplete(requireValues) && (!source || !set || source->serves(*set));
     return isFound ? errors::none : prepareOnce(source, requireValues, sink);

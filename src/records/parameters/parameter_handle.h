@@ -57,7 +57,7 @@ public:
     // Whether both handles have the same parameters and the same source. Binds their sources if necessary.
     bool isSameRun(DSReportParametersRef& other);
 
-    // The pool keeps a handle while it is in use. After the last use the handle stays there too, because
+    // Counts the uses of the handle. After the last one, the handle stays in the pool until `purge`, because
     // saved data is found through it.
     void addUse() noexcept { ++uses_; }
     void releaseUse() noexcept { --uses_; }

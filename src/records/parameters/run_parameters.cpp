@@ -24,8 +24,7 @@ public:
     CString formatMessage() const override { return detail(); }
 };
 
-// Returns the error of a cancelled dialog, with the cause `nobodyToAsk`, because there was no user to cancel
-// it.
+// Returns the error of a cancelled dialog, but with the cause `nobodyToAsk`, because no user was asked.
 ErrorNumber refuseUnanswered(const DSPromptingVarValue& value) {
     return refuseMissingValue(value, errors::userCancelled, ensureCurrentError(errors::nobodyToAsk));
 }

@@ -128,8 +128,8 @@ bool DSDataSourceParameters::isComplete(bool requireValues, bool checkLinks) con
                                });
 }
 
-// Until other values are given, uses those with which the stored procedure was added. Returns whether this
-// has created the parameter's value set.
+// Unless other values are given, sets the parameter to those with which its stored procedure was added.
+// Returns whether this has created the parameter's value set.
 bool DSDataSourceParameters::takeProcedureValues(RDPromptingVarFieldDefinition& field) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(*document()->reportDefinition());
     const DSPromptingVarValue* stored =

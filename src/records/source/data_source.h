@@ -78,8 +78,8 @@ public:
     // Moves the saved data to temporary files, so that a save can leave it out while the report keeps it.
     ErrorNumber discardSavedData();
 
-    // Resets changed special values to those the saved formulas ran with, so that the next check reruns the
-    // formulas.
+    // Replaces the values in `present` by those with which the saved formulas were evaluated, so that the
+    // next check evaluates the formulas again if they differ.
     void takeFormerValues(std::vector<SpecialValue>& present) const;
 
     // --- In the report's file (stored_run.cpp).

@@ -157,8 +157,9 @@ public:
     // Returns the parameters for a drill-down into the group, or null if there is no such group.
     ErrorNumber getDrillDownParametersForPath(const GroupPath& path,
                                               std::unique_ptr<DSDrillDownParameters>& parameters);
-    // Returns the parameters for a drill-down from a chart at `record` into child `childIndex` of its group
-    // or, with a `row`, into the group behind that cell.
+    // Returns the parameters for a drill-down from a chart at `record` into child `childIndex` of its group.
+    // With a `row`, `childIndex` is the column of a cell, and the drill-down shows the group behind that
+    // cell.
     ErrorNumber getDrillDownParametersForChild(RDAnalysisObject& object, DWORD record, DWORD childIndex,
                                                std::optional<DWORD> row,
                                                std::unique_ptr<DSDrillDownParameters>& parameters);

@@ -112,8 +112,8 @@ ErrorNumber DSDataSource::completeGroup(WORD level, DWORD record, DSStatusSink* 
 
 ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                                       DSStatusSink* sink) {
-    // The outermost group that has begun: if its first record is rejected, the next record is marked as the
-    // first.
+    // The outermost level at which a group has begun: if the group's first record is rejected, the next one
+    // is marked as its first.
     std::optional<WORD> begunLevel;
     for (DWORD number = request.record;; request.forward ? ++number : --number) {
         if (!totaller_ || !run_.valid.all() || !run_.records->isLoaded()) {
@@ -256,8 +256,8 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     run_.view->setKeyList(run_.analysis->sortKeys());
     reader_ = std::move(reader);
     control_.lastProgress.reset();
-    // Drops the picture of page 1, which shows the old data. Subreports keep it, because they are also read
-    // for later pages.
+    // Drops the picture of page 1, which shows the old data. Subreports don't, because they are also read for
+    // later pages.
     if (!document().isSubreport() && !hasDrillDownParameters()) document().dropPreviewPicture();
     return errors::none;
 }

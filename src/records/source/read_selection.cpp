@@ -71,8 +71,8 @@ bool ReadSelection::serves(const DataDocument& document) const {
 }
 
 void ReadSelection::fields(RecordFields& record) {
-    // Files don't store `moment_` and `values_`. If either is set, an empty condition, which no selection
-    // has, prevents reuse of the loaded records.
+    // Files don't store `moment_` and `values_`. If either is set, adds an empty condition: no selection has
+    // one, so the loaded records can't be reused.
     if (!record.loading() && (moment_ || !values_.empty()))
         conditions_.insert(conditions_.begin(), CString());
     record.list16(conditions_, [&](CString& condition) { record.string(condition); });

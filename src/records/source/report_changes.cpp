@@ -146,8 +146,8 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
 
     fillSpecialValues();
     if (!run_.valid.formulas || effects.constants) {
-        // The variables' saved final values stay valid if record formulas set them too. Otherwise, the
-        // constant formulas alone decide, so the values are saved again.
+        // Whether the variables' saved final values stay valid, because the formulas of records have set
+        // them. Otherwise, only the constant formulas set variables, so the values are saved again.
         const bool keepsFinalVariables = run_.valid.formulas && run_.plan.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
         if (!error && run_.valid.formulas && !keepsFinalVariables) error = keepFinalVariables();

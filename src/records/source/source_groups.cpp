@@ -24,8 +24,8 @@ GroupPath shiftedGroupPath(const GroupPath& path, const GroupPath& base, LONG di
 
 }  // namespace
 
-// Shifts the path's numbers, because a source that reads only one group gives the number 0 to it and its
-// outer groups.
+// Makes the path relative to the source's own group: a source that reads only one group gives the number 0 to
+// it and its outer groups.
 GroupPath DSDataSourceBase::toLocalGroupPath(const GroupPath& path) const {
     return shiftedGroupPath(path, recordHolder().parameters().groupPath(), -1);
 }

@@ -33,8 +33,8 @@ public:
     // Opens the stream at the beginning of the part. Returns invalidRecord if the stream is too short.
     ErrorNumber openForReading(CZFileBase*& file) const;
 
-    // Called during a save, when the old part isn't needed any more. `write` appends the new part to the
-    // stream and returns its place in `written`. The new part is used if the save succeeds.
+    // Replaces the part during a save, when the old one isn't needed any more. `write` appends the new part
+    // to the stream, and sets `written` to its place. The new part is used once the save has succeeded.
     using Write = std::function<ErrorNumber(CZFileBase& file, Place& written)>;
     ErrorNumber replace(const Write& write, Place& written);
 

@@ -119,7 +119,8 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
         if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed()) sets.push_back(dataSet.get());
     }
     std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
-    // Also leaves out the inner data sets, because their sources are found through the outer ones.
+    // Leaves out data sets that a file can't store, and those inside them, because their sources are found
+    // through the outer ones.
     sets.erase(std::ranges::find_if(
                    sets, [this](const DSDataSet* dataSet) { return staysOut(dataSet->analysis()); }),
                sets.end());
@@ -258,7 +259,8 @@ ErrorNumber DataSourceManager::resetDataSetsWithLegacyRecords(std::unique_ptr<Sa
 
 ErrorNumber DataSourceManager::prepareLoadedSavedData() {
     if (!document_.isSubreport()) {
-        // Binds each run to its source, which uses the sources of its subreports. Then deletes all others.
+        // Binds each run to its source, which keeps the sources of its subreports alive. Then deletes all
+        // others.
         const SharedObjectPool& pool = document_.getSharedObjectPool();
         for (const auto& handle : pool.handles()) handle->bindExistingDataSource();
         releaseUnusedDataSources();

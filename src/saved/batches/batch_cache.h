@@ -57,8 +57,8 @@ public:
         record = recordAt(place);
         return errors::none;
     }
-    // Brings a record that will soon be read into the processor's cache, if it is in a window. Reads its
-    // bytes, because the processor ignores prefetch hints for pages whose address it must look up first.
+    // Prefetches a record into the processor's cache, if it is in a window. Reads the record's bytes, because
+    // the processor ignores prefetch hints for pages whose address it must look up first.
     void touchRecord(BatchPlace place) const noexcept {
         if (!holds(place)) return;
         const volatile BYTE* record = recordAt(place);
@@ -98,7 +98,7 @@ private:
     std::list<BatchWindowReader*>::iterator place_;  // in the cache's list; valid only while `isOpen`
     std::size_t batchCount_ = 0;
     std::size_t openedFor_ = 0;  // the number of batches for which there are windows
-    // Their number is a power of two.
+    // The number of windows is a power of two.
     std::vector<Window> windows_;
     DWORD windowSize_ = 0;
     std::size_t bytesInUse_ = 0;

@@ -39,7 +39,7 @@ public:
     // Closes and spills the current batch if it is full. Afterwards, `fillBuffer` returns the batch for the
     // next record.
     ErrorNumber makeRoom();
-    // Closes the last batch and spills all data that is still in memory. A small store stays in memory.
+    // Closes the last batch, and spills all data that is still in memory, unless the store is small.
     ErrorNumber finish();
 
     // --- Writing by owners that close and pack batches themselves.
@@ -57,7 +57,7 @@ public:
     ErrorNumber getRecord(DWORD record, std::span<BYTE> room) { return getRecordAt(locate(record), room); }
     // Returns the long values of a batch, which are valid as long as the batch.
     ErrorNumber getLongValues(WORD batch, const LongValuePart*& part);
-    // Brings a record that will soon be read into the processor's cache.
+    // Prefetches a record into the processor's cache.
     void touchRecord(BatchPlace place) const noexcept { windows_.touchRecord(place); }
     void resetReaders() noexcept { windows_.reset(); }
 

@@ -43,7 +43,7 @@ public:
 
 private:
     struct Piece {
-        DWORD end;  // where it ends among all bytes here
+        DWORD end;  // the offset of its end in the whole sequence
         DWORD streamEnd;
     };
 

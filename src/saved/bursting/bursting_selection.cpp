@@ -153,8 +153,8 @@ ErrorNumber SRBurstingSelectionTree::build(const SelectionConditionTree& conditi
         return error;
     if (!masks_) return errors::none;
 
-    // Doesn't rely on the indexes alone if a formula with alternatives may meet a null: it then rejects the
-    // record, even if another alternative is true.
+    // Doesn't rely on the indexes alone if a formula with alternatives may meet a null: such a formula
+    // rejects the record, even if another alternative is true.
     const bool saysAll = complete && !(hasAlternatives(*root) && mayMeetNull(conditions));
     if (reduced && root->kind == SelectionNode::Kind::anyOf) {
         result_ = saysAll ? BurstingResult::sufficient : BurstingResult::nothing;

@@ -72,7 +72,8 @@ ErrorNumber SRSavedRecords::awaitFinalOrder(WORD batch) {
 ErrorNumber SRSavedRecords::failToRead(ErrorNumber failed, ErrorNumber error) const {
     const CZErrorInfoPtr reason = ensureCurrentError(error);
     const ErrorNumber cause = reason->rootCode();
-    // Includes hardware errors: a file that has become shorter since it was opened causes one.
+    // Hardware errors also mean lost records, because a file that has become shorter since it was opened
+    // causes one.
     const bool isLost =
         cause == errors::hardwareError || (!reason->isOfMachine() && cause != errors::diskFull);
     if (comesFromFile_ && isLost)

@@ -56,9 +56,9 @@ struct DSDataViewBlock {
     WORD recordAt(WORD position) const noexcept { return indexMap.empty() ? position : indexMap[position]; }
 };
 
-// Reference-counted, because data sources that show the same data share it. Not thread-safe, but full batches
-// are sorted and written on a thread of its own. Records are numbered by their position in the batches. In
-// sorted batches this isn't the order of arrival.
+// Reference-counted, because data sources that show the same data share it. Not thread-safe, but it has a
+// thread of its own that sorts and writes full batches. Records are numbered by their position in the
+// batches. In sorted batches this isn't the order of arrival.
 class SRSavedRecords final : public Counted<SRSavedRecords> {
 public:
     static constexpr DWORD batchCapacity = 1000;
@@ -121,7 +121,7 @@ public:
     // buffer's database image says which record is meant.
     ErrorNumber loadMemoValues(DSRecordValueBuffer& record);
     ErrorNumber loadLongValue(DSRecordValueBuffer& record, const FieldPlace& place);
-    // Brings a record that will soon be read into the processor's cache.
+    // Prefetches a record into the processor's cache.
     void touchRecord(BatchPlace place) const noexcept;
     void clearBatchCaches() noexcept;
     std::size_t getMemoryUse() const noexcept;
