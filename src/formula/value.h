@@ -108,8 +108,8 @@ public:
 
     const Source& source() const noexcept { return source_; }
     void setSource(Source source) noexcept { source_ = source; }
-    // Change a value that owns no memory into another such value in place. This is the evaluator's fastest
-    // way.
+    // Change a value in place, which is faster than an assignment. Neither the old nor the new value may own
+    // memory.
     void setNumeric(FLValueKind kind, double engineNumber) noexcept {
         number_ = engineNumber;
         kind_ = kind;
@@ -132,8 +132,8 @@ private:
         copyParts(other);
         other.kind_ = FLValueKind::none;
     }
-    // Copies the members one by one, as they were written, because reading a value as a whole just after its
-    // members were stored is slow.
+    // Copies the members one by one, because reading the whole value at once is slow just after its members
+    // were written.
     void copyParts(const FLValue& other) noexcept {
         std::memcpy(static_cast<void*>(&number_), static_cast<const void*>(&other.number_), sizeof number_);
         source_ = other.source_;

@@ -246,8 +246,8 @@ std::optional<double> readDigits(TextView text, FLValueKind kind) {
     return digits.engineNumber();
 }
 
-// Reads a number as the user writes amounts of money. Numbers may have other separators than amounts, as in
-// Switzerland, so a text without a currency symbol is first read with those of the wanted kind.
+// Reads a number that may have a currency symbol. In some locales, such as Switzerland, amounts of money have
+// other separators than numbers. Without a symbol, first tries the separators of the `wanted` kind.
 std::optional<double> readAmount(TextView text, FLValueKind wanted) {
     const TextView symbol = trimmed(numberFormat(FLValueKind::currency).currencySymbol);
     text = trimmed(text);

@@ -24,7 +24,7 @@ double actualYearLength(LONG first, LONG second, const CalendarDay& a, const Cal
     if (a.year == b.year) return daysInYear(a.year);
     const bool isNextYear = b.year == a.year + 1;
     if (isNextYear && a.month == b.month && a.day == b.day) return second - first;
-    // The anniversary of the first date in the second date's year.
+    // Finds the anniversary of the first date in the year of the second date.
     const LONG length = daysInMonth(b.year, a.month - 1);
     const LONG anniversary = makeDayNumber(b.year, a.month, a.endsMonth() ? length : std::min(a.day, length));
     if (isNextYear && second < anniversary) {
@@ -86,8 +86,8 @@ bool CouponSchedule::next(LONG day, LONG& coupon) const {
     const CalendarDay date(day);
     const CalendarDay anchor(anchor_);
     const LONG months = (date.year - anchor.year) * 12 + date.month - anchor.month;
-    // Months from the anchor to the last coupon in the day's month or before it. If the day has reached that
-    // coupon, the next one follows.
+    // Months from the anchor to the last coupon that isn't after the day's month. If this coupon isn't after
+    // the day itself, the next one is.
     const LONG reached = months - ((months % months_) + months_) % months_;
     if (reached == months && moved(anchor_, reached, coupon) && coupon > day) return true;
     return moved(anchor_, reached + months_, coupon);

@@ -25,8 +25,8 @@ public:
     CouponSchedule(LONG anchor, int frequency)
         : anchor_(anchor), frequency_(frequency), months_(12 / frequency) {}
 
-    // Find the first coupon after a day, and the coupon before another one. False outside of the years 1 to
-    // 9999.
+    // Find the first coupon after `day`, and the coupon before `coupon`. False if the result isn't in the
+    // years 1 to 9999.
     bool next(LONG day, LONG& coupon) const;
     bool previous(LONG coupon, LONG& earlier) const;
     // Returns the number of coupons from `coupon` to the anchor, including both. It is 0 or less if `coupon`
@@ -34,8 +34,8 @@ public:
     LONG countUntilAnchor(LONG coupon) const;
 
     struct Place {
-        double fraction = 0;  // elapsed or remaining part of the period around the day
-        LONG coupons = 0;     // number from the next one to the anchor
+        double fraction = 0;  // elapsed or remaining part of the coupon period that contains the day
+        LONG coupons = 0;     // number of coupons from the next one to the anchor
     };
     enum class Part { elapsed, remaining };
     bool locate(LONG day, DayCountBasis basis, Part part, Place& place) const;

@@ -20,8 +20,8 @@ struct Moment {
     LONG seconds = noTime;
 };
 
-// Converts days since 30 December 1899 to a date and time. The fraction is the time, and counts forward even
-// for negative numbers.
+// Converts days since 30 December 1899 to a date and time. The fraction is the time of day, even in negative
+// numbers: -1.25 is 29 December, 6:00.
 bool momentOfNumber(double days, Moment& moment) {
     static const LONG dayZero = makeDayNumber(1899, 12, 30);
     constexpr double first = -657434;  // 1 January 100
@@ -357,7 +357,7 @@ bool dayOfWeek(FLFunctionCall& call) {
     return call.quantityResult(day == noDay ? 0 : placeInWeek(day, first) + 1);
 }
 
-// The functions from `WeekToDateFromSun` on have the order of `DateRange`.
+// The numbers of the functions from `WeekToDateFromSun` on are in the order of `DateRange`.
 bool dateRange(FLFunctionCall& call) {
     const LONG today = call.evaluator().environment().getToday();
     const DayRange range =

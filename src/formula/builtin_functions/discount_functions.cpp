@@ -57,8 +57,8 @@ bool accruedAtMaturity(FLFunctionCall& call) {
                                countDays(dayOf(call, 0), dayOf(call, 1), basis).fraction());
 }
 
-// Computes the price or yield of a security that pays its interest with the principal. The length of a year
-// is always the one that applies to the accrued interest.
+// Computes the price or yield of a security that pays its interest with the principal. All periods use the
+// length of a year that `countDays` returns for the accrued interest.
 template <bool yieldWanted>
 bool atMaturity(FLFunctionCall& call) {
     DayCountBasis basis{};

@@ -41,7 +41,7 @@ public:
     bool result(FLValue value);
     bool amountResult(double engineNumber) { return finite(FLValue::number(engineNumber)); }
     bool quantityResult(double plain) { return finite(FLValue::number(plain * 100.0)); }
-    bool textResult(CString text);  // error 29319 past 65534 characters
+    bool textResult(CString text);  // fails with error 29319 if the text has more than 65534 characters
 
     // Raise an error. Always return false.
     bool fail(ErrorNumber error, const CString& detail = {});

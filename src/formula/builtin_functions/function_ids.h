@@ -14,8 +14,8 @@ enum Id : LONG {
     // Each syntax has its own names for these two (lexer/keywords.cpp).
     Previous = 4,
     Next = 5,
-    // Functions that aren't in the table but in libraries and in the report. Theirs are the highest numbers
-    // that compiled code can store, so that the table can grow.
+    // Functions of user libraries and custom functions of the report, which aren't in the table. Their
+    // numbers are far above those of the table, so that it can grow.
     libraryFunctionCall = 0xFFFE,
     customFunctionCall = 0xFFFF
 };

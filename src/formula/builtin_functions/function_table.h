@@ -11,7 +11,7 @@
 namespace varnock {
 
 struct FunctionInfo {
-    // On what the function's result depends. Calls that depend only on their arguments are folded. Functions
+    // What the function's result depends on. Calls that depend only on their arguments are folded. Functions
     // that depend on the run can't be called in a custom function.
     enum class Dependence { arguments, clock, calendar, run };
 

@@ -87,7 +87,7 @@ bool reversed(FLFunctionCall& call) {
     CString text = source;
     char16_t* next = text.writable(text.length());
     while (!rest.empty()) {
-        // Keeps the order within surrogate pairs, and of letters and their accents.
+        // Doesn't reverse surrogate pairs, or letters and their combining accents.
         std::size_t start = rest.size() - 1;
         while (start > 0 && (isCombiningMark(rest[start]) ||
                              (isLowSurrogate(rest[start]) && isHighSurrogate(rest[start - 1])))) {

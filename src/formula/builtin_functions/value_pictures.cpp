@@ -220,8 +220,8 @@ std::u16string merged(TextView picture, TextView digits, TextView separator, boo
     return text;
 }
 
-// Returns positions for `count` digits that have none in the picture, in groups as long as its first complete
-// one.
+// Returns `count` more digit positions for the front of the picture, with separators as in its first complete
+// group.
 std::u16string positionsInFront(TextView picture, std::size_t count) {
     std::u16string positions;
     const std::size_t leading = picture.find(u',');

@@ -149,7 +149,7 @@ enum class FLOpcode : BYTE {
     Redim,
     RedimPreserve,
     SetLoopLimit,
-    // Sets where the formula continues when it next reads a null, which would otherwise be its result.
+    // Sets where the formula continues if it reads a null, which would otherwise end it without a result.
     SetNullTarget
 };
 

@@ -23,8 +23,8 @@ constexpr ErrorNumber exitForOutside{29304};
 
 using enum FLOpcode;
 
-// Returns how many places the node's kind is after `first`. Instructions of one family are in the same order
-// as their node kinds.
+// Returns the distance of the node's kind from `first`. Instructions of one family are in the same order as
+// their node kinds.
 LONG stepsFrom(FLNodeKind first, const FLParseNode& node) {
     return static_cast<LONG>(node.kind) - static_cast<LONG>(first);
 }

@@ -95,7 +95,7 @@ protected:
     bool canWaitForPrinting() const noexcept {
         return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
     }
-    // Each function notes what the formula uses. False if the formula must run too early for that.
+    // Note what the formula uses, such as summaries. False if the formula must run before that is available.
     bool allowRecordData();
     bool allowSummaries();
     bool allowRunningTotals();

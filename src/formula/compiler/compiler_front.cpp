@@ -56,7 +56,8 @@ protected:
     }
 
     bool typeFromField(const RDFieldDefinition& field, FLParseNode& node) override {
-        // Treats pictures as texts, because they can be named although formulas can only test them for null.
+        // Treats pictures as texts, so that their fields can be found by name, although formulas can only
+        // test them for null.
         const ValueType type = isBlobType(field.valueType()) ? ValueType::persistentMemo : field.valueType();
         return typeFromValueType(type, field.valueLength(), node);
     }
@@ -100,7 +101,7 @@ ErrorNumber FLFormulaCompilerFront::begin(const RDFormulaFieldDefinitionBase& fo
 void FLFormulaCompilerFront::end(ErrorNumber failure) {
     const RDFormulaFieldDefinitionBase* const formula = compiling_.back();
     compiling_.pop_back();
-    // Ignores a lack of memory, which only means that the formula is compiled once more.
+    // Ignores a lack of memory: without this entry, the formula is only compiled once more.
     if (failure) guarded([&] { failures_.emplace_back(formula, failure); }).ignore();
     if (compiling_.empty()) failures_.clear();
 }

@@ -54,8 +54,8 @@ private:
     // this, formulas that share a broken one would compile it again and again.
     ErrorNumber findFailure(const RDFormulaFieldDefinitionBase& formula) const noexcept;
 
-    // Notes a formula's change. After the outermost compile, notifies the users of all changed formulas, and
-    // then of those that change meanwhile.
+    // Notes a formula's change. After the outermost compile, notifies the objects that use changed formulas,
+    // including formulas that change meanwhile.
     void announceChanges(RDFormulaFieldDefinitionBase& formula, const FormulaShape& old);
 
     std::vector<const RDFormulaFieldDefinitionBase*> compiling_;

@@ -76,8 +76,8 @@ bool FLFormulaCompiler::checkField(FLParseNode& node) {
         return false;
     }
     const auto* const expression = objectCast<RDSQLExpressionFieldDefinition>(&field);
-    // Notes SQL expressions that may not really be texts, because expressions that the database hasn't
-    // checked have the same type.
+    // Notes SQL expressions whose type is still unknown: an expression that the database hasn't checked has
+    // the type of a text.
     if (expression && !expression->isPrepared() && expression->valueType() == ValueType::string)
         unpreparedExpressions_.push_back(expression);
     return typeFromField(field, node);
@@ -147,8 +147,8 @@ bool FLFormulaCompiler::useField(RDFieldDefinition& field) {
 
 bool FLFormulaCompiler::visitField(FLParseNode& node) {
     RDFieldDefinition& field = *node.field.get();
-    // Sets the fields of the alert's new text, because the checks below need these instead of those of its
-    // old text.
+    // Updates the used fields of an alert's formula, because the checks below need the fields of its new
+    // text.
     if (isAlertFormula() && !seenFields_.contains(&field)) formula_->setUsedFields(usedFields_);
     if (!useField(field)) return true;
 

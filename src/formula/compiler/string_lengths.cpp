@@ -82,7 +82,7 @@ DWORD charactersOfNumber(const TextRequest& request) {
 // Returns the maximum length of the text, or 0 if it may have any length.
 DWORD charactersOfText(const TextRequest& request) {
     if (request.hasPicture() && !request.hasKnownPicture()) return 0;
-    constexpr DWORD longestHalfOfDay = 16;  // in any language
+    constexpr DWORD longestHalfOfDay = 16;  // for texts such as "AM" in any language
     const DWORD half = std::max(request.lengthOf(2, longestHalfOfDay), request.lengthOf(3, longestHalfOfDay));
     const auto moment = [&](bool hasDate, bool hasTime, DWORD standard) {
         return request.hasPicture() ? maxPictureLength(request.at(1)->text, half, hasDate, hasTime)
@@ -230,8 +230,8 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
             sizeOf(node->left.get());
             sizeOf(node->right.get());
             --loops_;
-            // Notes the exits of the loop again, because a later pass may leave the function with a value
-            // that is assigned after the exit.
+            // Notes the exit again after the outermost loop, because a later pass may leave the function with
+            // a value that is assigned after the exit statement.
             if (loops_ == 0 && earlyExit_ > 0) noteEarlyExit();
             return emptyText;
         case FLNodeKind::exitFunction:

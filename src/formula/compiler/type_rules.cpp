@@ -189,7 +189,7 @@ bool FLFormulaCompiler::checkSubscript(FLParseNode& node) {
 }
 
 // Checks an if statement with all its "else if" branches, or the cases of a select statement, in the order of
-// the text. So the error is at the first result that doesn't fit those before it.
+// the text, so that an error is at the first result that doesn't fit the earlier ones.
 bool FLFormulaCompiler::checkIf(FLParseNode& node) {
     std::vector<FLParseNode*> chain;
     FLParseNode* next = &node;

@@ -98,7 +98,8 @@ bool FLFormulaCompiler::collectVariable(FLParseNode& node) {
 }
 
 bool FLFormulaCompiler::declareTime(Node& call) {
-    // The functions 0, 1 and 2 have the order of `EvaluationTime`.
+    // The functions that declare the evaluation time have the numbers 0, 1 and 2, in the order of
+    // `EvaluationTime`.
     const auto declared = static_cast<EvaluationTime>(call->left->functionId);
     if (time_ == EvaluationTime::unknown) {
         time_ = declared;
@@ -147,8 +148,8 @@ bool FLFormulaCompiler::allowTotalPageCount() {
     return canWaitForPrinting();
 }
 
-// Whether the formula may use the state of the page. Group selections may not: they run before there are
-// pages, and for single records, each of which would be the first and the last.
+// Whether the formula may use the state of the page. Group selections may not, because they run before there
+// are pages, and for one record at a time, which would always be both the first and the last.
 bool FLFormulaCompiler::allowPageState() {
     return !(formula_ && formula_->formulaKind() == FormulaKind::groupSelection) && allowPrintTime();
 }

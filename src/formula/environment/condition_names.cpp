@@ -58,7 +58,7 @@ TextView getGroupConditionWord(ValueType groupFieldType, LONG condition) noexcep
     if (groupFieldType == ValueType::date) words = dateWords;
     if (groupFieldType == ValueType::time) words = timeWords;
     if (groupFieldType == ValueType::dateTime) words = dateTimeWords;
-    // Leaves condition 0 of booleans without a word: it means any change, as for types without conditions.
+    // Condition 0 of a boolean has no word, because it means any change of the value.
     if (groupFieldType == ValueType::boolean && condition != 0) words = booleanWords;
     return condition >= 0 && static_cast<std::size_t>(condition) < words.size()
                ? words[static_cast<std::size_t>(condition)]

@@ -57,8 +57,8 @@ class FLFormulaInterface : public CZObject {
     virtual ReportAreaPair* findGroupAreaPair(const RDFieldDefinition& groupField, LONG condition) const;
     virtual bool checkFieldUse(const RDFieldDefinition& field,
                                const RDFormulaFieldDefinitionBase& formula) const;
-    // Applies `checkFieldUse` to the alert's other formula: to its condition if `formula` is its message, and
-    // the reverse.
+    // Calls `checkFieldUse` for the other formula of the same alert: for its condition if `formula` is its
+    // message, and vice versa.
     virtual bool checkFieldUseByAlert(const RDFieldDefinition& field,
                                       const RDFormulaFieldDefinitionBase& formula) const;
     // Sets `condition` to the number of a word such as "monthly", or to 0 for an empty text. False for an

@@ -33,16 +33,16 @@ double toPlaces(double engineNumber, int decimals, bool rounds) {
     return std::copysign(decimals > 2 ? whole / scale : whole * scale, engineNumber);
 }
 
-// Whether a value is a multiple of the divisor except for rounding errors, which would leave nearly all of
-// the divisor as the remainder. Whole engine numbers have none.
+// Whether a value is a multiple of the divisor, apart from a rounding error that would make the remainder
+// nearly as large as the divisor. Whole engine numbers have no rounding errors.
 bool isNearMultiple(double value, double divisor) noexcept {
     const double quotient = value / divisor;
     const bool isExact = value == std::trunc(value) && divisor == std::trunc(divisor);
     return !isExact && isNear(quotient, std::round(quotient));
 }
 
-// Returns the number that an engine number stands for, without rounding errors if it is whole. Whole numbers
-// of 15 digits are exact in this form, but not times 100.
+// Converts an engine number to the number that it stands for, without rounding errors if that is whole. Whole
+// numbers of 15 digits are exact, but not when multiplied by 100.
 double plainIfWhole(double engineNumber) noexcept {
     return wholeIfNear(engineNumber / 100.0);
 }
@@ -171,8 +171,8 @@ ErrorNumber addSeconds(const FLValue& time, const FLValue& seconds, int sign, FL
 }
 
 ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign, FLValue& result) {
-    // Converts days and their fraction to seconds together, because the fraction alone has lost the digits
-    // that determine the second.
+    // Converts whole days and their fraction to seconds together, because the fraction alone isn't exact
+    // enough to determine the second.
     const double duration = std::trunc(wholeIfNear(sign * days.engineNumber() * secondsPerUnit));
     if (!(std::abs(duration) <= double{mostDays} * secondsPerDay)) return evaluationErrors::dateOutOfRange;
     std::int64_t seconds = static_cast<std::int64_t>(duration);
@@ -220,7 +220,7 @@ FLValue dateRangeToDateTimes(const FLValue& range) {
     };
     const LONG lowerTime = timeOf(days.lower, rangeFlag::noLower, rangeFlag::lowerIncluded, dayStart, dayEnd);
     LONG upperTime = timeOf(days.upper, rangeFlag::noUpper, rangeFlag::upperIncluded, dayEnd, dayStart);
-    // Keeps the bounds of an empty range, which excludes its only day, in order: otherwise they would be
+    // A range that excludes its only day is empty. Keeps its bounds in order, because they would otherwise be
     // swapped.
     if (days.lower.day() == days.upper.day()) upperTime = std::max(lowerTime, upperTime);
     FLValue result = FLValue::range(FLValue::dateTime(days.lower.day(), lowerTime),

@@ -21,7 +21,8 @@ ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue
 FLValue toRangeValue(const FLValue& value);
 
 // Converts a subscript to a position, counted from 1. Negative subscripts count from the end of `length`.
-// Fails with `outside` if the position is greater than `limit`, which for texts is more than their length.
+// Fails with the error `outside` if the position is greater than `limit`. For texts, `limit` is the maximum
+// length of any text.
 ErrorNumber subscriptIndex(const FLValue& index, LONG length, LONG limit, ErrorNumber outside,
                            LONG& position);
 ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& result);

@@ -210,8 +210,8 @@ private:
 
 namespace {
 
-// Whether an element of a long array equals the value. None if the index can't tell, so that the array must
-// be searched: for ranges, for different kinds, and for the first searches.
+// Whether an element of the array equals the value. None if the caller must search the array, because it is
+// short, hasn't been searched often enough for an index, or has an index that doesn't support the value.
 std::optional<bool> findInIndex(const FLValue& value, const FLArray& array, bool caseSensitive) {
     constexpr std::size_t leastElements = 32;
     // An index takes as long to build as several searches.

@@ -180,7 +180,7 @@ private:
     ErrorNumber lastError_;
     FLFormulaVariableSet* variables_ = nullptr;
     std::vector<FLFormulaVariableValue*> slots_;
-    std::size_t usedSlots_ = 0;  // by the running blocks
+    std::size_t usedSlots_ = 0;  // how many slots the running blocks of code use
     DWORD slotsVersion_ = 0;
     DWORD loopPasses_ = 0;
     DWORD loopLimit_ = defaultLoopLimit;

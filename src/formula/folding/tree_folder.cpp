@@ -173,8 +173,8 @@ ErrorNumber FLTreeFolder::foldWhole(Node& node) {
         environment_.evaluator().runCode(formula_, *code, environment_.isCaseSensitive(), results);
     if (failure) {
         if (!foldsFields_) return failure;
-        // Folds again without the values of fields: the expression may succeed with other values later,
-        // whereas constants would always fail.
+        // Folds again without the values of fields, because the expression may fail only with their current
+        // values.
         clearCurrentError();
         foldsFields_ = false;
         ++pass_;
@@ -319,7 +319,7 @@ ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
         Node taken = std::move(isMatch ? node->right->left : node->right->right);
         node = std::move(taken);
         if (isMatch || !node || node->kind != FLNodeKind::ifThen || node->left->kind != FLNodeKind::in) break;
-        // Moves the assignment of the selected value to the next case, which is the first one now.
+        // Moves the assignment of the selected value to the next case, which becomes the first one.
         Node& assignment = selectedValue(*condition);
         Node& reference = selectedValue(*node->left);
         const bool isSameSelect = reference->kind == FLNodeKind::declarationValue &&

@@ -37,7 +37,7 @@ class FLUserFunctionUsage : public CZObject {
     void setRememberedLibraries(std::vector<UFUsedFunctionsInUFL> libraries) {
         remembered_ = std::move(libraries);
     }
-    // Finds the remembered library that has the function. Letter case doesn't matter.
+    // Finds the library of a function, in any letter case, among those set by `setRememberedLibraries`.
     bool findLibraryOfFunction(const CString& function, CString& library) const;
 
 private:

@@ -6,7 +6,7 @@
 namespace varnock {
 
 const WordTable& commonKeywords();
-const WordTable& declarationWords();  // of the first syntax
+const WordTable& declarationWords();  // only for the first syntax
 const WordTable& basicKeywords();
 const WordTable& booleanWords();  // the number is the value
 // Names of functions that only one syntax has.

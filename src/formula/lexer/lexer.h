@@ -86,8 +86,8 @@ protected:
 
     char16_t current_ = 0;
     char16_t lookahead_ = 0;
-    LONG position_ = 0;      // of the current character
-    LONG nextPosition_ = 0;  // of the lookahead
+    LONG position_ = 0;      // position of `current_`
+    LONG nextPosition_ = 0;  // position of `lookahead_`
     LONG readerPosition_ = 0;
     bool endReached_ = false;
 

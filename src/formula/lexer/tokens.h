@@ -10,8 +10,8 @@ struct FLToken {
     FLType::Code type = FLType::none;
     LONG start = 0;
     LONG end = 0;
-    CString text;   // of names and strings
-    FLValue value;  // of literals
+    CString text;   // only for names and strings
+    FLValue value;  // only for literals
     FLScope scope = FLScope::shared;
     LONG functionId = 0;
     LONG libraryFunction = 0;

@@ -45,7 +45,8 @@ bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) c
 }
 
 // Searches on both sides of the guess, step by step, for a change of sign. Finds roots that `solveNearZero`
-// misses because the function also nears zero far from its root, as that of late payments does at high rates.
+// misses if the function also approaches zero far from its root, as the value of late payments does at high
+// rates.
 bool FLRootSolver::solveOnBothSides(double& root, double guess, double tolerance) const {
     // Enough for the yearly rate of a gain within days, which can be billions.
     constexpr int mostAttempts = 250;
@@ -79,8 +80,8 @@ bool FLRootSolver::solveBracketed(double& root, double low, double high, double 
         if (!(slope > 0)) return false;
         const double estimate = middle + (middle - low) * ((atLow >= atHigh ? 1 : -1) * atMiddle / slope);
         const double exact = tolerance * std::max(1.0, std::abs(estimate));
-        // Also requires a change of sign around the estimate, because estimates move little at the foot of a
-        // very steep function, even far from its root.
+        // Also requires a change of sign around the estimate, because two estimates in a row may be close
+        // together far from the root, at the foot of a very steep function.
         const bool isClose = i > 0 && std::abs(estimate - root) <= exact &&
                              function_(estimate - exact) * function_(estimate + exact) <= 0;
         root = estimate;

@@ -9,8 +9,8 @@ class FLRootSolver {
 public:
     using Function = std::function<double(double)>;
 
-    // Searches only rates above `least`. The default of -1 is the loss of everything: from there down, the
-    // function is meaningless.
+    // Searches only rates above `least`. The default of -1 means that everything is lost; the function has no
+    // meaning at this rate or below.
     explicit FLRootSolver(Function function, double least = -1)
         : function_(std::move(function)), least_(least) {}
 

@@ -72,7 +72,8 @@ FLNodeKind oppositeOf(FLNodeKind kind) {
     }
 }
 
-// Whether the operands are computed in the same order, and to the same result, however they are grouped.
+// Whether the grouping of several such operators changes neither the result nor the order in which operands
+// are computed.
 bool isJoinedInAnyOrder(FLNodeKind kind) {
     return kind == FLNodeKind::logicalAnd || kind == FLNodeKind::logicalOr || kind == FLNodeKind::concatenate;
 }

@@ -72,8 +72,8 @@ bool isConstantList(const FLParseNode* node) {
 }  // namespace
 
 FLParseNode::~FLParseNode() {
-    // Moves left children into the places of their parents until there are none. So a tree is never too deep
-    // to be deleted, and deleting it needs no memory.
+    // Deletes the tree without recursion or extra memory, because it may be deep: moves left children into
+    // the places of their parents until there are none.
     for (Ptr* child : {&left, &right}) {
         Ptr node = std::move(*child);
         while (node) {
@@ -140,7 +140,8 @@ FLParseNode::Ptr FLParseNode::operation(FLNodeKind kind, Ptr left, Ptr right, LO
 void FLParseNode::updateHeight() noexcept {
     const LONG leftHeight = left ? left->height : 0;
     const LONG rightHeight = right ? right->height : 0;
-    // Leaves out the long side of lists and sequences, because it is walked in loops instead of by recursion.
+    // Links along the long side of lists and sequences add no height, because they are walked in loops
+    // instead of by recursion.
     height = std::max(leftHeight + (kind != FLNodeKind::sequence), rightHeight + (kind != FLNodeKind::list));
 }
 

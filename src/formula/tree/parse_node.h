@@ -196,19 +196,20 @@ public:
     LONG start = 0;  // the range of the formula text that the node covers
     LONG end = 0;
     // The height of the tree from here down. The parsers limit it, so that trees can be walked by recursion.
-    // The long side of a list (right) and of a sequence (left) isn't included and must be walked in a loop.
+    // Links along the long side of a list (right) or sequence (left) don't count, and must be walked in a
+    // loop.
     LONG height = 1;
-    CString text;   // of names, variables and functions: the name
-    FLValue value;  // of constants
-    Ptr left;       // of operators, statements and lists
+    CString text;   // the name of a variable or function, or the text of a string constant
+    FLValue value;  // only for constants
+    Ptr left;       // only for operators, statements and lists
     Ptr right;
 
-    FLScope scope = FLScope::shared;  // of variables
-    LONG functionId = 0;              // of function names
-    LONG libraryFunction = 0;         // of function names: the number in the user function library
+    FLScope scope = FLScope::shared;  // only for variables
+    LONG functionId = 0;              // only for function names
+    LONG libraryFunction = 0;         // the function's number in its user library; only for function names
     // Whether `FLTreeFolder` can fold the tree from here down, and the pass in which it found out.
     DWORD foldMark = 0;
-    FieldReference field;  // of field references and custom functions
+    FieldReference field;  // only for field references and custom functions
     CountedPtr<ReportAlert> alertObject;
 };
 

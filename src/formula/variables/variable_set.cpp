@@ -99,8 +99,8 @@ ErrorNumber FLFormulaVariableSet::copyFrom(const FLFormulaVariableSet* source) {
                 return !printedOnly || holder.variable->isPrinted();
             };
             dropValues(isRestored);
-            // Drops shared variables of the containing report only if the source doesn't have them. The
-            // others are overwritten below, because the containing report also uses them.
+            // Drops shared values of the containing report only if the source doesn't have them. The others
+            // are overwritten below, because the containing report uses them as well.
             FLFormulaVariableSet* const parent = printedOnly && source->parent_ ? source->parent_() : nullptr;
             if (parent) {
                 parent->dropValues([&](const FLFormulaVariableValue& holder) {

@@ -13,7 +13,7 @@ void sortPoints(std::vector<ChartPoint*>& points, const RDGroupOptions& options,
     const bool descends = options.sortDirection() == QVSortDirection::descending;
     const RDValueRangeList* const specified = options.specifiedGroups();
     for (ChartPoint* point : points) {
-        // Puts the group of null before all values, or last in descending order.
+        // Puts the group of null values first, or last in descending order.
         if (!point->item->getFieldDefinition()) point->place = descends ? 1 : -1;
         if (!specified) continue;
         const auto isNamed = [&](const RDValueRange& range) {

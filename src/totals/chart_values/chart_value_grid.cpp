@@ -118,7 +118,8 @@ std::optional<WORD> DSGridValueBase::addColumnItem(DataValuePtr item, const CStr
 }
 
 bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
-    // Puts groups without a value first. They are compared by name, which may be the value of another group.
+    // Sorts groups that have only a name before all others, because such a name may equal the value of
+    // another group.
     const bool hasValue = value->getFieldDefinition() != nullptr;
     if (hasValue != (other.value->getFieldDefinition() != nullptr)) return !hasValue;
     if (value->valueType() != other.value->valueType()) return value->valueType() < other.value->valueType();
@@ -129,7 +130,8 @@ bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
 std::optional<WORD> DSGridValueBase::findOrAddRowItem(WORD column, const CountedPtr<DSCachedDataValue>& item,
                                                       LONG condition, const CString& label) {
     const RDReportDefinition* report = owner_ ? owner_->getReportDefinition() : nullptr;
-    // Ignores the condition of a boolean, which only says where a group ends.
+    // Ignores the condition of a boolean, such as "change to Yes": it decides only where a group ends, not
+    // which groups are equal.
     const RowItem wanted{item, item->valueType() == ValueType::boolean ? 0 : condition,
                          report ? TextOrder(*report) : TextOrder()};
     EqualRows& equal = rowItems_[wanted];

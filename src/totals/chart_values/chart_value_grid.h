@@ -18,14 +18,14 @@ class RDReportDefinition;
 class RecordFields;
 struct VARIANT;
 
-// The data from which a grid was computed. Its owner decides whether two data sources count as the same.
+// Identifies the data from which a grid was computed: a data source, and a group in it.
 struct DSGridKey {
     static constexpr DWORD noDataSource = 0xFFFFFFFF;
 
     // Identifies the group on its level.
     DWORD instanceNumber = 0;
     WORD groupLevel = 0;
-    // Any number by which the grid's owner identifies the source.
+    // Any number by which the grid manager identifies the source.
     DWORD dataSource = noDataSource;
 
     friend bool operator==(const DSGridKey&, const DSGridKey&) = default;
@@ -57,7 +57,8 @@ public:
     DSGridKey key;
     // The data source's generation when the grid was last used.
     DWORD stamp = 0;
-    // Valid as long as the grid, whatever its reference count.
+    // Returns the interface for the chart engine. It is valid as long as the grid, whatever its reference
+    // count.
     IGridValueData& dataInterface();
 
     // --- Reading.
@@ -68,8 +69,8 @@ public:
     virtual bool isTransposed() const { return false; }
     // Returns null if the cell is empty. In a chart's table, row 0 and column 0 have the labels.
     const GridValue* getCellValue(DWORD row, DWORD column, WORD series) const noexcept;
-    // Returns a number from the table without its first row and column. This applies to maps as well,
-    // although they have no labels there.
+    // Returns a number. `row` and `column` count from the table's second row and column, because a chart has
+    // its labels in the first ones. They do so for a map as well, although it has no labels there.
     const double* getValuePtr(DWORD row, DWORD column, WORD series) const noexcept;
     double getValueAsDouble(DWORD row, DWORD column, WORD series) const noexcept;
     // Returns an empty text if there is no such label.
@@ -89,15 +90,15 @@ public:
     virtual void setLabel(GridAxis axis, WORD index, const CString& text) = 0;
     // Adds a column and returns its index, or none if the grid is full.
     std::optional<WORD> addColumnItem(DataValuePtr item, const CString& label);
-    // Returns the row of an item in another column that is equal under `condition`, or adds a row. Equal
-    // items of the same column have separate rows, because finished totals can't be added up. Columns must be
-    // filled one after the other.
+    // Returns the row of an equal item in another column, or adds a row. `condition` decides which items are
+    // equal. Equal items of the same column have separate rows, because finished totals can't be added up.
+    // Columns must be filled one after the other.
     std::optional<WORD> findOrAddRowItem(WORD column, const CountedPtr<DSCachedDataValue>& item,
                                          LONG condition, const CString& label);
     // Adds `value` to the cell's current value.
     virtual void addValue(WORD row, WORD column, WORD series, double value) = 0;
-    // Add a value of any type, but ignore nulls. A chart has dates and times from `setValueFromTyped` as days
-    // since 1899. All other values that aren't numbers count as 0.
+    // Add a value of any type, but ignore nulls. For charts, `setValueFromTyped` converts dates and times to
+    // days since 1899. All other values that aren't numbers count as 0.
     void setValueFromTyped(WORD row, WORD column, WORD series, const void* value, ValueType type);
     void setValueFromVariant(WORD row, WORD column, WORD series, const VARIANT& value);
     void setHighlightColour(GridAxis axis, WORD index, COLORREF colour) { colours_[axis][index] = colour; }

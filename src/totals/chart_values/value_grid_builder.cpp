@@ -57,7 +57,7 @@ void storeSummaryValue(const RDStandardValueGridDefinition& definition, DSGridVa
     grid.setValueFromTyped(row, column, summary, value, type);
 }
 
-// --- From groups, which are those of the report or are made by the chart
+// --- Values from groups of the report or of the chart
 
 // A cell, and the group whose totals it has.
 struct GroupOfCell {
@@ -147,8 +147,9 @@ private:
         return errors::none;
     }
 
-    // Finds a total in `totals_`, which has those of the group stored last. Compares what summaries compute,
-    // because a highlighting rule may have another field for the same summary.
+    // Finds the total for a summary field in `totals_`, which has the totals of the group that was stored
+    // last. Compares what the summaries compute, because a highlighting rule may have another field for the
+    // same summary.
     const void* findTotal(const RDFieldDefinition& field) const {
         const auto* wanted = objectCast<const RDSummaryFieldDefinition>(&field);
         for (WORD i = 0; wanted && i < totals_.size(); ++i) {
@@ -170,7 +171,7 @@ private:
     DSSummaryValues totals_;
 };
 
-// --- From records
+// --- Values from records
 
 // Returns the summarised field of a summary, because a point for a single record shows the record's own
 // value.

@@ -22,8 +22,8 @@ ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecor
 ErrorNumber makeLabelItem(const RDGroupOptions* options, DSFieldDataValue* value, const CString& name,
                           CountedPtr<DSCachedDataValue>& item);
 
-// Finds the group whose totals are in this cell of a chart that shows groups, if any. `whole` is the group
-// for which the grid was filled.
+// Finds the group whose totals a cell of the chart shows, if any. The chart must show groups, and `whole` is
+// the group of the report for which its grid was filled.
 ErrorNumber findGroupOfCell(RDAnalysisObject& chart, const TotallerGroup& whole, DWORD row, DWORD column,
                             std::optional<TotallerGroup>& group);
 

@@ -71,7 +71,8 @@ DSCrossTabTotaller::Line& DSCrossTabTotaller::takeLine(Axis& axis, Line& other) 
     std::size_t depth = 0;
     for (const GroupNode* outer = parent.parent; outer; outer = outer->parent) ++depth;
     Level& level = axis.levels[depth];
-    // Doesn't merge equal lines if groups are in record order, because such groups aren't merged either.
+    // Adds a separate line for each group in record order, even if it equals another one, because groups of
+    // the report aren't merged in this order either.
     bool needsName = level.info.usesRecordOrder();
     Line& line = needsName ? addLine(axis, parent, other.key())
                            : findLineBelow(parent, other.key(), level, axis, needsName);

@@ -63,7 +63,8 @@ private:
 
     ErrorNumber findLine(Axis& axis, DSRecordValueBuffer& record, Line*& line);
     static Line& takeLine(Axis& axis, Line& other);
-    // Finds or adds a line. Sets `needsName` if it is new, or if another text now represents its values.
+    // Finds or adds a line. Sets `needsName` if the line is new, or if the text of its key has been replaced
+    // by an equal one (see `GroupKeys::rename`).
     static Line& findLineBelow(Line& parent, const GroupKeyView& key, Level& level, Axis& axis,
                                bool& needsName);
     static Line& addLine(Axis& axis, Line& parent, const GroupKeyView& key);

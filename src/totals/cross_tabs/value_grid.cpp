@@ -24,7 +24,7 @@ ErrorNumber DSGridHeaderNode::makeShownValue(const RDGridObject& grid, const RDF
     if (grid.isOlapGrid()) value = groupValue;
     const auto* group = objectCast<RDCrossTabGroup>(getGroup(grid));
     if (!group || !group->getConditionField()) return errors::none;
-    // Ignores a value of another type, which is from before a change of the group.
+    // Ignores a value of the wrong type, which was computed before the group's field or order was changed.
     const auto rawValue = [](const CountedPtr<DSFieldDataValue>& kept, ValueType type) {
         const void* raw = nullptr;
         return kept && kept->valueType() == type && !kept->getValue(raw) ? raw : nullptr;

@@ -29,7 +29,7 @@ struct DSGridHeaderNode {
     // Whether this is the group of "others": all records outside the top or bottom groups. It has none of the
     // values below.
     bool isOthersGroup = false;
-    // Whether this is a member in an OLAP grid that has no row or column of its own.
+    // In an OLAP grid, whether the member has no row or column of cells.
     bool isNonLeaf = false;
     // The value of the condition field, or null. In a specified order, this is the number of the group
     // instead, and `secondValue` is the condition field's value for records outside the specified groups.
@@ -78,7 +78,8 @@ public:
     WORD getCount(GridAxis axis) const noexcept { return static_cast<WORD>(headers_[axis].size()); }
     WORD getRowCount() const noexcept { return getCount(GridAxis::rows); }
     WORD getColumnCount() const noexcept { return getCount(GridAxis::columns); }
-    // With `asShown`, the index is in tree order if the grid's style puts the totals of this axis first.
+    // Returns a header. With `asShown`, `index` is in the order shown, which is tree order if the grid's
+    // style puts the totals of this axis first. Otherwise, it is in stored order.
     const DSGridHeaderNode& getHeader(GridAxis axis, WORD index, bool asShown = true) const;
     const DSGridHeaderNode& getRowHeader(WORD index, bool asShown = true) const {
         return getHeader(GridAxis::rows, index, asShown);

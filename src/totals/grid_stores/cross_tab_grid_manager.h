@@ -37,7 +37,7 @@ public:
     // Deletes all grids, including those in the report's file.
     void discardAll();
 
-    // --- With the saved data.
+    // --- Saving and loading.
     // Files identify data sources by their indexes. The grids of a source without an index aren't saved.
     using IndexOfSource = std::function<std::optional<WORD>(DWORD dataSource)>;
     using SourceAtIndex = std::function<std::optional<DWORD>(WORD index)>;

@@ -26,8 +26,7 @@ ErrorNumber writeHeaderValue(DSFieldDataValue* value, SpillWriter& writer) {
     writer.value<WORD>(static_cast<WORD>(size));
     if (size == 0) return errors::none;
     writer.bytes(raw, size);
-    // Writes the field as well, although it is ignored when a cross-tab is loaded: the group has the same
-    // field.
+    // Writes the value's field, although loading a cross-tab ignores it and uses the field of the group.
     const auto* withField = dynamic_cast<DSDataValue*>(value);
     const StoredFieldReference field(withField ? withField->getFieldDefinition() : nullptr);
     const bool hasField = field.index != StoredFieldReference::noIndex;
@@ -102,8 +101,8 @@ public:
     }
 
 private:
-    // Whether each header is followed by a deeper one, by one on its level, or by the total one level above.
-    // The only grand total must be last.
+    // Whether only the last header is the grand total, and no header is more than one level further out than
+    // the one before it.
     static bool isInStoredOrder(const std::vector<DSGridHeaderNode>& headers) {
         for (std::size_t i = 0; i + 1 < headers.size(); ++i) {
             if (headers[i].level == 0 || headers[i + 1].level + 1 < headers[i].level) return false;

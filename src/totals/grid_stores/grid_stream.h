@@ -1,5 +1,5 @@
 // The stream of a report file with all computed grids of one kind: a header, the records of the grids, and
-// their index. A record in the document's own stream has its number.
+// their index. The stream passed to `save` gets a record with the number of this one.
 #pragma once
 
 #include <functional>
@@ -22,7 +22,7 @@ public:
     // Passes the entries of the index to `takeEntry`, but doesn't read the grids. Does nothing if the
     // document doesn't have their record.
     ErrorNumber load(TslvStream& stream, const TakeEntry& takeEntry);
-    // Returns a reader for a grid. `load` has passed its `offset` to `takeEntry`.
+    // Returns a reader for the grid at an offset that `load` has passed to `takeEntry`.
     SpillReader readerAt(DWORD offset) const { return SpillReader(*loaded_, offset); }
     const GridRecordForm& loadedForm() const noexcept { return loadedForm_; }
 

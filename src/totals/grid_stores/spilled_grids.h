@@ -34,7 +34,7 @@ public:
                          CountedPtr<DSCrossTabGrid>& grid);
     void releaseBuffers() noexcept;
 
-    // --- With the totaller in saved data.
+    // --- Saving and loading with the totaller.
     DWORD count() const noexcept { return static_cast<DWORD>(places_.size()); }
     SpillFile& records() noexcept { return records_; }
     void writeKeys(SpillWriter& writer) const;

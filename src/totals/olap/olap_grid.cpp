@@ -40,7 +40,7 @@ private:
         WORD firstEntry;
         WORD entryCount;
         LONG firstLevel;
-        // The last member with a header on each level. Cleared when the previous dimension changes.
+        // The last member with a header on each level. Cleared when the next outer dimension changes.
         std::vector<std::optional<OlapMemberIndex>> lastOfLevel{};
     };
 

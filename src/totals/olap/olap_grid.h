@@ -10,8 +10,8 @@ class RDOlapGridObject;
 struct GridRecordForm;
 struct OlapCellSet;
 
-// Each member has a header, on the level of its entry in the design and before the headers below it. Only
-// leaves, which are members of the innermost dimension, have rows or columns of cells.
+// Each member has a header, which comes before the headers below it and has the level of the member's entry
+// in the design. Only the last header of each position, a leaf, has a row or column of cells.
 class DSOLAPGrid final : public DSValueGrid {
 public:
     // Makes a grid from cells that were read with its own view.

@@ -29,9 +29,9 @@ public:
     bool hasGridsAside(RDOlapGridObject& object) const;
     void takeGridsBack();
 
-    // --- With the saved data.
-    // With `hasFormerRecords`, the records from before a refresh are saved, so the grids from before it are
-    // as well.
+    // --- Saving and loading.
+    // Saves the grids. With `hasFormerRecords`, saves those from before a refresh, because the file gets the
+    // records from before it.
     ErrorNumber store(TslvStream& stream, bool hasFormerRecords);
     // After an error, there are no grids.
     ErrorNumber load(TslvStream& stream);

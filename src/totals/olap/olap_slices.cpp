@@ -21,8 +21,8 @@ const OlapConnection& openCubeOf(const RDOlapGridObject& grid) {
 }
 
 OlapSliceKey sliceKeyOf(const CString& text, const RDFieldDefinition& field, const OlapKeyRules& rules) {
-    // Only numbers and booleans need `includesNull`: other nulls that are converted still have the key of
-    // null.
+    // Lets the key 0 include null members if nulls are converted, because numbers and booleans become 0.
+    // Converted nulls of other types keep the key of null.
     const ValueType type = field.recordValueType();
     const bool isZero = (isNumericType(type) || type == ValueType::boolean) && text == olapKeyOfNumber(0);
     const CZComObjectRef* const column = columnOf(field);

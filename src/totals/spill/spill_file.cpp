@@ -106,8 +106,8 @@ ErrorNumber SpillFile::expandFrom(CZFileBase& stream, DWORD offset, DWORD length
     const auto sink = [this](std::span<const BYTE> bytes) { return append(bytes); };
     if (cipher) {
         const ErrorNumber error = CZBatchStreamCodec::expand(stream, offset, length, &*cipher, sink);
-        // Reads the stream again without the cipher, because it may not be enciphered. A failure of the
-        // machine or a cancelled job says nothing about this, so it is returned.
+        // After a failure, reads the stream again without the cipher, because it may not be enciphered.
+        // Failures of the machine and cancelled jobs aren't about the cipher, so they are returned.
         if (!error || ensureCurrentError(error)->isOfMachine())
             return totallerErrors::because(totallerErrors::expansionFailed, error);
     }

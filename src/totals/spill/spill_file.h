@@ -30,7 +30,7 @@ public:
     ErrorNumber view(DWORD offset, DWORD length, std::span<const BYTE>& bytes);
     void releaseBuffers() noexcept { window_ = {}; }
 
-    // --- As a part of a report file.
+    // --- Saving and loading.
     // Compresses the bytes to the stream's current position.
     ErrorNumber compressTo(CZFileBase& stream, DWORD& length, CZStatusSink* sink);
     // Expands bytes from `compressTo`. This file must be empty.

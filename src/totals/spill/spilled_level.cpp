@@ -81,7 +81,7 @@ DWORD SpilledLevel::numberOf(DWORD block, DWORD recordIndex) const noexcept {
 
 std::optional<DWORD> SpilledLevel::indexOf(DWORD recordNumber) const {
     if (byNumber_.empty()) {
-        // Completes the list before it is stored, because memory may run out meanwhile.
+        // Stores the list only when it is complete, because memory may run out while it is made.
         std::vector<SubBlock> all;
         for (DWORD block = 0; block < blockCount(); ++block) {
             const std::span<const SubBlock> ranges = subBlocksOf(block);

@@ -46,8 +46,8 @@ public:
     // Returns the block of a record, whose index must be less than the record count. Needs no search if
     // records are read in order.
     DWORD findBlock(DWORD recordIndex) const noexcept;
-    // Convert a record's index to its number and back. They work only on the innermost level. A discarded
-    // record has no index.
+    // Convert a record's index to its number and back (see totaller.h), but only on the innermost level. A
+    // discarded record has no index.
     DWORD numberOf(DWORD block, DWORD recordIndex) const noexcept;
     std::optional<DWORD> indexOf(DWORD recordNumber) const;
 

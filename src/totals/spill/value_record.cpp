@@ -58,7 +58,7 @@ CString readStoredText(SpillReader& reader, const ValueRecordForm& form) {
 void readStoredValue(SpillReader& reader, const ValueRecordForm& form, StoredState state, WORD index,
                      DSSummaryValues& values) {
     const ValueType type = (*values.infos())[index].resultType();
-    // This is zero in the layout of every type.
+    // This is the value 0 of any type, because all its bytes are 0.
     double fixed = 0;
     if (state == StoredState::null) return;
     if (state == StoredState::compact && type == ValueType::int32u) {

@@ -9,9 +9,9 @@
 
 namespace varnock {
 
-// Entries are in short sorted runs, so that adding one moves few others, and a rank is found without visiting
-// them all. `Order` has the types `Key`, which is stored, and `View`, which is searched for. It compares two
-// views, and decides which of two equal values is stored.
+// Stores entries in short sorted runs, so that adding an entry moves only a few others, and finding a rank
+// can skip whole runs. `Order` has the types `Key` for stored values and `View` for values to search for. It
+// compares two views, and decides which of two equal values is stored.
 template <class Order>
 class CountedValues {
 public:
@@ -82,8 +82,8 @@ public:
         return entry->key;
     }
 
-    // Returns the value at this place, counted from 1, if the most frequent values come first, and of equally
-    // frequent ones the smaller. Returns null if there are fewer values.
+    // Returns the value that is number `place`, counted from 1, when the most frequent values come first. Of
+    // equally frequent values, the smaller comes first. Returns null if there are fewer values.
     const Key* atFrequencyRank(WORD place) const {
         if (place == 0 || place > distinctCount_) return nullptr;
         std::vector<const Entry*> ranking;
@@ -114,8 +114,8 @@ private:
     struct Run {
         std::vector<Entry> entries;
         DWORD count = 0;
-        // No entry has a higher count. Running totals need the most frequent value at each record, and can
-        // skip nearly all runs because of this.
+        // The highest count of an entry, or more. It lets `atFrequencyRank` skip nearly all runs, because
+        // running totals need the most frequent value at each record.
         DWORD highestCount = 0;
     };
 

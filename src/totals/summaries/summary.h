@@ -15,7 +15,7 @@ public:
     virtual std::unique_ptr<DSSummary> clone() const = 0;
 
     virtual void addValue(const DSSummaryInfo& info, const void* value, double secondValue) = 0;
-    // `other` must belong to a summary that computes the same, or that shares its values with such a summary.
+    // Adds the values of `other`, whose summary must compute the same or need the same list of values.
     virtual void merge(const DSSummaryInfo& info, const DSSummary& other) = 0;
     // Returns null if the result is undefined. The result may be in `scratch`.
     virtual const void* getResult(const DSSummaryInfo& info, double& scratch) const = 0;

@@ -48,16 +48,17 @@ public:
     }
     // Whether the summary needs every value with its number of occurrences.
     bool countsAllValues() const noexcept;
-    // Whether it matters which values are equal, for this summary or for another that uses its stored values.
+    // Whether the result depends on which values are equal, for this summary or for another that uses its
+    // stored values.
     bool tellsValuesApart() const noexcept { return tellsValuesApart_; }
     // Returns the index of the summary that stores the values for this one. Usually, this is the summary
     // itself.
     WORD keeperIndex() const noexcept { return keeperIndex_; }
 
     SummarySource sourceKind = SummarySource::records;
-    // Whether values are ignored unless they are added with `onRequest`.
+    // Whether `addValue` ignores values unless its `onRequest` is true.
     bool onRequestOnly = false;
-    // Whether this is a copy of a percentage that computes the total by which it is divided.
+    // Whether this is a copy of a percentage summary that computes the total which counts as 100%.
     bool percentageOff = false;
 
 private:

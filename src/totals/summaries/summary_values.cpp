@@ -13,8 +13,8 @@
 
 namespace varnock {
 
-// The state of one summary. Sums, counts, averages, and the largest and smallest numbers need no other
-// object.
+// The state of one summary. Sums, counts, averages, and the largest and smallest numbers don't need
+// `summary`.
 struct SummarySlot {
     enum class State : BYTE { empty, accumulating, frozen };
 
@@ -70,8 +70,8 @@ std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
     return makeStatisticsSummary(info);
 }
 
-// Adds one value, or the total of another slot. If the operation is a maximum or minimum, compares `number`
-// instead.
+// Adds `total`, which is one value or the total of another slot. For a maximum or minimum, compares `number`
+// with the current one instead.
 void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, const auto& total,
                    DWORD count) {
     double& extreme = slot.total.number;
@@ -163,7 +163,8 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
     return addTypedValue(index, type, value, secondValue);
 }
 
-// Makes a count 0 if there are only nulls, even a distinct count that uses the values of a median.
+// Starts a count at 0, so that it isn't null if there are only nulls. Also starts lists of values, such as
+// that of a median, because a distinct count may use them.
 void DSSummaryValues::startCount(WORD index) {
     const DSSummaryInfo& info = (*infos_)[index];
     SummarySlot& slot = slots_[index];

@@ -58,7 +58,7 @@ public:
     // Sets the result to a copy of `value`, which is in the layout of the summary field or null.
     void setValue(WORD index, const void* value);
     // Replaces the result by its percentage of the whole. If the whole is missing or 0, a result of 0 stays
-    // 0, and others become null.
+    // 0, and any other becomes null.
     void computePercentage(WORD index, const DSSummaryValues& whole, WORD wholeIndex);
 
 private:
@@ -77,7 +77,8 @@ public:
     void build(const DSSummaryInfoList& list);
 
     DSSummaryValues values;
-    // Has only the percentages, which therefore have other indexes here. Unbound if there are none.
+    // The totals of the whole periods. Contains only the percentages, so their indexes differ from those in
+    // `values`. Unbound if there are no percentages.
     DSSummaryValues baseValues;
 
     // Resets the summary in both sets.

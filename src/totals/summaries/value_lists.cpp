@@ -88,8 +88,8 @@ struct TextValueOrder {
         : texts(info.textOrder()), isRunning(info.isRunningTotal()) {}
 
     int compare(TextView first, TextView second) const { return texts.compare(first, second); }
-    // Keeps the first of equal texts in a running total: its list may lose values again, and always gets them
-    // in the order of the records.
+    // Replaces `kept` if the equal text `other` represents both. Running totals always keep the first text,
+    // because their lists may lose values again, and always get them in the order of the records.
     void unite(CString& kept, TextView other) const {
         if (!isRunning && standsForEqual(other, kept)) kept = other;
     }

@@ -28,8 +28,8 @@ GroupKeys::GroupKeys(const DSGroupSubtotalInfo& level, TextOrder texts)
                                            : ValueType::none),
       condition_(level.options.condition()),
       direction_(level.options.sortDirection()) {
-    // Ignores the condition of a boolean unless groups are in record order, because it refers to the previous
-    // record.
+    // Ignores the condition of a boolean, such as "change to Yes", unless groups are in record order, because
+    // it compares a record with the previous one.
     if (type_ == ValueType::boolean && !level.usesRecordOrder()) condition_ = 0;
 }
 
@@ -70,7 +70,8 @@ bool GroupKeys::continues(GroupNode& last, const GroupKeyView& key, bool& isRena
         isRenamed = rename(last, key);
         return true;
     }
-    // With a condition on a boolean, the group has the value of its last record, not of its first.
+    // Stores the value of the last record, not of the first, because a condition on a boolean compares each
+    // record with the previous one.
     if (compare(last.key(), key) != 0) return false;
     last.setKey(key);
     return true;

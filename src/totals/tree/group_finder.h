@@ -47,8 +47,8 @@ public:
     // Whether a record with this key still belongs to the last group, if records come group by group.
     // `isRenamed` is the result of `rename`.
     bool continues(GroupNode& last, const GroupKeyView& key, bool& isRenamed) const;
-    // Gives the group this equal key if the key's text represents both (see `standsForEqual`). Returns
-    // whether it does.
+    // Replaces the group's key by an equal one whose text represents both (see `standsForEqual`). Returns
+    // false if the text of the current key does.
     bool rename(GroupNode& group, const GroupKeyView& key) const;
     void appendSortKey(const GroupKeyView& key, TextSortKeys& texts, std::vector<BYTE>& bytes) const;
     ValueType valueType() const noexcept { return type_; }
@@ -98,7 +98,7 @@ private:
     struct Remembered {
         GroupNode* group = nullptr;
         DWORD hash = 0;
-        bool isBySortKey = false;  // true for one entry of each group; its others are by text
+        bool isBySortKey = false;  // true if `hash` is that of the sort key; each group has one such entry
     };
 
     static DWORD hashOf(const GroupNode& parent, LONG code, std::string_view bytes) noexcept;

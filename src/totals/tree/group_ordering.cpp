@@ -22,7 +22,7 @@ void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
     if (parent.children.empty()) return;
     std::vector<DSSubtotaller*>& groups = parent.children;
     const DSGroupSubtotalInfo& info = *levels_[level].info.group;
-    // Keeps no group in a drill-down into "others", because all groups there belong to these.
+    // Keeps no group in a drill-down into "others", because all groups there belong to "others".
     std::size_t kept = levels_[level].isOthersGroup ? 0 : groups.size();
     if (!info.sortKeys.empty() && levels_[level].info.isTotalledHere) {
         std::vector<const DSSummaryValues*> totals;

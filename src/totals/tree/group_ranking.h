@@ -9,8 +9,8 @@ namespace varnock {
 
 class GroupRanking {
 public:
-    // `totals` are those of the groups in their current order, in which equal groups stay. There must be at
-    // least one key.
+    // `totals` has the totals of each group, in the current order of the groups. Groups with equal totals
+    // stay in this order. There must be at least one key.
     GroupRanking(std::span<const DSSummaryValues* const> totals,
                  std::span<const DSGroupSubtotalInfo::SortKey> keys);
 
@@ -24,8 +24,8 @@ public:
     }
 
     // Returns how many groups are within the limit of `options`, or all if there is no limit. A percentage
-    // refers to the sum of the first key's values, after all are raised so that none is negative. If the sum
-    // is 0, all groups are kept.
+    // refers to the sum of the first key's values. If some are negative, all are raised first, so that the
+    // lowest is 0. If the sum is 0, all groups are kept.
     std::size_t countKept(const RDGroupOptions& options) const;
 
 private:

@@ -146,8 +146,8 @@ ErrorNumber GroupTree::labelGroup(WORD number, DSRecordValueBuffer& record) {
 void GroupTree::takeExternalSummaries(WORD level, DSSummaryValues& values) const {
     if (levels_[level].info.isTotalledHere || level >= external_.size()) return;
     const DSSummaryValues& given = external_[level].values;
-    // Finds values by what they compute, because the parent source may have other fields for the same
-    // summaries, and no separate totals for percentages.
+    // Finds values by what their summaries compute, because the parent source may have other fields for the
+    // same summaries, and no separate totals for percentages.
     for (WORD i = 0; i < values.size(); ++i) {
         const DSSummaryInfo& wanted = (*values.infos())[i];
         for (WORD k = 0; k < given.size(); ++k) {
@@ -167,7 +167,7 @@ void GroupTree::takeExternalSummaries(WORD level, DSSummaryValues& values) const
     }
 }
 
-// --- Closing
+// --- Completing groups
 
 ErrorNumber GroupTree::finish() {
     if (closeOnChange_) return closeOpenGroups(0);

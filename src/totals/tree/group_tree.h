@@ -31,7 +31,7 @@ private:
         bool isHierarchical = false;
         // Whether a percentage on this level or a deeper one needs the total of an outer level.
         bool waitsForOuterTotal = false;
-        // Index in `groupOrdinals` of a record's layout; only for levels in record order.
+        // The level's index in `groupOrdinals` of a record's layout. Only set for levels in record order.
         std::optional<std::size_t> ordinalSlot{};
         DWORD groupCount = 0;
         // The group of the last record.
@@ -49,7 +49,7 @@ private:
     ErrorNumber labelGroup(WORD level, DSRecordValueBuffer& record);
     void takeExternalSummaries(WORD level, DSSummaryValues& values) const;
 
-    // --- Closing.
+    // --- Completing groups.
     ErrorNumber closeOpenGroups(WORD outermostLevel);
     void feedOuterGroups(WORD level, const DSSubtotaller& group);
     // Adds the group and all groups below it to the index, which must not have any of them yet.

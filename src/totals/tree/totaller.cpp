@@ -230,7 +230,7 @@ ErrorNumber DSTotaller::getGroupAt(WORD level, DWORD position, std::optional<Tot
         group = TotallerGroup(*this, 0, 0);
         return errors::none;
     }
-    // Uses the number as the index until all records have been added, because both are the same until then.
+    // Until all records have been added, a record's number is also its index.
     const std::optional<DWORD> recordIndex =
         byIndex || !isFinished() ? position : state_->index.levels.back().indexOf(position);
     if (!recordIndex || *recordIndex >= recordCount()) {

@@ -41,12 +41,13 @@ struct RecordMarks {
 
 // The part of the group tree that a viewer requests.
 struct GroupTreeRequest {
-    // If set, only groups on this path and below it are listed. The children of its last group are listed
-    // from number `startChild` on. `levelsPastOpen` is the number of levels below the path; 0 means all.
+    // If set, only groups on this path and below it are listed, and on a level with a limit also groups
+    // beside the path. The children of the path's last group are listed from number `startChild` on.
+    // `levelsPastOpen` is the number of levels below the path; 0 means all.
     const GroupPath* openPath = nullptr;
     DWORD startChild = 0;
     WORD levelsPastOpen = 0;
-    // On this many outer levels, the view has only the open group.
+    // The number of outer levels on which the viewer shows only one group, as in a drill-down.
     WORD viewLevels = 0;
     // The largest number of groups to list on each level, from the outermost on. 0 means no limit, as does a
     // missing level.
@@ -96,8 +97,9 @@ public:
     // --- Records in print order.
     // Returns the record's position among the groups, or none if there is no such record yet.
     std::optional<RecordMarks> findRecord(DWORD recordIndex) const;
-    // Stores the result of `findRecord` in `record`, or marks it as the end of the data. Reads the record
-    // only if it is in a group of "others", to set the value of the order formula to -1.
+    // Stores the result of `findRecord` in `record`, or marks it as the end of the data. If the record is in
+    // a group of "others", also sets the value of the order formula to -1, which may require reading the
+    // record.
     ErrorNumber markRecord(DWORD recordIndex, DSRecordValueCache& record);
     // Whether the record's group on this level has all its records and its totals.
     bool isGroupComplete(DWORD recordIndex, WORD level) const;
@@ -133,7 +135,7 @@ public:
     ErrorNumber buildCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, PrintedRecords& records,
                                   CountedPtr<DSValueGrid>& grid);
 
-    // --- With the saved data.
+    // --- Saving and loading.
     struct StoredPlace {
         DWORD offset = 0;
         DWORD length = 0;

@@ -32,7 +32,8 @@ public:
     const DSGroupSubtotalInfo& groupInfo() const;
     GroupPath path() const;
     // Returns the index of the first record in print order. If `absolute` is false, subtracts the record
-    // offset, at which a drill-down begins. Groups that are found from this one have the same offset.
+    // offset, at which a drill-down begins. `setRecordOffset` sets it for this group and for groups found
+    // from this one.
     DWORD firstRecord(bool absolute = true) const;
     void setRecordOffset(DWORD offset) noexcept { recordOffset_ = offset; }
     DWORD recordCount() const;

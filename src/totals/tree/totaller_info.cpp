@@ -14,8 +14,8 @@ namespace varnock {
 
 // --- Groups
 
-// Holds the fields, because totals may outlive a change of the report's groups, after which nothing else uses
-// the previous fields.
+// Keeps the fields in use, because totals may still need them after a change of the report's groups, when
+// nothing else uses them.
 DSGroupSubtotalInfo::DSGroupSubtotalInfo(const RDGroupOptions& groupOptions)
     : options(groupOptions, FieldClaim::hold) {}
 

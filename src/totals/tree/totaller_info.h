@@ -98,9 +98,9 @@ struct DSSubtotalInfo {
 
 class DSTotallerInfo : public Counted<DSTotallerInfo> {
 public:
-    // Creates the description for the levels of a prepared context. With `requireAllSources`, the server
-    // groups the records and returns the summaries of the last level: all others must be computed from these,
-    // otherwise this fails with notSupported. A drill-down takes the totals of levels before
+    // Creates the description for the levels of a prepared context. `requireAllSources` means that the server
+    // groups the records and returns only the summaries of the last level; fails with notSupported if any
+    // other summary can't be computed from these. A drill-down takes the totals of levels before
     // `firstTotalledLevel` from its parent source.
     static ErrorNumber create(CountedPtr<DSTotallerInfo>& info, DSReportContext& context,
                               bool requireAllSources, WORD firstTotalledLevel);
@@ -113,8 +113,8 @@ public:
     // Returns the number of levels in the whole report. A context may have fewer.
     WORD getLevelCount() const noexcept;
     TextOrder getStringCompare() const noexcept { return texts_; }
-    // Whether the groups are those of a chart or map. Nothing is then written into the records. They can't be
-    // read again, so the groups store their names and values.
+    // Whether the groups are those of a chart or map. If so, the totaller writes nothing into the records,
+    // and the groups store their names and values, because the records can't be read again.
     bool isForGrid() const noexcept { return isForGrid_; }
 
     // Whether groups are sorted by their totals or form hierarchies, so that their order is known only after
