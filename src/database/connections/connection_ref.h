@@ -1,4 +1,4 @@
-// What the library does with a connection of the query engine: its logon values, opening and closing.
+// A connection of the query engine as the library uses it: its logon values, opening and closing.
 #pragma once
 
 #include <functional>
@@ -24,7 +24,7 @@ struct LogOnInfo {
 struct LogOnOptions {
     bool prompt = false;           // the logon sheet is shown when a silent attempt fails
     bool keepInCache = false;      // later reports may use the connection
-    bool tolerateFailure = false;  // a refused logon is no error; the connection stays closed
+    bool tolerateFailure = false;  // a refused logon isn't an error; the connection stays closed
 };
 
 // A connection of the query engine, and the report database that uses it, if any. Cheap to copy.
@@ -44,8 +44,8 @@ public:
     bool isEquivalentConnection(const QEObjectRef& one) const {
         return connection_->isEquivalent(*one.connection_);
     }
-    // Whether the connections are equivalent and are also written in the same way in a report's file.
-    // Equivalent ones may name a file by different paths, and only one may have its user from the host.
+    // Whether a report's file would describe both connections in the same way. Even equivalent ones may name
+    // their file by different paths, or only one may have a logon from a host.
     bool isWrittenAs(const QEObjectRef& other) const;
 
     CString getDllName() const { return connection_->driverName(); }
@@ -63,11 +63,11 @@ public:
     void clearSecretProperties();
 
     LogOnInfo readLogOnInfo() const;
-    // Returns a text that identifies where the rows come from: it is the same for the same place and user.
+    // Returns a text that identifies where the rows come from: it is the same for the same database and user.
     CString getOrigin() const;
-    // Copies the user, the passwords and other settings that a host has made in `other`, except where a host
-    // has also made them here. With `former`, which is `other` before a change, copies the place and all
-    // changed settings instead.
+    // Copies the user and the passwords of `other`, and settings that a host has made only there. With
+    // `former`, which is `other` before a change, copies the location of the database and the changed
+    // settings rather than those of the host.
     void takeLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;
     // Sets the values that aren't empty. With `writeEmptyPassword`, an empty password deletes the current
     // one.

@@ -18,7 +18,7 @@ constexpr TextView serverNames[] = {property_name::dictionaryLocation,
                                     u"Servername",
                                     u"Database Name",
                                     u"Repository Object Name"};
-// More names than the engine's drivers accept, because hosts read the name of a database by any of them.
+// The properties from which hosts read the database's name. The engine's drivers accept only some of them.
 constexpr TextView databaseNames[] = {
     property_name::databaseName, u"DBQ",           u"Database",      u"Location", u"DB",
     u"Initial Catalog",          u"Database Name", u"Repository URI"};
@@ -57,7 +57,7 @@ CString QEObjectRef::getOrigin() const {
     for (const QEPropertyPtr& property : getProperties()->items) {
         const CString text = property->text();
         const auto isNamed = [&](TextView name) { return isSameEngineName(name, property->name); };
-        // Skips the server and the database under their other names, because a logon may add such a name.
+        // Skips other properties with the server's or the database's name, because a logon may add them.
         if (text.empty() || text == info.serverName || text == info.databaseName || isNamed(serverType) ||
             isNamed(sessionUserId))
             continue;
@@ -66,7 +66,8 @@ CString QEObjectRef::getOrigin() const {
     return origin;
 }
 
-// Includes what a host has set for a session, because a database may give the same user other rows by it.
+// Includes the settings that a host has made for a session, because the rows that a user gets may depend on
+// them.
 void QEObjectRef::takeLogonOf(const QEObjectRef& other, const QEObjectRef* former) const {
     std::vector<QEPropertyPtr>& own = getProperties()->items;
     const std::vector<QEPropertyPtr>& others = other.getProperties()->items;
@@ -91,14 +92,15 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     using namespace property_name;
     if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
     const bool readsFile = connection_->isFileConnection();
-    // Without a server name, the database name is that of the file.
+    // Takes the database name for the file's name if there is no server name.
     const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
     if (!readsFile || !isForOthers(info, place)) {
         if (!place.empty() && place != getProperty(dictionaryLocation))
             moveTo(place, !info.serverName.empty());
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     } else if (!getProperty(dataFile).empty()) {
-        // Stores these names only beside a "Data File", because they would otherwise be taken for the file.
+        // Stores these names only if the property "Data File" names the file, because they would otherwise be
+        // taken for the file's name.
         if (!info.serverName.empty()) setProperty(serverName, info.serverName);
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     }
@@ -114,25 +116,26 @@ bool QEObjectRef::isForOthers(const LogOnInfo& info, const CString& place) const
     const LogOnInfo present = readLogOnInfo();
     const bool isLogon = (!info.serverName.empty() && !info.databaseName.empty()) || !info.userId.empty() ||
                          !info.password.empty();
-    // A name without a logon is that of a file, unless the host only passes back a name that it has read.
+    // Takes a name without a logon for a file's, unless the host only passes back a name that it has read
+    // here.
     const bool mayBeServer = isLogon || place == present.serverName || place == present.databaseName;
     return !place.empty() && mayBeServer && !namesFile(place) && !leavesFileFor(place);
 }
 
 void QEObjectRef::moveTo(const CString& place, bool isServer) {
     using namespace property_name;
-    // Doesn't add a "Data File" if there is none, as for the file of a command: it would override names that
-    // are set later.
+    // Doesn't add the property "Data File" if it is missing, as for a command that reads a file: it would
+    // override names that are set later.
     const TextView name = isServer || !getProperties()->find(dataFile) ? serverName : dataFile;
     const auto change = [&] { setProperty(name, place); };
-    // Hosts may pass back the name that they have read. It can be the database's name, so nothing else is
-    // changed.
+    // Changes only this property if a host passes back the name that it has read, because that may be the
+    // database's name.
     if (isServer && place == readLogOnInfo().serverName) return change();
     changeProperty(name, change);
 }
 
-// Whether the text is the name of a file, even of a missing one. If that were taken for a server's name, the
-// table would continue to read its old file.
+// Whether the text is the name of a file, even of a missing one. If a file's name were taken for a server's,
+// the table would continue to read its old file.
 bool QEObjectRef::namesFile(const CString& text) const {
     const PathParts parts = splitPath(text);
     const auto isOne = [&](TextView extension) { return isSameEngineName(parts.extension, extension); };
@@ -158,8 +161,8 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
     wasFile ? followFile(name, former, now) : followServer(name, former, now);
 }
 
-// Sets the other names that have a value. Doesn't add missing ones, because the connection would then seem to
-// lead to another place.
+// Sets the properties in `names`, except `changed`, if they have a value. Doesn't add missing ones, because
+// the connection would then seem to lead to another database.
 void QEObjectRef::setNamesakes(std::span<const TextView> names, TextView changed, const CString& value) {
     for (const TextView name : names) {
         QEProperty* const property = isSameEngineName(name, changed) ? nullptr : getProperties()->find(name);
@@ -176,16 +179,16 @@ void QEObjectRef::followServer(TextView changed, const CString& former, const CS
           std::span<const TextView>(databaseNames), servers}) {
         if (isAmong(names, changed)) setNamesakes(names, changed, now);
     }
-    // Replaces the server's names by the new file, because a file beside a server's name is ignored: it is
-    // taken for the one that the report read before.
+    // Replaces the server's name by the new file's, because the engine ignores a file if a server is named
+    // too.
     if (isSameEngineName(changed, dataFile) && now != former) setNamesakes(servers, changed, now);
 }
 
 void QEObjectRef::followFile(TextView changed, const CString& former, const CString& now) {
     using namespace property_name;
     if (now == former) return;
-    // Deletes the file's path when the new driver is for a server. Otherwise, the path would be used if the
-    // server has no name of its own.
+    // Deletes the file's path if the new driver is for a server, because the path could be taken for the
+    // server's name.
     if (isSameEngineName(changed, u"Driver") && now.findNoCase(u"sqlite") < 0) {
         const CString file = getProperties()->firstText(fileNames);
         if (getDllName().empty()) setDllName(u"sqlite");
@@ -194,9 +197,9 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
         }
         return;
     }
-    // Gives both names of the file the same value, because one of two different ones would be taken for a
-    // server. Also does so when a data source or another file is named, because some drivers would continue
-    // to read the old file.
+    // Sets both properties that can name the file, because a different value in one of them would be taken
+    // for a server. Also does so if the changed property names a data source or another file, because some
+    // drivers would continue to read the old file.
     constexpr TextView namesOfFile[] = {serverName, dataFile};
     if (!isAmong(namesOfFile, changed) && !isAmong(sourceNames, changed) &&
         !(isAmong(databaseNames, changed) && namesFile(now))) {
@@ -204,8 +207,8 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
     }
     setNamesakes(namesOfFile, changed, now);
     if (former.empty()) return;
-    // Updates further properties that named the old file. A plain name may be that of a server's database,
-    // which stays.
+    // Updates further properties that contain the old file's path. If the old value is only a name, updates
+    // only `databaseName`: other properties may have it as the name of a server's database.
     const bool isForAll =
         splitPath(former).found & (path_part::drive | path_part::folder | path_part::extension);
     for (const QEPropertyPtr& property : getProperties()->items) {

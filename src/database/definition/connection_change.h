@@ -8,16 +8,17 @@ namespace varnock {
 
 class ConnectionChange {
 public:
-    // Must be created before the change. Calls `noteCompanions`, because a logon also applies to companions.
+    // Must be created before the change. Calls `noteCompanions`, because a new logon for a table also applies
+    // to its companions.
     explicit ConnectionChange(DBDatabaseDefinition& database);
 
-    // A connection that leads to another place after the change, or has another logon.
+    // A connection to which the change has given another location or logon.
     struct Move {
         Move(const QETableRef& table, const QEObjectRef& from);
 
         const QETableRef& table;  // the first of the tables that share the connection
         QEObjectRef from, to;
-        bool hasSameReader;  // the new logon is that of the current records
+        bool hasSameReader;  // the current records were read with the new logon
         bool hasSamePlace;
 
         bool bringsOtherRecords() const noexcept { return !hasSameReader || !hasSamePlace; }

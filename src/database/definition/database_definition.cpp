@@ -1,4 +1,4 @@
-// The list of tables.
+// The tables of a report's database: finding, adding, renaming and removing them.
 #include "database/definition/database_definition.h"
 
 #include "database/tables/table_aliases.h"
@@ -113,8 +113,8 @@ ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) 
     return refreshProcedureParameters();
 }
 
-// Fails if other tables in use are joined only through this one: without it, their rows would be combined in
-// all ways.
+// Fails if other tables in use are joined only through this one: without it, each row of one would be
+// combined with every row of the other.
 ErrorNumber DBDatabaseDefinition::checkJoins(const QETablePtr& table) const {
     std::vector<QETablePtr> joined = links.neighboursOf(table);
     std::erase_if(joined, [&](const QETablePtr& other) {
@@ -137,7 +137,8 @@ ErrorNumber DBDatabaseDefinition::renameTableAlias(CString oldAlias, const CStri
 
     oldAlias = std::exchange(table->table()->alias, newAlias);
     parameterSets.renameTable(oldAlias, newAlias);
-    // Changes only the texts. The expressions are checked again when their columns have the new name.
+    // Changes only the texts of SQL expressions. They are checked later, when their columns also have the new
+    // name.
     renameTableInExpressions(*table, oldAlias);
     if (fieldManager()) fieldManager()->renameInFormulas(oldAlias, newAlias, FieldKind::database);
     return errors::none;

@@ -55,13 +55,13 @@ struct VerifyOptions {
     bool checkOnly = false;       // the report stays as it is
     bool onlyWhenNeeded = false;  // only tables that the report wants verified
     bool isForRun = false;        // fails if columns are missing that the run relies on
-    LONG tableIndex = -1;         // negative: all
+    LONG tableIndex = -1;         // negative: all tables
     const ProcedureParameterValues* values = nullptr;
 };
 
 struct ReplaceOptions {
     bool updateSubreports = false;
-    bool byPosition = false;  // fields are mapped by their places, not their names
+    bool byPosition = false;  // fields are mapped by position, not by name
     bool isAttachedRecordset = false;
 };
 
@@ -101,7 +101,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber renameTableAlias(CString oldAlias, const CString& newAlias);
     bool tableHasReportFields(TextView alias) const;
 
-    // Joins only tables that are in `getTables`.
+    // Both tables of each link are in `getTables`.
     TableLinks links;
     ProcedureParameterSets parameterSets;
     void removeAllParameterSets() override { parameterSets.clear(); }
@@ -145,11 +145,10 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     static bool readsDistinctRecords(const RDReportDefinition& report);
     // Fails with `tableNotFound` if the index is past the end.
     ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
-    // Returns the connection of a table of this report with the same place and logon, or the given one if
-    // there is none.
+    // Returns an equivalent connection that a table of this report already has, or else the given one.
     QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
-    // Closes connections that would now read as another user, or from another place, than when they were
-    // opened. Returns whether records are out of date because of it. See QEConnection.
+    // Closes connections that would now read as another user, or from another database, than when they were
+    // opened. Returns whether this makes records out of date. See QEConnection.
     bool closeForNextReader(bool holdsRecords);
     // Copies the logon that the report or its main report has for the same database to a connection without a
     // logon, such as that of a new table or subreport.
@@ -162,21 +161,23 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // Sets the driver of all tables. The caller must verify them afterwards.
     ErrorNumber convertDatabaseDriver(const CString& driverName);
 
-    // --- Companions: tables that share a logon. table_companions.cpp begins with the rules.
-    // Returns the connection in which to set a logon to that table. Copies it first if other tables share it
-    // to which the logon doesn't apply. `isSetting`: only a part of the logon is set, such as its user.
+    // --- Companions: tables that share a logon (see the rules at the top of table_companions.cpp).
+    // Returns the connection whose logon is to be set for the table. If tables to which the logon doesn't
+    // apply share this connection, makes a copy first. `isSetting`: only a part of the logon is set, such as
+    // its user.
     ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection, bool isSetting = false);
     // Finds the companions of tables that have none yet: tables that currently read with the same logon.
     void noteCompanions();
     void beginRun();
-    // Gives the tables of this database the new place or logon of their companions in `moves`. Returns the
-    // resulting moves.
+    // Gives the tables of this database the new location or logon that `moves` has for their companions.
+    // Returns the resulting moves.
     ConnectionChange::Moves follow(const ConnectionChange::Moves& moves);
-    // Finds new companions for a table that was moved. If none of its former ones is left in the main report,
-    // those in subreports move with it, except tables that were moved by themselves. Returns whether they do.
+    // Finds new companions for a table that was moved. If it was the last of its former companions in the
+    // main report, those in subreports follow it, unless they were moved separately. Returns whether it was
+    // the last.
     bool leaveCompanions(std::size_t index);
-    // Moves companions in subreports to the table's new schema if none in the main report has the former one.
-    // Returns the databases of these subreports.
+    // Sets the table's new schema for its companions in subreports too, unless a companion in the main report
+    // still has the `former` schema. Returns the databases of these subreports.
     std::vector<DBDatabaseDefinition*> followSchema(std::size_t index, const CString& former);
 
     // --- Adding tables (tables/adding_tables.cpp); see also connections/server_logon.h.
@@ -190,7 +191,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber addTable(QETablePtr table, const TableValueSource& values = {});
 
     // --- Replacing tables (tables/replacing_tables.cpp). If this fails, the old table stays.
-    // Moves the table to another place. Empty texts keep the current name, connection and driver.
+    // Makes the table read from another location. Empty texts keep the current name, connection and driver.
     ErrorNumber setTableLocation(const CString& alias, const CString& tableName, const CString& connectText,
                                  const CString& driverName, const CString& dataFile);
     ErrorNumber setTableLocation(ReportTable& table, const CString& location, const CString& connectText,
@@ -268,7 +269,7 @@ private:
 
     // This and the next two members are for reports with an older description of their database.
     bool fromOlderDescription_ = false;
-    bool queryFileReport_ = false;  // formulas may refer to the only table by any name
+    bool queryFileReport_ = false;  // reads a query file; formulas may call its only table by any name
     std::unordered_map<CString, ValueCopy> legacyParameterValues_;
     // Unused, but kept in the report's file.
     CString storedText_;

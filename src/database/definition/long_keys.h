@@ -1,5 +1,4 @@
-// Checks fields that tell records apart by whole numbers so long that several count as equal (see
-// `standsForSeveral`).
+// Refuses keys with whole numbers so long that several of them count as equal (see `standsForSeveral`).
 #pragma once
 
 #include "foundation/errors/error_number.h"
@@ -8,8 +7,9 @@ namespace varnock {
 
 class RDFieldDefinition;
 
-// Fails unless the database has binary floating-point numbers in the field, or a formula computes it from
-// such numbers: these are measured values, which reports store exactly.
+// Called if a field that tells records apart has such a number. Fails unless the field's column has a binary
+// floating-point type, or a formula computes the field only from such columns: reports store these measured
+// values exactly.
 ErrorNumber checkLongKeys(RDFieldDefinition& field);
 
 }  // namespace varnock

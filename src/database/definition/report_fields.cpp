@@ -79,7 +79,7 @@ ErrorNumber DBDatabaseDefinition::findFieldInTable(const CString& name, TextView
                                                    ColumnRefPtr& field) const {
     const QETableRef* table = findTableByAlias(alias);
     if (!table && queryFileReport_ && tables_.size() == 1) table = tables_.front().get();
-    // Also finds a table by a name from which its alias was made, by replacing invalid characters.
+    // Also accepts the name that a table had before invalid characters in its alias were replaced.
     if (!table) table = findTableByAlias(makeValidAlias(trimmed(alias)));
     return table ? table->findField(name, field)
                  : setError(errors::databaseFieldNotFound, errors::none, name);
@@ -137,8 +137,8 @@ ErrorNumber DBDatabaseDefinition::getParameters(std::vector<std::unique_ptr<Data
         }
     }
     if (!links || tables_.empty()) return errors::none;
-    // Keeps a linked parameter if its table was replaced by one without it, so that the next run fails.
-    // Otherwise, the subreport would show all records to everybody.
+    // Keeps a linked parameter if the table that had it was replaced by one without it, so that the next run
+    // fails. Otherwise, the subreport would show all records instead of the linked ones.
     for (const RDFieldDefinition* known : fieldManager()->getFields(FieldKind::parameter)) {
         const auto& field = static_cast<const RDPromptingVarFieldDefinition&>(*known);
         const auto isLink = [&](const auto& link) {
@@ -195,8 +195,8 @@ ErrorNumber DBDatabaseDefinition::makeExpression(const CString& name, const CStr
     return errors::none;
 }
 
-// Adds to the error that a table in the expression has another alias, because queries know tables only by
-// their aliases.
+// If the expression has a table's name instead of its alias, adds the alias to the error, because queries
+// accept only aliases.
 ErrorNumber DBDatabaseDefinition::explainTableNames(TextView expression, ErrorNumber failure) const {
     while (!expression.empty()) {
         const SqlToken token = firstSqlToken(expression);
@@ -229,8 +229,8 @@ void DBDatabaseDefinition::renameTableInExpressions(const QETableRef& table, Tex
         auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(*field);
         expression.setSQLText(renamed(expression.sqlText()));
     }
-    // If a host's own FROM clause defines the names of tables, but not the old one, leaves the other clauses
-    // unchanged.
+    // Leaves the host's other clauses unchanged if its FROM clause doesn't define the old alias, because they
+    // use the names from that clause.
     if (SQLQueryChangeRecord::Entry& from = hostClauses.from; from.changed) {
         const CString own = renameTableInFromClause(from.text, oldAlias, table.getAlias(), quotedAlias);
         if (std::exchange(from.text, own) == own) return;

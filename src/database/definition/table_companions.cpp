@@ -1,12 +1,12 @@
-// Companions are tables that share a logon. When a host logs on to a table, these rules say to which others
-// the logon also applies:
-// - A logon applies to all tables that have read with the same logon as this one: those of the same report
-//   and, if that is the main report, also those of its subreports.
+// Companions are tables that share a logon. When a host logs on to a table, these rules decide to which other
+// tables the logon also applies:
+// - It applies to all tables that have read with the same logon as this one: those of the same report and, if
+//   that is the main report, also those of its subreports.
 // - If the host logs on to a second table before the next run, that logon is for the second table alone. The
-//   two tables then have separate logons until a host gives both the same one. This also goes for a subreport
-//   with a logon of its own.
-// - If the host logs on to a table again, the next user begins. The logon applies to all tables that had the
-//   same logon from the previous user.
+//   two tables then have separate logons until a host gives both the same one. The same is true of a
+//   subreport to which a host has logged on separately.
+// - If the host logs on to the same table again, this is the logon of the next user. It applies to all tables
+//   that had the same logon from the previous user.
 #include "database/definition/database_definition.h"
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
@@ -60,8 +60,9 @@ void beginNextUser(const Databases& all) {
     forEachTable(all, [](QETableRef& each, auto&&) { each.logon = std::min(each.logon, OwnLogon::former); });
 }
 
-// Adds the table and its companions to those of another table that reads with the same logon, if a host set
-// that logon for the previous user, or if `table` is in a subreport and the other one in the main report.
+// Joins the companions of `table` with those of another table that reads with the same logon. A host must
+// have set the other table's logon for the previous user or, if `table` is in a subreport, for the main
+// report.
 void unite(const Databases& databases, const QETableRef& table, const DBDatabaseDefinition& in) {
     forEachTable(databases, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
         const auto joining = table.companions;
@@ -83,7 +84,7 @@ void DBDatabaseDefinition::noteCompanions() {
         Databases nearest = all;
         std::ranges::stable_partition(nearest, [&](const auto* one) { return one == &database; });
         forEachTable(nearest, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
-            // Doesn't join the tables of another subreport that a host has given a logon of its own.
+            // Doesn't join tables of another subreport if a host has logged on to them separately.
             const bool mayJoin =
                 &ofOther == &database || isMain(ofOther) || (other.companions && !other.companions->isGiven);
             if (!table.companions && mayJoin && readsAlike(table, database, other, ofOther))
@@ -152,7 +153,7 @@ bool DBDatabaseDefinition::leaveCompanions(std::size_t index) {
                             return other->companions == former && other->needsConnection();
                         });
     if (!isLeft) return false;
-    // Leaves a table in its old place if the new place doesn't have it, because all customers may share it.
+    // Leaves a table where it is if the new database doesn't have it, because all customers may share it.
     QEObjectRef place = table.getConnection();
     const auto stays = [&](const QETableRef& each) {
         if (each.hasFollowed || each.getKind() == QETableKind::command) return false;
@@ -183,8 +184,8 @@ std::vector<DBDatabaseDefinition*> DBDatabaseDefinition::followSchema(std::size_
         return following;
     forEachTable(databasesOfReport(document_), [&](const QETableRef& each, DBDatabaseDefinition& database) {
         if (each.hasOwnLocation || !isLeftBehind(each)) return;
-        // A table without a schema was wherever its server had found it, so it moves only if the new schema
-        // has it.
+        // If the tables had no schema, sets the new one only for tables that it contains, because the server
+        // may have found the others elsewhere.
         QETablePtr found;
         if (former.empty() &&
             table.getConnection().findTable(now + u"." + each.getName(), each.getKind(), found))

@@ -26,7 +26,7 @@ public:
         return errors::none;
     }
     ErrorNumber setDataFile(const CString& path, const CString& connectText) override {
-        // Changes a copy, so that other tables keep their place.
+        // Changes a copy of the connection, because other tables may share it.
         QEObjectRef moved;
         if (ErrorNumber error = connection_.copy(moved)) return error;
         if (ErrorNumber error = moved.setConnectionString(connectText)) return error;
@@ -38,8 +38,8 @@ public:
         };
         if (isGiven) setPath(moved);
         connection_ = definition_.ownEquivalentOf(moved);
-        // Sets the path again, because the connection may have the same file by another path, and a saved
-        // report must keep this one.
+        // Sets the path again, because `ownEquivalentOf` may return a connection that names the file by
+        // another path, and a saved report must keep this one.
         if (isGiven) setPath(connection_);
         table_.table()->connection = connection_.connection();
         return errors::none;

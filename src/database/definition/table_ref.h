@@ -13,12 +13,12 @@ namespace varnock {
 struct TableCompanions final : Counted<TableCompanions> {
     explicit TableCompanions(bool byHost) : isGiven(byHost) {}
 
-    // Whether a host has logged on to these tables. Other companions are found again after each run.
+    // Whether a host has logged on to these tables. If not, each run finds the companions again.
     const bool isGiven;
 };
 
-// Whether a host has logged on to this very table since the last run: for a former user, for the current one,
-// or as the latest logon of all, to which settings that follow belong.
+// Whether a host has logged on to the table itself since the last run: for the previous user, for the current
+// one, or as the latest logon, which later settings complete.
 enum class OwnLogon { none, former, present, latest };
 
 // A table of a report's database. Cheap to copy, but must not outlive its database definition. The object in
@@ -58,8 +58,8 @@ public:
     CountedPtr<const TableCompanions> companions;
     OwnLogon logon = OwnLogon::none;
     bool hasOwnLocation = false;
-    // Whether the table has followed its companions to another place. There it belongs to one customer, so it
-    // must not stay when the report moves to the next customer's place.
+    // Whether the table has followed its companions to another database. Its data then belongs to one
+    // customer, so it must follow again when the report moves to the next customer's database.
     bool hasFollowed = false;
 
 private:

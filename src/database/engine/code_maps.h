@@ -12,7 +12,7 @@ enum class ConditionKind : LONG;
 // Returns `none` for an operation that no database computes.
 QESummary summaryOperationToQueryEngine(QVSummaryType operation) noexcept;
 
-// The hosts' number for all links other than their join types 4 (equal) to 12 (not equal).
+// The number that hosts see for links other than the join types 4 (equal) to 12 (not equal).
 inline constexpr LONG advancedJoinType = 13;
 // Returns an inner join on equal values for an unknown number.
 void joinTypeToLinkOperator(LONG hostJoinType, QELinkOperator& comparison, QEJoinType& joinType) noexcept;

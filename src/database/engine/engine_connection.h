@@ -66,8 +66,8 @@ public:
     virtual void setReportFolder(TextView folder) = 0;
     // Returns the pages and controls of a logon dialog, with copies of the properties.
     virtual QEPropertySetPtr dialogProperties() const = 0;
-    // Called when the user has used a page or control of the logon dialog that names the handler. Returns
-    // what to change in the dialog, or null.
+    // Called when the user has used a page or control of the logon dialog that has this handler. Returns what
+    // to change in the dialog, or null.
     virtual QEPropertySetPtr handleLogonRequest(DWORD handler, TextView message,
                                                 QEPropertySet& dialogSet) = 0;
     // Returns whether the database has a capability, such as "Can Push Down Sorting". Some capabilities of
@@ -90,22 +90,21 @@ public:
     // Whether a host has set a password or a user. A user from a report's file doesn't count, because it is
     // only that of the report's designer.
     virtual bool namesReader() const = 0;
-    // Returns the user to save in the report's file instead of the connection's own, because another logon
-    // has read the records. Empty if other users may have read some of them; none if the connection's own
-    // user is to be saved.
+    // Returns the user who has read the report's records, to be named in its file. Empty if several users may
+    // have read them; none if the file should name the connection's own user.
     virtual std::optional<CString> readerName() const = 0;
-    // Returns a number for the users who have read records through this connection. It changes when another
+    // Returns a number that identifies who has read records through this connection. It changes when another
     // user reads them, and copies of the connection have the same number.
     virtual DWORD readersNumber() const = 0;
     // Treats the records that `other` has read as read by this connection.
     virtual void takeReadersOf(const QEConnection& other) = 0;
-    // Whether this connection would now read with the logon that has read the records of `former`, including
-    // those from its report's file.
+    // Whether this connection would use the logon with which the records of `former` were read, including
+    // records from the report's file.
     virtual bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const = 0;
-    // Called before a run. Closes the connection if it would now read as another user or from another place,
-    // because its settings have changed, or because it uses the logon for all reports and another user has
-    // logged on. Returns whether records that it has read are out of date because of it. `holdsRecords`:
-    // whether the report has records, which may come from its file.
+    // Called before a run. Closes the connection if it would now read as another user or from another
+    // database, because its settings or the logon for all reports have changed. Returns whether this makes
+    // the records that it has read out of date. `holdsRecords`: whether the report has records, which may
+    // come from its file.
     virtual bool closeForNextReader(QEMatchMode mode, bool holdsRecords) = 0;
     // Whether both connections have the same database and settings. Their logons may differ.
     virtual bool hasSamePlace(const QEConnection& other) const = 0;

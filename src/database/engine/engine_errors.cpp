@@ -34,7 +34,7 @@ constexpr EngineResultRange engineResults[] = {
     {0x80049210, 0x80049210, errors::engineError},
 };
 
-// Chooses between the two general errors, because only `engineError` has a place for a text.
+// Chooses between the two general errors, because only the message of `engineError` contains a text.
 ErrorNumber generalErrorFor(const CString& text, ErrorNumber error) {
     if (error != errors::engineError && error != errors::unknownEngineError) return error;
     return text.empty() ? errors::unknownEngineError : errors::engineError;
@@ -73,7 +73,7 @@ ErrorNumber reportQueryEngineError(HRESULT result) {
             if (error) recorded = setError(error, recorded, record.description);
         }
     }
-    // `answer` must be the newest error recorded, since callers name it as the cause of their own.
+    // Records `answer` last, because callers name it as the cause of their own error.
     if (recorded) return recorded == answer ? answer : setError(answer, recorded);
 
     const CString description = textOfErrorInfo(*info, &IErrorInfo::GetDescription);

@@ -27,7 +27,7 @@ inline constexpr TextView password = u"Password";
 inline constexpr TextView userNames[] = {userId, u"User Id", u"UID", u"User", u"UserName"};
 inline constexpr TextView passwordNames[] = {password, u"PWD"};
 inline constexpr TextView sourceNames[] = {serverName, u"DSN", u"Data Source"};
-// The names of a server if its driver is named instead of a data source.
+// The names of the server if the connection names a driver instead of a data source.
 inline constexpr TextView machineNames[] = {serverName, u"Server", u"Servername", u"Data Source"};
 inline constexpr TextView sessionUserId = u"Session UserID";
 inline constexpr TextView sessionPassword = u"Session Password";
@@ -65,7 +65,7 @@ public:
     // Returns the property of the first name that has a value, or null.
     const QEProperty* findFirst(std::span<const TextView> names) const;
     CString firstText(std::span<const TextView> names) const;
-    // Whether a driver is named and no data source, which would have a driver of its own.
+    // Whether the connection names a driver, but no data source, which would determine the driver itself.
     bool namesDriver() const { return !text(u"Driver").empty() && text(u"DSN").empty(); }
     // Returns all names that the server can have.
     std::span<const TextView> namesOfServer() const {
@@ -79,7 +79,7 @@ using QEPropertySetPtr = CountedPtr<QEPropertySet>;
 
 class QEProperty : public Counted<QEProperty> {
 public:
-    // Flags.
+    // Bits of `flags`.
     static constexpr DWORD readOnly = 1;  // stays when secrets are cleared
     static constexpr DWORD secret = 8;
     static constexpr DWORD hidden = 64;

@@ -111,8 +111,8 @@ struct QESortKey {
 // How the report compares texts. A database must do so in the same way, or leave the comparison to the
 // report.
 struct QETextRules {
-    // Appends bytes that have the same order as the texts in `compare`, and of which only the last is 0. Each
-    // query needs its own maker.
+    // Appends a key for the text: the bytes of keys sort as `compare` sorts the texts, and only the last byte
+    // is 0. Each query needs its own maker.
     using SortKeyMaker = std::function<void(TextView text, std::vector<BYTE>& key)>;
 
     bool matchCase;
@@ -120,7 +120,7 @@ struct QETextRules {
     SortKeyMaker (*createSortKeyMaker)();
     bool (*isLike)(TextView text, TextView pattern);
     bool (*startsWith)(TextView text, TextView prefix);
-    // The rules with the other `matchCase`, which a host's own SQL may need.
+    // The same rules with the opposite `matchCase`, because a host's own SQL may need either.
     const QETextRules* others;
 };
 

@@ -30,7 +30,7 @@ struct QEField {
 };
 
 enum class QEParameterKind : LONG {
-    undeclared = 0,  // named by the text of a query file, but by none of its prompts
+    undeclared = 0,  // in the text of a query file that doesn't declare it
     input = 1,
     output = 2,
     inputOutput = 3
@@ -59,7 +59,7 @@ enum class QETableKind : LONG {
     command = 7  // or, without a command text, the rows of a host
 };
 
-// The engine's copy of the rows that a host handed over.
+// The engine's copy of a host's rows.
 class QEHostRows {
 public:
     virtual ~QEHostRows() = default;

@@ -62,9 +62,9 @@ public:
 };
 using QEEnginePtr = CountedPtr<QEEngine>;
 
-// The module's entry point. Returns a new reference, or null to a library of another version: a program that
-// is still running while another build is installed would otherwise crash. So every change of these
-// interfaces must increase `queryEngineVersion`.
+// The module's entry point. Returns a new reference, or null if the library has another `queryEngineVersion`,
+// because a program that is running while a new build is installed would otherwise crash. Every change of
+// these interfaces must increase the version.
 inline constexpr char queryEngineEntryName[] = "CreateQueryEngine";
 inline constexpr DWORD queryEngineVersion = 5;
 using QueryEngineEntry = QEEngine*(DWORD version);

@@ -19,7 +19,7 @@ public:
     // Counts the users of a registered connection. Ignores other connections, which are never idle.
     void markUse(const QEConnection& connection, bool acquire);
     bool isIdle(const QEConnection& connection) const;
-    // Removes closed connections that no report uses any more.
+    // Removes closed connections that no report uses.
     void forgetClosedConnections();
     // Called when a report has closed. Ends the sessions of its connections, but keeps their last logon.
     void restUnusedConnections();
@@ -45,8 +45,8 @@ ErrorNumber getQueryEngine(QEEnginePtr& engine);
 
 // Creates an engine. Loads its module from the library's folder if necessary.
 ErrorNumber createQueryEngine(QEEnginePtr& engine);
-// Called when a thread's last application object ends; `releaseSharedQueryEngine` when the last one of the
-// process does.
+// Called when the last application object of a thread is deleted. `releaseSharedQueryEngine` is called when
+// the last one of the process is deleted.
 void releaseQueryEngineForThread();
 void releaseSharedQueryEngine();
 

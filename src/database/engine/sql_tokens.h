@@ -58,8 +58,8 @@ inline SqlToken firstSqlToken(TextView text) noexcept {
     if (text.starts_with(u"--")) return lineCommentToken(text);
     if (text.starts_with(u"/*")) return endingWith(Kind::blockComment, u"*/", 2);
     if (first == u'[') {
-        // Treats brackets as quotation marks of a name, unless they contain characters as in PostgreSQL's
-        // arrays.
+        // Treats brackets as quotation marks of a name, unless the text in them has characters that occur in
+        // PostgreSQL's arrays.
         const std::size_t end = text.find_first_of(u"[]'\"{;", 1);
         if (end != TextView::npos && text[end] == u']') return {Kind::quoted, text.substr(0, end + 1)};
     }

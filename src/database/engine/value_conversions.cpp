@@ -58,7 +58,7 @@ bool storeNumber(const QEValue& value, ValueType type, BYTE* place) {
         case ValueType::number:
         case ValueType::currency:
             if (value.kind == QEValue::Kind::integer) return putStored(place, hundredfoldOf(value.integer));
-            // Rejects NaN, which has no place in any order, because it doesn't even equal itself.
+            // Rejects NaN, because it can't be sorted: it doesn't even equal itself.
             return !std::isnan(value.real) && putStored(place, toEngineNumber(value.real));
         default:
             return false;

@@ -9,8 +9,8 @@
 
 namespace varnock {
 
-// Multiplies by 100, as records store numbers, by moving the point: 0.57 becomes exactly 57, which a
-// multiplication would miss. `fromEngineNumber` divides by 100.
+// Returns the number times 100, as records store it. Moves the decimal point, because a multiplication of
+// 0.57 wouldn't return exactly 57. `fromEngineNumber` divides by 100.
 double toEngineNumber(double value) noexcept;
 double fromEngineNumber(double number) noexcept;
 
@@ -44,8 +44,8 @@ DATE dateTimeToOleDate(LONG day, LONG seconds) noexcept;
 // Returns a text such as "2002/03/01 14:05:09.25".
 CString formatOleDateTime(DATE date);
 
-// Converts a date, a time or both for a host. Missing parts are `noDay` and `noTime`. Passed by the caller,
-// because members that hosts call treat early years differently.
+// Converts a date, a time or both for a host. Missing parts are `noDay` and `noTime`. The caller passes this
+// function, because the members that hosts call treat early years differently.
 using MomentToVariant = Variant (*)(LONG day, LONG seconds);
 
 // Returns whole numbers as the byte, short or long that hosts expect for the type, if they fit. Returns an

@@ -94,7 +94,7 @@ public:
             letter_ = static_cast<char>(header.bytes[6]);
             if (header.word(2) == 1 && header.word(4) == 0 && letter_ >= 'A' && letter_ <= 'T') readBody();
         } catch (const MissingChunk&) {
-            // Keeps what was read so far.
+            // Keeps what was read before the missing chunk.
         }
         if (!readQueryTexts()) return setError(errors::notSupported);
         SQLQueryChangeRecord::Entry& orderBy = out_.clauses.orderBy;

@@ -21,8 +21,8 @@ bool isInnerJoin(const QELink* link) {
     return link->joinType == QEJoinType::inner;
 }
 
-// Returns the place for `link`, or nothing if no placed link ends at its source or starts at either of its
-// tables.
+// Returns the position in `placed` for the link, or nothing if no link there ends at its source or starts at
+// either of its tables.
 std::optional<LinkOrder::iterator> placeForLink(const QELink* link, LinkOrder& placed, bool innerJoinsFirst) {
     const auto samePair = [&](const QELink* other) {
         return sourceOfLink(other) == sourceOfLink(link) && targetOfLink(other) == targetOfLink(link);

@@ -1,5 +1,5 @@
-// Sorts links so that those between the same two tables are together, and follow the links that lead to their
-// source.
+// Sorts links: those between the same two tables are next to each other, after the links that lead to their
+// source table.
 #pragma once
 
 #include <span>
@@ -18,7 +18,7 @@ struct LinkOptions {
     bool any() const noexcept { return applyInnerJoinsFirst || sortByJoinType || sortByLevel; }
 };
 
-// Appends the sorted links to `plan`. Fails if `options` has both ways to sort.
+// Appends the sorted links to `plan`. Fails if `options` has both `sortByJoinType` and `sortByLevel`.
 ErrorNumber buildTableLinkPlan(std::span<const QELink> links, const LinkOptions& options,
                                std::vector<QELink>& plan);
 

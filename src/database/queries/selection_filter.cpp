@@ -85,14 +85,15 @@ private:
             condition.ranges.push_back(std::move(range));
         }
         if (!hasAllValues && !condition.ranges.empty()) return errors::none;
-        // Leaves only a test that the value isn't null, or selects no rows, because null is neither inside
-        // nor outside a range.
+        // The ranges include either all values or none, so either every value except null passes, or no row
+        // does: null is neither inside nor outside a range.
         if (hasAllValues != (condition.comparison == QEOperator::in)) filter.kind = QEFilter::Kind::any;
         condition = {condition.operand, QEOperator::isNotNull, {}, {}};
         return errors::none;
     }
 
-    // Converts a bound. It becomes an open end if it is before or after all values of databases.
+    // Converts a bound. If it is before or after all values of databases, leaves an open end and sets `side`
+    // (see `sideOf`).
     ErrorNumber convert(const RangeBound& given, QEBound& bound, int& side) {
         if (!given) return errors::none;
         bound.inclusive = given->inclusive;

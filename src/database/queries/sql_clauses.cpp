@@ -54,8 +54,8 @@ std::vector<TextView> conditionsOf(const SQLClauses& clauses) {
     return conditions;
 }
 
-// Returns the names in a FROM clause. Repeats the name of a single table as its alias, so that it equals a
-// clause with this alias.
+// Returns the names in a FROM clause. Adds a single table's name again as its alias, so that "FROM Orders"
+// equals "FROM Orders AS Orders".
 std::vector<TextView> namesOf(TextView from) {
     std::vector<TextView> names = outerSqlTokens(from);
     std::erase_if(names, [](TextView name) { return isSameEngineName(name, u"AS"); });
@@ -98,8 +98,8 @@ SQLClauses splitClauses(TextView statement, bool forMySql) {
                 TextView(tokens[first].data(), tokens[end - 1].data() + tokens[end - 1].size());
     };
     for (std::size_t at = 0; at < tokens.size(); ++at) {
-        // Looks only for later clauses, because each comes once and in this order. So a second SELECT remains
-        // a part of the clause before it.
+        // Looks only for clauses that may follow the current one, so that a second SELECT remains a part of
+        // it.
         const auto* start = std::find_if(
             current ? current + 1 : clauseStarts, std::end(clauseStarts), [&](const ClauseStart& one) {
                 return isWord(at, one.word) && (one.secondWord.empty() || isWord(at + 1, one.secondWord));

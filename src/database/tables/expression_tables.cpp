@@ -64,7 +64,7 @@ bool isAlias(const SqlToken& token) {
                      u"intersect", u"limit", u"offset", u"fetch", u"for", u"window"});
 }
 
-// Returns the tokens without spaces and comments. Only for MySQL, a backslash has a meaning in literals.
+// Returns the tokens without spaces and comments. `forMySql`: backslashes escape characters in literals.
 std::vector<SqlToken> tokensOf(TextView text, bool forMySql) {
     std::vector<SqlToken> tokens;
     while (!text.empty()) {

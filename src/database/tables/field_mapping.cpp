@@ -54,8 +54,8 @@ bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& repor
            !isComputed(FieldKind::runningTotal);
 }
 
-// Maps a text that is only shown to a memo with the same name, because it would otherwise disappear without
-// notice. Other texts are seldom replaced by memos, which can't be grouped.
+// Maps a text field that is only shown to a memo column with the same name, because the field would otherwise
+// disappear without notice. Other text fields aren't mapped to memos, which can't be grouped.
 void takeMemoFor(const ColumnRefPtr& shown, FieldMapping& mapping) {
     const auto memo = std::ranges::find_if(mapping.databaseFields, [&](const ColumnRefPtr& field) {
         return isMemoType(field->valueType()) && isSameEngineName(field->getName(), shown->getName());
@@ -186,8 +186,8 @@ ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr
     return errors::none;
 }
 
-// Fails if the record selection counts records in the order of a column that is lost: without this order,
-// other records would be the first ones.
+// Fails if the record selection counts records in the order of a lost column, as for "the first 10": without
+// this order, it would select other records.
 ErrorNumber DBDatabaseDefinition::checkCountedOrder(const FieldMapping& mapping) const {
     for (const ColumnRefPtr& column : mapping.unmapped) {
         const RDFieldDefinition* field = fieldManager()->findDatabaseFieldByName(column->qualifiedName());

@@ -94,7 +94,7 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     if (!present) return setError(errors::tableNotFound, errors::none, alias);
     const QETablePtr oldTable = present->table();
 
-    // Changes a copy, so that other tables keep their place.
+    // Changes a copy of the connection, because other tables may share it.
     QEObjectRef connection;
     if (ErrorNumber error = present->getConnection().copy(connection)) return error;
     if (ErrorNumber error = connection.setConnectionString(connectText)) return error;
@@ -111,8 +111,8 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
         return replaceTable(oldTable, newTable, {});
     }
     connection = ownEquivalentOf(connection);
-    // Sets the path again, because the connection may have the same file by another path, and a saved report
-    // must keep this one.
+    // Sets the path again, because `ownEquivalentOf` may return a connection that names the file by another
+    // path, and a saved report must keep this one.
     if (isInFile) connection.setProperty(property_name::dataFile, dataFile);
     if (ErrorNumber error = connection.connect()) return error;
     // Ignores the name if it is only the path of the file.

@@ -11,9 +11,9 @@ namespace varnock {
 
 struct QESourceDescription {
     QETableKind kind = QETableKind::table;
-    CString alias;  // empty: the name, made valid
+    CString alias;  // empty: made from the name
     CString tableName;
-    // A command has one of these two.
+    // A command has either this text or, for the rows of a host, the next member.
     CString commandText;
     CountedPtr<IUnknown> dataObject;
     // Whether the table is in a data file. Without a table name, all tables of the file are added.

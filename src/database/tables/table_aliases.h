@@ -9,8 +9,8 @@ namespace varnock {
 bool isValidAlias(TextView alias);
 // Replaces invalid characters by "_".
 CString makeValidAlias(TextView alias);
-// Whether formulas can use the name. They would end some names early, and take others for a different kind of
-// field.
+// Whether formulas can use the name. False if it has a character that ends names there, or begins like
+// another kind of field.
 bool canFormulasName(TextView alias);
 // Whether both are the same alias. Ignores letter case and outer spaces.
 bool isSameAlias(TextView a, TextView b) noexcept;

@@ -37,8 +37,8 @@ public:
     ErrorNumber add(QELink link);
     void removeTable(const QETablePtr& table) { removeBetween(table, table); }
     void removeBetween(const QETablePtr& a, const QETablePtr& b);
-    // Replaces a column in all links. If only one of two linked columns now has times with its dates, the
-    // link keeps the old type, so that `checkColumns` fails until both columns match again.
+    // Replaces a column in all links. If this leaves a date linked with a date-time, the link keeps the old
+    // type, so that `checkColumns` fails until both columns match again.
     void replaceColumn(const QEColumn& old, const QEColumn& present);
     // Replaces a table in all links. Columns that the new table lacks stay in their links.
     void replaceTable(const QETablePtr& old, const QETablePtr& present);
@@ -46,8 +46,8 @@ public:
     // Fails if a linked column is missing from its table, or has another type there. Without the link, each
     // record of one table would be combined with all of the other.
     ErrorNumber checkColumns() const;
-    // Returns the first column whose type `replaceColumn` would keep, or null. Called once the tables have
-    // changed in the database.
+    // Returns the first linked column that has changed from a date to a date-time, or back, while the column
+    // at the other end hasn't. Returns null if there is none.
     const QEColumn* findLostMatch() const;
 
 private:

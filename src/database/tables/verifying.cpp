@@ -170,10 +170,10 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
 
     std::optional<FieldMapping> mapping;
     ErrorNumber error;
-    // Also maps the columns in a check for a run, to find those that are lost.
+    // Maps the columns for a run even with `checkOnly`, to find those that are lost.
     if (!options.checkOnly || options.isForRun) {
         if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
-        // Also maps unused fields, though they don't count as a difference of the report.
+        // Also does so if only unused fields differ, which don't count as differences of the report.
         if (live.fields != snapshot->fields || changes.fields != 0 ||
             checkTableFields(reportFieldsOf(table.table(), false), table, *fieldManager(), *this) != 0) {
             mapping.emplace(QETableRef(snapshot, this), table);
@@ -192,7 +192,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
 }
 
 // Checks the subreports that are printed with the main report. Leaves out those whose columns a host or user
-// maps, because these are asked when the subreports are verified themselves.
+// maps: they are asked when these subreports are verified themselves.
 ErrorNumber DBDatabaseDefinition::checkOtherDocuments(const VerifyOptions& options) const {
     const RDReportDefinition& main = *document_.rootReport().reportDefinition();
     for (const RDSubreportObject* subreport : main.subreports().all()) {
