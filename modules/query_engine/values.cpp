@@ -80,9 +80,9 @@ std::optional<QEMoment> momentOfNumber(double number, ValueKind wanted) {
     return momentSince1970(std::llround(number));
 }
 
-// Reads a number such as 20240102, as which SQLite stores the text '20240102' in a column of dates. No Julian
-// day is that large. With `mayBeSeconds`, accepts only days from 1900 to 2099, because only three weeks of
-// 1970 have seconds that look like these days.
+// Reads a day from a number such as 20240102, which is how SQLite stores the text '20240102' in a column of
+// dates. No Julian day is that large. With `mayBeSeconds`, accepts only days from 1900 to 2099, because only
+// three weeks of 1970 have seconds that look like these days.
 std::optional<QEMoment> dayOfDigits(std::int64_t number, bool mayBeSeconds) {
     const auto [first, last] = mayBeSeconds ? std::pair(19000101, 20991231) : std::pair(10000101, 99991231);
     if (number < first || number > last) return {};

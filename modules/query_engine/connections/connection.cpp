@@ -57,8 +57,8 @@ DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Nam
     return kept < now.size() ? changes | QETableChanges::added : changes;
 }
 
-// Returns a dialect that can quote names while the database can't be reached, or none if the driver doesn't
-// know the quotation mark.
+// Returns a dialect that can quote names while the connection is closed, or none if only the server knows the
+// quotation mark.
 std::optional<Dialect> closedDialect(const Settings& settings) {
     if (settings.kind == DriverKind::sqlite) return Dialect(u'"');
     const char16_t quote =
@@ -66,8 +66,8 @@ std::optional<Dialect> closedDialect(const Settings& settings) {
     return quote ? std::optional<Dialect>(quote) : std::nullopt;
 }
 
-// Adds known columns that `fields` lacks, because the user may only lack the right to read them. A report
-// that needs such a column still fails, with the server's reason.
+// Adds known columns that are missing in `fields`, because the user may only lack the right to read them. A
+// report that needs such a column still fails, with the server's reason.
 void keepHidden(const std::vector<QEField>& known, std::vector<QEField>& fields) {
     for (const QEField& field : known) {
         const auto isSame = [&](const QEField& other) { return isSameEngineName(other.name, field.name); };
@@ -288,8 +288,8 @@ HRESULT Connection::open() {
 }
 
 bool Connection::shareMatchingLink(QEMatchMode mode) {
-    // Keeps an open link only if no other logon could replace it: somebody may have logged on for all reports
-    // since.
+    // Keeps an open link only if the connection has its own logon. Otherwise, a newer logon for all reports
+    // may have to be used.
     if (!settings().mayBeLent() && isOpen()) return true;
     try {
         if (LinkPool::SharePtr other = pool_->share(settings(), report_, mode)) share_ = std::move(other);
@@ -303,7 +303,7 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
 }
 
 void Connection::noteReader() {
-    // Files have no users.
+    // Does nothing for files, because they have no users.
     if (settings().kind != DriverKind::odbc) return;
     const LinkPool::Reader& reader = LinkPool::readerOf(*share_);
     if (std::ranges::find(kept_.readers, reader) == kept_.readers.end()) kept_.readers.push_back(reader);
@@ -312,8 +312,8 @@ void Connection::noteReader() {
 bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) const {
     if (isFileConnection()) return true;
     const Settings &own = settings(), &before = of(former).settings();
-    // Compares the users, because a report's file names the user who read its records, and some of these may
-    // still be in use.
+    // Compares the users, because a report's file names the user who read its records, and the report may
+    // still have some of these records.
     const bool isNamed = before.hasPassword() ? own.hasSameLogon(before) : own.user == before.user;
     return isNamed && std::ranges::none_of(of(former).kept_.readers, [&](const LinkPool::Reader& one) {
                return pool_->hasOtherReader(one, own, mode);
@@ -342,7 +342,8 @@ bool Connection::hasSamePlace(const QEConnection& other) const {
     if (this == &other) return true;
     const Settings& own = settings();
     const Settings& others = of(other).settings();
-    // If a file couldn't be read, nobody knows yet where its connection leads.
+    // Returns false if a file couldn't be read, because it isn't known yet to which database that connection
+    // leads.
     return !unresolved_ && !of(other).unresolved_ && own.hasSamePlace(others);
 }
 
@@ -391,7 +392,7 @@ HRESULT Connection::createCommand(TextView name, TextView text, QETablePtr& tabl
         if (name.empty() || text.empty()) fail(u"A command needs a name and a text.", E_INVALIDARG);
         QETablePtr command = makeTable({QETableKind::command, {}, name, {}});
         command->commandText = text;
-        // There is no link for the text of an old query file, which is set before the logon.
+        // Uses the general dialect if the connection isn't open yet, as for the command of an old query file.
         const LinkPtr open = openLink();
         const std::shared_ptr<const Dialect> dialect = open ? open->dialect() : std::make_shared<Dialect>();
         for (const CString& declared : declaredParameters(text, *dialect)) {

@@ -89,14 +89,14 @@ private:
     DWORD report_ = 0;
     const QEPropertySetPtr properties_{new QEPropertySet};
     LinkPool::SharePtr share_;
-    // The users whose records the report may still have. Looking at the tables with another logon doesn't
-    // change them.
+    // The users who have read the records that the report may still have. Another logon that only looks at
+    // the tables doesn't change them.
     struct Kept {
         DWORD number = nextNumber();
         // Usually just one.
         std::vector<LinkPool::Reader> readers;
-        // Whether some records may still come from the report's file: a search or a failed run doesn't
-        // replace them.
+        // Whether some records may still come from the report's file, because a search or a failed run
+        // doesn't replace them.
         bool areOfFile = false;
     } kept_;
 

@@ -12,21 +12,22 @@ struct LinkPool::Share : Reader {
 
     // Whether the connection logged on itself. A connection that uses another one's logon doesn't pass it on.
     bool ownsLogon() const { return settings.isEquivalent(logon); }
-    // Whether the connection would read as the same user with its own settings alone. Never true for a logon
-    // with further settings, which may tell customers apart.
+    // Whether the `wanted` settings alone lead to the same user. False if the logon has further settings,
+    // because these may tell customers apart.
     bool isOfReader(const Settings& wanted) const {
         return wanted.user == logon.user && logon.others.empty();
     }
     bool mayServe(const Settings& wanted, DWORD wantedBy, QEMatchMode mode) const {
-        // A report that uses the logon for all reports takes over all its settings, so it may name just some
-        // of them.
+        // A report that uses the logon for all reports takes over all its settings, so the report's own
+        // settings needn't be complete.
         const bool takesSettings = report == 0 && mode == QEMatchMode::anyUser && !wanted.hasPassword();
         const bool leadsThere = takesSettings ? wanted.isWithin(logon) : wanted.hasSamePlace(logon);
         if (!ownsLogon() || !leadsThere) return false;
         if (wanted.hasSameLogon(logon)) return true;
         if (mode == QEMatchMode::sameLogon || wanted.hasPassword()) return false;
         if (!wanted.namesReader()) return wanted.user == logon.user || report == 0;
-        // With only a user name, a report may use the logon for all reports, but no other report's.
+        // If the host has set a user but no password, the report may use the logon for all reports, but not
+        // that of another report.
         return wanted.user == logon.user && report == 0 && wantedBy != 0;
     }
 };

@@ -1,15 +1,15 @@
 // The live links of one engine, and the connections that share them. A link ends with its last share and
 // cursor.
 //
-// Which logon a connection reads with: the first of these that exists decides. If the server refuses it, no
-// other logon takes its place.
+// A connection reads with the first of these logons that exists. If the server refuses it, no other one is
+// tried.
 // - The logon that a host has given to the connection, or to its report for the same database (see
 //   DBDatabaseDefinition). A user without a password may use the same user's open logon for all reports.
-// - The last logon for all reports. It can't be used if the file has settings that it lacks, or if hosts want
-//   to keep logons apart. Then an account of the data source or the machine may be used, but only for the
-//   same user.
-// - Another report's logon for the user whom the file names; otherwise an account of the data source or the
-//   machine.
+// - The last logon for all reports. It isn't used if the report's file has settings that this logon lacks, or
+//   if hosts want to keep logons apart (`QEMatchMode::sameLogon`). The connection may then use an account of
+//   the data source or the machine, but only for the same user.
+// - Another report's logon for the user whom the report's file names; otherwise an account of the data source
+//   or the machine.
 #pragma once
 
 #include "query_engine/connections/settings.h"

@@ -9,8 +9,7 @@ namespace varnock::engine {
 
 namespace {
 
-// Property names of the database and of its file. The first one that has a value is used. Hosts can read the
-// database's name by some more names.
+// Property names of the database and of its file. The first one that has a value is used.
 constexpr TextView databaseNames[] = {property_name::databaseName, u"Database", u"Initial Catalog",
                                       u"Database Name"};
 constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName,   u"Data Source",
@@ -75,8 +74,8 @@ Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, c
     return settings;
 }
 
-// Whether a report with this driver may read a SQLite file that has replaced its database. All other drivers
-// are treated as missing.
+// Whether a report with this driver reads its file with the library's own driver if it is a SQLite database,
+// which may have replaced an older one.
 bool mayReadSqlite(TextView driverName) {
     constexpr TextView startOfOlderDrivers = u"qvdb_p7";
     return isAmong(odbcDrivers, driverName) || isAmong(fileDrivers, driverName) ||
@@ -100,9 +99,9 @@ CString namedFile(TextView driverName, const QEPropertySet& properties) {
     return source.empty() || source == file ? file : CString();
 }
 
-// Returns the file that the library's own driver reads if a report's file leads to SQLite's ODBC driver. That
-// driver can write to any file, and its commands can reach all others. Returns none for other drivers and for
-// settings made by the host.
+// If a report's file leads to SQLite's ODBC driver, returns the database file, which the library's own driver
+// then reads: the ODBC driver could write to any file. Returns none for other drivers and for settings made
+// by the host.
 std::optional<CString> sqliteFileNamedByReport(const Settings& settings, const CString& reportFolder) {
     const Setting* driver = settings.driver();
     const bool isNamedByReport =

@@ -35,7 +35,7 @@ struct Settings {
     // driver, the driver's name.
     CString source;
     CString database;
-    // Like `database`, but if no database is named, the data source's own one.
+    // Like `database` or, if that is empty, the database that the ODBC data source names.
     CString presentDatabase;
     CString user;
     CString password;

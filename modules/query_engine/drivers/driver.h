@@ -25,8 +25,8 @@ struct Request {
     std::vector<QEField> columns;
     bool byName = false;
     const QETextRules* textRules = nullptr;
-    // Column values that the statement's conditions imply, and where the conditions end in its text. No
-    // values are bound after that place.
+    // Column values that the statement's conditions require, and the position in its text where the
+    // conditions end. No "?" marks follow after this position.
     std::vector<Lookup> lookups{};
     std::size_t conditionsEnd = 0;
     // Whether the statement returns exactly the rows that the report's own selection would keep.
@@ -53,11 +53,11 @@ public:
     bool isAlive() const { return !process_.isInherited() && isThere(); }
     // Whether the link shows the database's current data. If not, the next run needs another link.
     virtual bool isCurrent() const { return true; }
-    // Returns a link with the same logon for this report, so that whatever its author's SQL leaves behind in
-    // a session affects no other report.
+    // Returns a link with the same logon for one report, because the SQL of its author may change the state
+    // of a session, which must not affect other reports.
     virtual std::shared_ptr<Link> forReport(DWORD /*number*/) { return shared_from_this(); }
-    // Ends the sessions because no report uses the link any more. Its logon stays available: the next report
-    // logs on again.
+    // Called when no report uses the link. Ends its sessions, but keeps its logon: the next report logs on
+    // again.
     virtual void rest() {}
     // Whether the link may make other programs wait until it ends, even if no report uses it.
     virtual bool keepsOthersOut() const { return false; }

@@ -131,7 +131,8 @@ bool LearnedIndexes::isDue(const std::u16string& name) const {
     return found != indexes_.end() && found->second.scans == scansBeforeLearning;
 }
 
-// Opens a cursor that keeps the database's state. Drops all indexes if somebody has written to the database.
+// Opens a cursor that keeps a snapshot of the database. Drops all indexes if somebody has written to the
+// database since they were built.
 std::unique_ptr<Cursor> LearnedIndexes::takeSnapshot(const Opener& open) {
     std::unique_ptr<Cursor> snapshot = open(u"PRAGMA data_version");
     const std::int64_t version = firstNumberOf(*snapshot);

@@ -26,7 +26,7 @@ bool OdbcSession::isAlive() {
     // it each time.
     constexpr std::chrono::milliseconds longestTrust{50};
     const bool isCurrent = Clock::now() - lastCall_ < longestTrust;
-    // Skips the attribute below for a driver without a `probe`, which may have to ask its server for it.
+    // Trusts a driver without a `probe`, because it may have to ask its server for the attribute below.
     if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);

@@ -17,9 +17,9 @@ namespace varnock::engine {
 
 static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
 
-// A scope in which the thread has neutral rules for letters (LC_CTYPE), even if another thread changes the
-// host's locale. The driver manager and drivers use these rules to compare words such as "UID" and "Infinity"
-// without case, and in Turkish "I" isn't the capital of "i".
+// A scope in which the thread has a neutral character locale (LC_CTYPE), even if another thread changes the
+// host's. The driver manager and drivers use this locale to compare words such as "UID" without case, which
+// would fail in Turkish, where "I" isn't the capital of "i".
 class UsualLetters {
 public:
     UsualLetters();

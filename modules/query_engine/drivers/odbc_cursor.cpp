@@ -375,8 +375,9 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         const std::size_t announced =
             hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
         size += std::min(announced, partBytes);
-        // Stops when the text is longer than any report reads; in UTF-8, it may take half as many bytes
-        // again. Reads on if it may have pictures or other invisible markup, which is removed later.
+        // Stops when the text is longer than any report reads: in UTF-8, a text may take half as many bytes
+        // again as in UTF-16. Continues if it may have pictures or other invisible markup, which is removed
+        // later.
         constexpr std::size_t mostRead = longestColumnText * 3 / 2;
         const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
         hasMore = announced > partBytes &&

@@ -26,8 +26,8 @@ public:
     // Returns a statement that every server answers, to test the connection. Empty if the driver notices by
     // itself that its server is lost.
     virtual TextView probe() const { return {}; }
-    // Returns a query that gives a statement with which another connection can end the queries of this one.
-    // Empty if SQLCancel does this safely.
+    // Returns a query whose result is a statement that ends this connection's queries if another connection
+    // runs it. Empty if SQLCancel does this safely.
     virtual TextView cancelQuestion() const { return {}; }
     // Returns the quotation mark for names, if it is known before the server has answered; otherwise 0.
     virtual char16_t usualQuote() const { return 0; }
@@ -47,16 +47,16 @@ public:
     // Whether texts are sent and received as UTF-8, because the driver miscounts the units of UTF-16.
     virtual bool usesUtf8() const { return false; }
 
-    // Returns a query that gives a row if texts in the statement's column are equal when they differ only in
-    // case. Empty if the server can't be asked. `originOf` returns the database, table and name that ODBC
-    // knows of the column.
+    // Returns a query that has a row if the server ignores letter case when it compares texts of the
+    // statement's column. Empty if the server can't be asked. `originOf` returns the database, table and name
+    // that ODBC knows of the column.
     using OriginOf = std::function<std::vector<CString>()>;
     virtual Sql caseQuestion(const Sql& /*statement*/, std::size_t /*place*/, const OriginOf&) const {
         return {};
     }
-    // Returns a query for the collation that a comparison of two columns must name. Its values are the
-    // schema, table and name of each column; a schema may be empty. Empty if the server can compare all
-    // texts.
+    // Returns a query for the collation that a comparison of two columns must name. Its "?" marks stand for
+    // the schema, which may be empty, the table and the name of each column. Empty if the server can compare
+    // all texts.
     virtual TextView collationQuestion() const { return {}; }
     // Whether the statement may return rows. If not, it only changes the database, and must not run just to
     // find out its columns.

@@ -102,8 +102,8 @@ bool asksForFiles(const Setting& setting) {
 FileSettingRules::FileSettingRules(const Settings& settings, const OdbcDriverEntry& driver)
     : settings_(settings), driver_(driver), words_(wordsOf(driver)) {}
 
-// Whether the setting leads to no new machine. If the connection names a driver, its own server and any port
-// are allowed, otherwise only values that the data source has itself.
+// Whether the setting doesn't lead to another machine. If the connection names a driver, allows its own
+// server and any port, otherwise only values that the data source has itself.
 bool FileSettingRules::isKnownMachine(const Setting& setting) const {
     if (settings_.driver()) {
         return settings_.source.empty() || setting.name == u"port" ||

@@ -13,8 +13,8 @@ class FileSettingRules {
 public:
     FileSettingRules(const Settings& settings, const OdbcDriverEntry& driver);
 
-    // Whether the driver gets the setting, or does without it. Fails for a setting that only hosts and data
-    // sources may have.
+    // Whether the setting is passed to the driver. If not, the driver works without it. Fails for a setting
+    // that only hosts and data sources may have.
     bool passes(const Setting& setting) const;
 
 private:

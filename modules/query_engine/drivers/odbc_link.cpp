@@ -149,8 +149,8 @@ private:
     bool findsCaselessColumn(const Sql& statement, TextView column);
     template <class Call>
     std::vector<CatalogueRow> catalogue(std::size_t columns, Call&& call) const;
-    // Find tables and procedures by a name pattern. With an empty owner, the driver decides where to look.
-    // The results have the owner that the driver returns.
+    // This and the next function find tables or procedures by a name pattern. With an empty owner, the driver
+    // decides where to look. The results have the owner that the driver returns.
     std::vector<CatalogueEntry> tablesLike(const CString& owner, const CString& pattern) const;
     std::vector<CatalogueEntry> proceduresLike(const CString& owner, const CString& pattern) const;
     using Search = decltype(&OdbcLink::tablesLike);
@@ -167,7 +167,7 @@ private:
         return owner_ == Owner::catalogue ? catalogue_column::catalogue : catalogue_column::schema;
     }
     CatalogueEntry chooseByOwner(const std::vector<CatalogueEntry>& candidates);
-    // Returns the entry with the owner that statements must name, if any.
+    // Returns the entry, without its schema if statements needn't name it.
     CatalogueEntry named(CatalogueEntry entry) const;
     QEField fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size, bool isUnsigned) const;
     const OdbcDriver& driver() const noexcept { return *connection_.session().driver; }
@@ -515,7 +515,8 @@ CString OdbcLink::collationFor(const QELink& link) {
 
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
     const bool runsWhole = !dialect()->nestsQueries();
-    // The server gives a text that is computed from untyped values the length that it would have for nulls.
+    // For a text that is computed from untyped values, the server returns the length that it would have for
+    // nulls, which is too short.
     const bool hasUntypedValues = !statement.values.empty() && runsWhole;
     const OdbcHandle described(SQL_HANDLE_STMT, connection_);
     // Prepares the statement first, because most commands needn't run to find out their columns.

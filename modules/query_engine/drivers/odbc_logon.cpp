@@ -23,8 +23,8 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
         text += settingText(setting.name, setting.value) + u";";
     };
     const bool namesDriver = settings.driver();
-    // Adds the driver's own settings before all others, unless they must always apply: if a driver knows a
-    // setting by several names, the last one counts.
+    // Adds the driver's default settings first, and those that must always apply last, because the last one
+    // is used if a driver knows a setting by several names.
     const std::span<const OdbcDriver::Setting> own = odbcDriverNamed(driver.name + driver.file).settings();
     for (const auto& [name, value, always] : own) {
         const bool isSet =

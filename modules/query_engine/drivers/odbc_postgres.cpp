@@ -37,7 +37,7 @@ public:
     bool holdsAllRows() const override { return true; }
     bool readsAgain() const override { return true; }
     bool hasWideIntegers() const override { return true; }
-    // The driver does this for moments after the year 9999.
+    // The driver returns the current day for moments after the year 9999.
     bool guessesMoments() const override { return true; }
 
     std::shared_ptr<const Dialect> dialect(char16_t, const CString& language, const Ask& ask) const override {

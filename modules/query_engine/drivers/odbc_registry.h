@@ -13,7 +13,7 @@ struct OdbcDriverEntry {
     bool isSqlite() const { return hasInFileName(u"sqlite"); }
 
     CString name;
-    // If the name isn't registered, the name itself, because it may be a file's.
+    // The driver's file. If the name isn't registered, the name itself, because it may be the name of a file.
     CString file;
     bool isRegistered = false;
 };

@@ -65,8 +65,8 @@ public:
     }
 
 private:
-    // Takes the link that was given back last, which is the most likely to be alive, and knows its dialect.
-    // Returns null if no idle link is alive.
+    // Takes the link that was given back last, because it is the most likely to be alive and to know its
+    // dialect already. Returns null if no idle link is alive.
     LinkPtr takeIdle() {
         LinkPtr link = takeLast();
         while (link && !link->isAlive()) link = takeLast();
@@ -145,7 +145,7 @@ private:
         if (!isAwake_.exchange(true)) ++logon_->awake;
     }
 
-    // A session that nobody else uses meanwhile.
+    // A borrowed session, which no other statement uses until it is given back.
     class Loan {
     public:
         explicit Loan(LinkWithSpares& owner, bool isForAuthor = false)

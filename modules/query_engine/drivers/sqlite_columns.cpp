@@ -15,7 +15,7 @@ bool hasUnion(SqliteDatabase& database, const Sql& statement) {
     const SqliteStatement plan = database.prepare(u"EXPLAIN QUERY PLAN " + statement);
     while (database.step(plan.get())) {
         const auto* detail = reinterpret_cast<const char*>(sqlite3_column_text(plan.get(), 3));
-        // SQLite's plan for a sorted UNION has "MERGE" instead.
+        // SQLite's plan has "COMPOUND QUERY" for a UNION, and "MERGE" for a sorted one.
         if (detail &&
             (std::string_view(detail) == "COMPOUND QUERY" || std::string_view(detail).starts_with("MERGE (")))
             return true;
@@ -55,8 +55,8 @@ QEValue valueIn(sqlite3_stmt* row, int column) {
     return value;
 }
 
-// Whether a column of this type would turn the text or number into null, or into another code. Ignores 0 and
-// days such as '0000-00-00', which mean that there is no value.
+// Whether a column of this type would lose the value, which would become null or, like the code "007",
+// incomplete. False for 0 and days such as '0000-00-00', which mean that there is no value.
 bool isLostAs(ValueType type, QEValue value) {
     const TextView word = trimmed(value.text);
     if (value.kind != QEValue::Kind::text) {
@@ -94,10 +94,10 @@ CString authorsText(SqliteDatabase& database, const Sql& statement, const QETabl
     return database.step(view.get()) ? CString(TextView(valueIn(view.get(), 0).text)) : CString();
 }
 
-// Makes declared numbers and dates texts if most of the first values are words, because a report would show
-// little but nulls. SQLite accepts any value in any column, and some programs store words in columns of whole
-// numbers, or dates in a local form. In a UNION, a single word such as "Total" is enough, because it shows
-// that one part has such texts.
+// Turns columns declared as numbers or dates into texts if most of their first values are words, because a
+// report would otherwise show little but nulls. SQLite accepts any value in any column, and some programs
+// store words in columns of whole numbers, or dates in a local form. In a UNION, a single word such as
+// "Total" is enough, because it shows that one part has texts.
 void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* known, bool isUnion,
                std::vector<QEField>& fields) {
     struct Column {
@@ -114,9 +114,9 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
     for (QEField& field : fields) {
         if (!isDeclaredFigure(field)) continue;
         const QEField* const before = known ? known->findField(field.name) : nullptr;
-        // Keeps texts that the report already has, even if the next customer's table is empty. For new
-        // columns, looks for a word in the query, because a command whose parameters are null may return no
-        // rows.
+        // Keeps a column as text if it is text in the report, even if the next customer's table is empty. For
+        // a new column, looks for a word in the query, because a command whose parameters are null may return
+        // no rows.
         if (before ? before->type == ValueType::string && before->nativeType.empty()
                    : isWord(QEValue::ofText(text.textNamed(field.name)), field.type)) {
             makeText(field);

@@ -59,8 +59,7 @@ bool mayMakeLog(const std::string& path) {
     return ::geteuid() == 0 || ::geteuid() == file.st_uid || (file.st_mode & rightsOfOwner) != 0;
 }
 
-// Whether no program has the database open with a log or has left a log behind, and this program may not
-// create one.
+// Whether the database has no log or journal at the moment, and this program may not create one.
 bool isUnwritten(const std::string& path) {
     const auto isThere = [&](const char* ending) { return ::access((path + ending).c_str(), F_OK) == 0; };
     return !isThere("-wal") && !isThere("-journal") && !mayMakeLog(path);
@@ -224,7 +223,7 @@ SqliteLink::SqliteLink(std::string path)
         if (const char* cause = failureOfMachine())
             throw UnreadFile{{engine_result::cannotOpen,
                               named() + u" can't be read now (" + fromUtf8(cause) + u"). Try again."}};
-        // A writer's lock or leftovers don't mean that the file isn't a SQLite file.
+        // Reports a locked or incompletely written file as unread, because it may still be a SQLite file.
         const int code = sqlite3_errcode(database_);
         if (code == SQLITE_BUSY)
             throw UnreadFile{{engine_result::cannotOpen, named() + u": " + failure.reason}};
@@ -340,9 +339,9 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     for (std::vector<QEValue> row(columns.size()); rows.fetch(row);) {
         if (isJobCancelled()) failAsCancelled();
         for (std::size_t i = 0; i < row.size(); ++i) {
-            // Converts to the type that the report reads first, so that a date that is stored as a date-time
-            // loses its time. Moments of servers are excepted: only an infinite date has a time, and it must
-            // equal an infinite date-time.
+            // First converts the value to the type in which the report reads it, so that a date that SQLite
+            // stores with a time loses it. Leaves moments of servers as they are: among dates, only an
+            // infinite one has a time there, and must equal an infinite date-time.
             if (read[i].type != columns[i].type && !row[i].isMoment())
                 convertValue(row[i], read[i].type, read[i].length);
             convertValue(row[i], columns[i].type, lengthInRows(columns[i].type, columns[i].length));

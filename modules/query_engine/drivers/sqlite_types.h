@@ -11,9 +11,9 @@ namespace varnock::engine {
 std::optional<QEField> fieldDeclaredAs(const CString& declared);
 ValueType typeOfSqliteValue(int storageClass);
 
-// Returns a GLOB pattern for texts that are written like this one, or an empty text if there is none. Such
-// texts never mean the same moment to a report unless they are equal, because they differ only in their
-// digits, not in a fraction or a time zone.
+// Returns a GLOB pattern for dates or times in the same form as this text, with the same fraction and time
+// zone. Two different texts that match it never mean the same moment to a report. Returns an empty text if
+// there is no such pattern.
 std::u16string formOfMoment(TextView text, ValueType type);
 
 }  // namespace varnock::engine

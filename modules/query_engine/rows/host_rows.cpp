@@ -72,7 +72,7 @@ private:
     bool exists_;
 };
 
-// Type numbers that recordsets use for columns whose type no automation value has.
+// Type numbers of recordsets for columns that have no corresponding automation type.
 enum RecordsetType : LONG {
     recordsetBinary = 128,
     recordsetNumeric = 131,
@@ -196,7 +196,7 @@ public:
         std::vector<CString*> names;
         for (QEField& field : fields) names.push_back(&field.name);
         nameApart(names, LetterCase::ignored);
-        // If the object can't do this, it is read from its current row.
+        // If the object can't move to its first row, it is read from the current one.
         moveToFirst(rows);
     }
 
@@ -208,7 +208,7 @@ public:
     }
 
     std::vector<QEField> fields;
-    // False for a column that has no type yet, because the host's object takes it from the values.
+    // False for a column whose type isn't known yet, because the host's object takes it from the values.
     std::vector<bool> hasType;
 
 private:

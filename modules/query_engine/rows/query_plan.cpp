@@ -81,8 +81,8 @@ Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std:
     return request;
 }
 
-// Returns the column's value in a join, or its value in the missing row if the join finds no row of the
-// table.
+// Returns the column's value in a join. If the join finds no row of the table, this is the value in
+// `missingRow`, a copy of the table with a single row of nulls.
 Sql valueInJoin(const SqlWriter& joining, const QEColumn& column, const CString& missingRow) {
     const Dialect& dialect = *sqliteDialect();
     return u"CASE WHEN " + dialect.quoted(column.table->alias) + u"." +
@@ -146,7 +146,7 @@ void chooseComparisons(SqlWriter& writer, Link& database, const QEQuery& query) 
         if (writer.standsAlone(*link.from.table) || writer.standsAlone(*link.to.table)) continue;
         if (CString collation = database.collationFor(link); !collation.empty())
             writer.compareBy(link, std::move(collation));
-        // Such columns have a type that ignores case, which they would lose if they were converted.
+        // Doesn't convert columns whose type ignores case, because they would then be compared with case.
         const bool haveOwnOrder = writer.convertsEndsOf(link) &&
                                   ignoresCase(database, writer, query, link.from) &&
                                   ignoresCase(database, writer, query, link.to);
@@ -242,8 +242,8 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         addTimesToLinkedDates(columns, query, table);
         copies_.push_back({links[i], std::move(request), std::move(columns)});
 
-        // An expression may not be null in a row of nulls. Only the table's own database can compute it, so
-        // the copies include such a missing row.
+        // If an outer join finds no row of the table, an expression may still have a value. Only the table's
+        // own database can compute it, so a further copy has the expression's value for a row of nulls.
         const bool hasExpression = std::ranges::find(computed, table, &Computed::table) != computed.end();
         if (!joinsOuter || !table || !hasExpression || copies_.back().request.byName) continue;
         const CString missingRow = storedTableName(links.size() + missingRows.size());

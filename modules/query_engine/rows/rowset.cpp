@@ -25,7 +25,8 @@ public:
     }
     ~Rowset() override {
         if (process_.isInherited()) {
-            // Never destroys these objects, because the statement runs in the parent's session.
+            // Never destroys these objects in a forked child, because the statement runs in the parent's
+            // session.
             static_cast<void>(cursor_.release());
             if (starting_.valid()) static_cast<void>(new std::future<void>(std::move(starting_)));
         }

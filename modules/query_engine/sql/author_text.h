@@ -11,7 +11,8 @@ std::vector<CString> declaredParameters(TextView command, const Dialect& dialect
 // Returns the command's text, in which the values of the parameters replace their marks.
 Sql expandCommand(const QETable& command, const QEArguments& arguments, const Dialect& dialect,
                   const ValueWriter& write);
-// Returns a text that can't have parameters, on one line. Fails if it isn't sound.
+// Returns the text on one line. Fails if it has parameters, several statements, or quotes or parentheses that
+// aren't closed.
 Sql checkedText(TextView text, const Dialect& dialect);
 
 // Returns the values of a parameter, or a single null if it has none.

@@ -104,8 +104,9 @@ private:
         return !dialect_.hasLooseTypes() && (native.find(u"num") >= 0 || native.find(u"dec") >= 0);
     }
 
-    // Whether the condition needs values of the declared type, like conditions on dates and tests for null.
-    // Others don't: a text among numbers is greater than all of them, so at most too many rows pass.
+    // Whether the condition could wrongly exclude a row whose value isn't of the declared type, like
+    // conditions on dates and tests for null. Other conditions at most let too many rows pass, because a text
+    // is greater than all numbers.
     bool dependsOnTypes() const {
         return isMomentType(condition_.operand.field().type) || condition_.comparison == QEOperator::isNull ||
                condition_.comparison == QEOperator::isNotNull;
@@ -200,7 +201,7 @@ private:
         return terms;
     }
 
-    // Returns the joined cells of all members, or none if any member has no cell.
+    // Returns the joined cells (value_cells.h) of all members of the list, or none if any member has no cell.
     std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
                                    const std::vector<QERange>& ranges) const {
         // Moves the edges of decimals as `beyond` does.
@@ -276,8 +277,8 @@ private:
         const std::optional<ValueCell> cell = cellOf(bound.value);
         if (!cell) return compared(sign, bound.value);
         QEValue edge = bound.inclusive == isLower ? cell->first : cell->next;
-        // Lowers the edge, because a decimal just below it is read as the number on it. One row too many does
-        // no harm.
+        // Lowers the edge slightly, because the report reads a decimal just below it as the number at the
+        // edge. One row too many does no harm.
         if (holdsDecimals(condition_.operand) && edge.kind == QEValue::Kind::real && isLower != isNegated_)
             edge.real = std::nextafter(edge.real, -HUGE_VAL);
         // A null edge is the end of the calendar: no value comes after it, and every value except null before
@@ -419,10 +420,10 @@ private:
         return any;
     }
 
-    // Tells the database that few rows meet the condition, because databases expect nearly all rows to pass a
-    // computed test. With a share of a tenth, SQLite begins with the condition's table, but with twice as
-    // much it may not. Only one condition per table is marked: with several tenths, SQLite would expect a
-    // single row, and scan all of another table for each row that it finds.
+    // Tells the database that few rows meet the condition, because it would expect nearly all rows to pass a
+    // computed test. With a share of a tenth, SQLite begins with the condition's table, but perhaps not with
+    // a fifth. Marks only one condition per table: with several, SQLite would expect a single row, and scan
+    // all of another table for each row that it finds.
     void tellOf(const QEFilter& filter, Sql& term) {
         if (told_.insert(tableOf(filter)).second)
             term = dialect_.rare(term, admitsOneNumber(filter) ? u"0.01" : u"0.1");

@@ -59,8 +59,8 @@ public:
     virtual QEValue unquoted(const QEValue& value) const { return value; }
     // Returns the end of a query that only has to show its columns, so that it gives no rows.
     virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
-    // Returns a query that gives a statement with the table's columns if the user may read only some of them,
-    // otherwise null. Empty if the database can't be asked.
+    // Returns a query for tables of which the user may read only some columns. Its result is a statement that
+    // has the table's columns, or null for other tables. Empty if the database can't be asked.
     virtual Sql columnsByCatalogue(const QETable&, TextView /*source*/) const { return {}; }
     // Whether the statement of `columnsByCatalogue` lacks the columns that the user may not read.
     virtual bool hidesColumns() const { return false; }
@@ -70,24 +70,24 @@ public:
     // Returns what a link compares in place of the column, if the database would refuse to compare it with
     // the other one or would do so differently from reports.
     virtual std::optional<Sql> linked(const Term&, const QEField& /*other*/) const { return {}; }
-    // Returns a further column for distinct rows with this text. It differs if the text's collation treats
-    // texts as equal that the report shows as different.
+    // Returns a column to add to a query for distinct rows. Its values differ for texts that the column's
+    // collation treats as equal, but the report shows as different.
     virtual std::optional<Sql> distinguishing(const Term&) const { return {}; }
     // Returns SQL that is null exactly if the report reads the value as null.
     virtual Sql nullable(const Term& term) const { return term.sql; }
     virtual Sql isNull(const Term& term) const { return nullable(term) + u" IS NULL"; }
     virtual Sql isNotNull(const Term& term) const { return nullable(term) + u" IS NOT NULL"; }
-    // Returns SQL that compares like the report's value.
+    // Returns SQL whose values compare like those of the report.
     virtual std::optional<Sql> comparable(const Term&) const { return {}; }
-    // Returns SQL that is less than 0, 0 or greater if the comparable term comes before the value, is equal
-    // or comes after it. None if the two are compared directly.
+    // Returns SQL that is less than 0, 0 or greater than 0 if the term comes before the value, is equal or
+    // comes after it. None if the value is compared with the `comparable` term directly.
     virtual std::optional<Sql> orderAgainst(const Term&, const QEValue&, const ValueWriter&) const {
         return {};
     }
     // Like `comparable`, for a number that is compared with another field.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
-    // Returns a test whether the term is in one of many joined cells. It is faster than comparing the term
-    // with each cell.
+    // Returns a test whether the term is in one of many cells (value_cells.h). It is faster than comparing
+    // the term with each cell.
     virtual std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
                                         const ValueWriter& write) const;
     // Returns the bare term, for which the database can use an index. None unless the database sorts its

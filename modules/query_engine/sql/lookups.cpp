@@ -56,7 +56,7 @@ void collectLookups(const QEFilter& filter, std::vector<Lookup>& lookups) {
 
 std::vector<Lookup> lookupsOf(const QEQuery& query) {
     std::vector<Lookup> lookups;
-    // Ignores queries with a host's own FROM clause, because its aliases may mean anything.
+    // Ignores queries with a host's own FROM clause, because its aliases may stand for other tables.
     if (!query.hostClauses.from) collectLookups(query.selection, lookups);
     return lookups;
 }

@@ -6,7 +6,7 @@
 
 namespace varnock::engine {
 
-// Each row that the query takes from the table has these values in these columns, as the report sees them.
+// Values that some columns of a table have in all rows that the query selects, as the report sees them.
 struct Lookup {
     CString table;
     CString alias;

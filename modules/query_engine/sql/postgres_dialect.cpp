@@ -68,14 +68,14 @@ bool hasZone(const Term& term) {
     return native == u"timestamptz" || native.find(u"timestamp with time zone") >= 0;
 }
 
-// Returns the local time in the session's time zone, as the report reads it. When clocks change, some local
-// times come twice and others never, and the server would take a constant for only one of the moments that it
-// may mean.
+// Converts a moment with a time zone to the session's local time, as the report reads it. The bare term can't
+// be compared with a constant: when clocks change, a local time may come twice, and the server would take the
+// constant for only one of the two moments.
 Sql postgresMoment(const Term& term) {
     return hasZone(term) ? u"CAST(" + term.sql + u" AS timestamp)" : term.sql;
 }
 
-// Whether the text is written like the server's UUIDs, in either case.
+// Whether the text is written like the server's UUIDs, in upper or lower case.
 bool isUuid(TextView text) {
     constexpr TextView form = u"00000000-0000-0000-0000-000000000000", digits = u"0123456789abcdefABCDEF";
     return std::ranges::equal(text, form, [&](char16_t letter, char16_t place) {
@@ -83,8 +83,8 @@ bool isUuid(TextView text) {
     });
 }
 
-// Tests for days after the year 9999, which the report doesn't have. Infinite days are its first and last
-// ones.
+// Tests for days after the year 9999, which the report doesn't have. Infinite days are the first and the last
+// day for the report.
 Sql isBehindCalendar(const Term& term) {
     return u"(" + term.sql + u" >= '10000-01-01' AND " + term.sql + u" < 'infinity')";
 }
@@ -221,8 +221,8 @@ std::optional<Sql> PostgresDialect::isWithin(const Term& term, std::span<const V
     };
     if (const CString numbers = wholeNumbersOf(field, cells); !numbers.empty())
         return term.sql + u" = ANY(" + arrayOf(numbers, u"int8") + u")";
-    // Counts the edges before the value: inside a cell, the number is odd. The server does this by a binary
-    // search.
+    // Counts the edges of cells before the value: inside a cell, the number is odd. The server does this by a
+    // binary search.
     const bool areNumbers = isNumericType(term.operand.type);
     const TextView type = areNumbers ? u"float8" : field.type == ValueType::date ? u"date" : u"timestamp";
     const Sql value = areNumbers ? u"CAST(" + postgresNumber(term) + u" AS float8)" : postgresMoment(term);
@@ -234,7 +234,7 @@ std::optional<Sql> PostgresDialect::indexable(const Term& term) const {
     return Dialect::indexable(term) ? std::optional(postgresMoment(term)) : std::nullopt;
 }
 
-// Returns a test for which a column with a time zone or of UUIDs can use an index after all. Allows a day
+// Returns a test that can use the index of a column of UUIDs or of moments with a time zone. Allows a day
 // more on each side, because no clock changes by more than that.
 Sql PostgresDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
                              const ValueWriter& write) const {

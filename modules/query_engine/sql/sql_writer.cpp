@@ -218,10 +218,10 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         Sql text;
         bool joinsRight = false;  // by a right or full outer join
     };
-    // Without a selection, SQLite might begin with the smaller of two tables and fetch each row of the larger
+    // Without a selection, SQLite may begin with the smaller of two tables and fetch each row of the larger
     // one through its index. It doesn't do so if it expects many matching rows, so the link's condition is
-    // marked below. With three tables, SQLite might then join two that no link joins. The written-out text
-    // that hosts see, and may set again, doesn't depend on the selection.
+    // marked below. It isn't marked for three tables, because SQLite might then join two that no link joins,
+    // nor in the written-out text, which hosts see and may set again: that must not depend on the selection.
     const bool mayBeginWrongly = tables.size() == 2 && form_ == ValueForm::bound &&
                                  query.selection.kind == QEFilter::Kind::all &&
                                  query.selection.parts.empty() && !query.hostClauses.where;
@@ -237,8 +237,9 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
             u" " + dialect_.quoted(table.alias);
         Sql conditions;
         for (const QELink* link : step.links) {
-            // Joins by a list of values only in SQLite, which can find equal values in no other way than
-            // through an index. Not needed if other links narrow the rows.
+            // Joins by a list of values (see `joinValues`) only in SQLite, which can find equal values
+            // quickly only through an index. Not needed if there are further links, which narrow down the
+            // rows.
             const bool joinsByValue = !fromCopies && step.links.size() == 1 && dialect_.asksReport() &&
                                       link->comparison == QELinkOperator::equal &&
                                       linked({}, link->from, *link);
@@ -289,7 +290,7 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
     for (const QEOperand& group : query.groups) groups.add(dialect_.key(termOf(group)));
     for (const QEOperand& field : query.fields) {
         const Term term = termOf(field);
-        // Selects a computed value, such as a maximum, as the field itself is selected.
+        // Converts a computed value, such as a maximum, in the same way as the field itself.
         const auto asField = [&](const Sql& value) {
             return term.isText() ? value : dialect_.selected({value, field, term.matchCase});
         };
@@ -297,8 +298,8 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
             const Sql summary = dialect_.summary(term, field.summary);
             columns.add(field.picksValue() ? asField(summary) : summary);
         } else if (!isGrouped) {
-            // Names a collation, because SQLite must know one for distinct texts, but other programs declare
-            // collations of their own.
+            // Names a collation, because SQLite needs one to find distinct texts, and doesn't know those that
+            // other programs have declared.
             const bool namesOrder = query.distinct && term.isText() && dialect_.asksReport();
             columns.add(dialect_.selected(term) + (namesOrder ? u" COLLATE BINARY" : u""));
         } else {

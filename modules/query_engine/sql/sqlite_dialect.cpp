@@ -90,7 +90,7 @@ std::optional<Sql> SqliteDialect::comparable(const Term& term) const {
     return sqliteValueAsRead(term) + withCaseRule(u" COLLATE report_order", term);
 }
 
-// Calls one function for each row, which returns no text that SQLite would have to store.
+// Calls a single function for each row. It returns a number, because SQLite would have to store a text.
 std::optional<Sql> SqliteDialect::orderAgainst(const Term& term, const QEValue& value,
                                                const ValueWriter& write) const {
     if (term.isText() && value.kind == QEValue::Kind::text)
@@ -131,9 +131,9 @@ Sql SqliteDialect::openEnd(const Term& term) const {
 }
 
 // Avoids calling a function for most rows. Dates may also be stored as numbers, which are less than all
-// texts, or after blanks, which sort before "0" or after "9", so these values pass too. The "+" keeps SQLite
-// from using an index of the file: fetching each row of a long period through it takes several times as long
-// as reading the table.
+// texts, or with blanks at the start, which sort before "0" or after "9", so these values pass too. The "+"
+// keeps SQLite from using an index of the file: fetching each row of a long period through it takes several
+// times as long as reading the table.
 Sql SqliteDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
                            const ValueWriter& write) const {
     const ValueType type = term.operand.type;
