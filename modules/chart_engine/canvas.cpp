@@ -110,12 +110,12 @@ CString Canvas::fittedRest(TextView name, std::size_t from, const Font& font, do
         return fitted(of.substr(from), font, width, shared - std::min(shared, from));
     };
     const CString shown = usual(name);
-    // Doesn't compare more names, because nobody reads so many one by one.
+    // Beyond this number, names aren't compared, because nobody reads so many one by one.
     constexpr std::size_t mostNames = 100;
     const std::size_t dots = shown.view().find(u'…'), shared = sharedBeginning(name);
     if (dots == TextView::npos || names_.size() > mostNames) return shown;
-    // Keeps the word that differs from another name that would look the same. For instance, "North, red, 1"
-    // and "South, red, 1" differ before the part that tells each from its neighbour.
+    // Keeps the word that differs from another name if both would be shortened to the same text. For
+    // instance, "Region North 1" and "Region South 1" could both become "Reg…1".
     for (const TextView other : names_) {
         const auto place = std::size_t(std::ranges::mismatch(name, other).in1 - name.begin());
         if (place < from || place >= shared || usual(other) != shown) continue;
@@ -148,8 +148,8 @@ CString Canvas::fitted(TextView text, const Font& font, double width, std::size_
         if (end > from && (line[end - 1] & 0xFC00) == 0xD800) --end;
         return trimmed(TextView(line).substr(from, std::max(end, from) - from));
     };
-    // Keeps the number at the end of a shortened name, unless it is longer, because names such as "Customer
-    // 117" differ in nothing else.
+    // The longest number that is kept at the end of a shortened name. Names such as "Customer 117" differ in
+    // nothing else.
     constexpr std::size_t longestNumber = 6;
     const std::size_t digits = line.size() - 1 - line.find_last_not_of(u"0123456789");
     std::size_t tail = line.size() - (digits <= longestNumber ? digits : 0);
@@ -275,7 +275,7 @@ bool Canvas::isCovered(Point point, std::size_t firstShape, std::size_t endShape
         });
 }
 
-// Removes the elements that the user has removed, and centres moved texts in their new places.
+// Leaves out the elements that the user has removed, and centres moved texts in their new places.
 Scene Canvas::finish() && {
     std::rotate(scene_.shapes.begin() + 1, scene_.shapes.begin() + std::ptrdiff_t(onTop_),
                 scene_.shapes.end());
@@ -288,8 +288,7 @@ Scene Canvas::finish() && {
         const auto node = place ? scene_.nodeOf(key.element) : std::nullopt;
         if (!node) continue;
         const Point shift = place->centre() - scene_.fromVirtual(node->bounds).centre();
-        // The legend and the frame were already laid out in their new places. The background of a text moves
-        // with it.
+        // Skips the legend and the frame, which were already laid out in their new places.
         if (key.element.object == object::legendBox || key.element.object == object::frame) continue;
         for (Shape& shape : scene_.shapes) {
             if (!isThat(shape)) continue;

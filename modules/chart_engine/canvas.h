@@ -9,7 +9,7 @@
 
 namespace varnock::chart {
 
-// The space between neighbours, in twips.
+// The space between neighbouring elements, in twips.
 inline constexpr double gap = 60;
 inline constexpr double degree = std::numbers::pi / 180;
 
@@ -26,7 +26,8 @@ struct Paint {
     // Returns a darker paint if `light` is below 1, and a lighter one if it is above 1.
     Paint shaded(double light) const;
     Brush brush() const;
-    // Returns the pen for the edge of an area. Hatched areas need one of their own.
+    // Returns the pen for the edge of an area: `ofSolidAreas`, or a pen in the area's colour if it is
+    // hatched.
     Pen edge(const Pen& ofSolidAreas = noPen) const;
     Pen linePen() const;
 };
@@ -86,7 +87,7 @@ public:
     bool hasLabelAt(Point point) const;
     bool hasRoomFor(const Box& label) const;
     std::size_t shapeCount() const { return scene_.shapes.size(); }
-    // Whether one of these shapes is an area that covers the point.
+    // Whether an area among the shapes from `firstShape` up to `endShape` covers the point.
     bool isCovered(Point point, std::size_t firstShape, std::size_t endShape) const;
 
     // Puts all further shapes below the existing ones, because titles and the legend are laid out first, but
@@ -97,7 +98,7 @@ public:
 private:
     // Returns how many characters a name has in common with the beginning of another one; 0 for other texts.
     std::size_t sharedBeginning(TextView name) const;
-    // Returns the last line of a name, which begins at `from`.
+    // Returns the last line of a name, which begins at `from`, shortened if necessary.
     CString fittedRest(TextView name, std::size_t from, const Font& font, double width);
     CString fitted(TextView text, const Font& font, double width, std::size_t shared);
 
@@ -108,7 +109,7 @@ private:
     std::map<short, Font> fonts_;
     std::map<std::pair<const DeviceFont*, int>, DeviceFontPtr> turnedFonts_;
     std::vector<Box> labels_;
-    std::size_t onTop_ = 1;  // the end of the shapes that stay on top; the first shape is the background
+    std::size_t onTop_ = 1;  // shapes from 1 up to this index stay on top; shape 0 is the background
 };
 
 // Joins the texts, each of which may be empty.

@@ -24,8 +24,8 @@ public:
         return cell(series, hasPairs_ ? 2 * group + 1 : group);
     }
 
-    // Return the total size of the values, because the largest series and groups are named first if there
-    // isn't room for all names.
+    // Return the total size of the values. If there isn't room for all names, those of the largest series and
+    // groups are shown.
     double sizeOfSeries(int series) const;
     double sizeOfGroup(int group) const;
     int largestSeries() const;

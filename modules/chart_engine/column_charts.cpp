@@ -111,7 +111,7 @@ private:
         for (int group : order_) extent.add(placeOf(group));
         Axis axis = xAxis(canvas_, extent, Zero::notNeeded, length, isUpright);
         if (data_.family() != Family::bars || extent.isEmpty()) return axis;
-        // Makes the axis longer, because the outermost bars need room as well.
+        // Makes the axis longer, so that the outermost bars have room.
         const Axis plain = axis;
         axis.low = std::min(axis.low, extent.low - groupRoom_ / 2);
         axis.high = std::max(axis.high, extent.high + groupRoom_ / 2);
@@ -142,7 +142,7 @@ private:
             const double air =
                 (extent.high - extent.low) * need / std::max(length - (isBelow + isAbove) * need, need);
             wishes.extent = {extent.low - isBelow * air, extent.high + isAbove * air};
-            // Room for labels alone doesn't make the axis begin at zero.
+            // Prevents the added room for labels from making the axis include zero.
             if (!hasZero) wishes.zero = Zero::notNeeded;
         }
         if (data_.stacking() == Stacking::percent) {
@@ -223,7 +223,7 @@ private:
         canvas_.area(element, {a, a + frame_->depth(), b + frame_->depth(), b}, paint);
     }
 
-    // Draws a series in runs, which missing values separate.
+    // Draws a series as lines or areas that end at missing values.
     void drawRuns(Stacks& stacks, int series) {
         Run run;
         const auto flush = [&] {
@@ -245,7 +245,7 @@ private:
         const double room = frame_->groupsLength() / data_.groupCount();
         Pen pen = paint.linePen();
         pen.width = std::min<decltype(pen.width)>(pen.width, std::clamp(room * 0.6, 10.0, 100.0));
-        // Cuts the line where it leaves the axis's range, if this was given.
+        // Cuts the line where it leaves the axis, whose range the host may have set.
         Points points;
         for (std::size_t i = 1; i < run.size(); ++i) {
             const double a = run[i - 1].column.to, b = run[i].column.to;

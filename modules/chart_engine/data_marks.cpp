@@ -121,8 +121,8 @@ std::optional<TextPlace> ValueLabels::placeAround(const Label& label, TextView t
             place.anchor.x = std::max(std::min(place.anchor.x, plot->right - half.x), plot->left + half.x);
         return place;
     };
-    // Whether a line crosses the label. Lines of other series may neither end beside it nor pass between it
-    // and its point.
+    // Whether a line crosses the label. For lines of other series, this includes those that end beside the
+    // label or pass between it and its point.
     const auto isCrossed = [&](const TextPlace& place, bool byItsOwn) {
         const Box digits = Box::around({place.anchor}).inset(-half.x, -half.y * 0.7);
         const Point edge{std::clamp(label.at.x, digits.left, digits.right),
@@ -161,8 +161,8 @@ void ValueLabels::drawByMark(const Element& element, const Label& label, const s
     if (canvas_.hasLabelAt(place.anchor)) return;
     const CString text = textOf(label.series, label.group, label.value);
     const double width = canvas_.widthOf(text, font_);
-    // Allows a name to reach over the neighbours of an upright bar, because it can't be misread, unlike a
-    // value.
+    // Lets a name on an upright bar reach over the neighbouring bars, because it can't be misread there,
+    // unlike a value.
     if (width > label.room && (label.room <= label.markWidth || modeOf(label.series) & showsValue)) return;
     if (plot && place.align == Align::centre)
         place.anchor.x = std::max(std::min(place.anchor.x, plot->right - width / 2), plot->left + width / 2);

@@ -7,8 +7,8 @@
 
 namespace varnock::chart {
 
-// Returns the format that was `asked` for, or one with decimals if whole numbers below ten would make
-// different values look the same, or like 0.
+// Returns the format `asked` for, or one with decimals if whole numbers below ten would make different values
+// look the same, or like 0.
 NumberFormat tellingFormat(const ChartData& data, const NumberFormat& asked);
 
 struct MarkerStyle {
@@ -39,11 +39,11 @@ public:
     // Adds a label near the point of a line, in the given direction if no line crosses it there. Leaves it
     // out if it would seem to belong to another line.
     void addAround(Point at, double markSize, int series, int group, double value, Point direction);
-    // Adds a line that labels must avoid. `series` is `none` for the line of zero.
+    // Adds a line that labels must avoid. `series` is `none` for the zero line.
     void noteLine(int series, Point from, Point to);
     // Adds a mark. Labels over it get a white background.
     void noteMark(const Box& mark);
-    // Draws the labels. Centred labels are moved inwards between the sides of `plot`.
+    // Draws the labels. Moves centred labels inwards if they would cross the left or right side of `plot`.
     void draw(const std::optional<Box>& plot = {});
     double widthOf(double value) const { return canvas_.widthOf(textOf(0, 0, value), font_); }
 

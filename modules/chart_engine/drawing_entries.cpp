@@ -69,7 +69,7 @@ short FreeDrawEnvPtr(Environment* environment) {
     return done;
 }
 
-// Takes any context, because screens, printers and metafiles are all drawn on in the same way.
+// Ignores the kind of context, because graphs are drawn in the same way on screens, printers and metafiles.
 short DESetPortInfo(Environment* environment, Handle context, short) {
     if (!environment) return failed;
     environment->port = context;

@@ -15,7 +15,7 @@ struct RamFile {
 
 namespace {
 
-// The names of all files, because files are opened by name.
+// All files by their names, by which `IOopen` finds them.
 struct RamFileNames {
     std::mutex lock;
     std::map<CString, RamFile*> files;
@@ -76,8 +76,8 @@ LONG IOseek(Path* path, LONG offset, short origin) {
     return path->position = LONG(std::clamp<std::int64_t>(from + offset, 0, size));
 }
 
-// This function and the next one may only throw if memory is short. For all other exceptions, the library
-// would return its default value, which means success.
+// Returns `failed` for all exceptions but a lack of memory, as does the next function. The library would turn
+// other exceptions into its default result, which means success.
 short Save_TIFFGraphPath(Path* path, Graph* graph, short fileNumber, short withData, short) try {
     if (!graph) return failed;
     const std::string file = graphFileOf(*graph, fileNumber, withData);

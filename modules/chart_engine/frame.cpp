@@ -79,8 +79,8 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     const double widest = widestOf(canvas_, axis);
     plan.height = font.height;
 
-    // Numbers, such as years, are easiest to read if they are level, even if only some have room. Short names
-    // are level if slanting them wouldn't make room for more.
+    // Keeps numbers, such as years, level even if only some then have room, because they are easiest to read
+    // that way. Keeps short names level if turning them wouldn't make room for more.
     const int levelStride = strideFor(widest + 1.5 * gap, spacing);
     const int uprightStride = strideFor(font.height * 1.05, spacing);
     if (!axis.namesGroups || (widest < font.height * 2.2 &&
@@ -99,7 +99,7 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     }
     plan.width = spacing - gap;
     const int mostLines = int(std::clamp(mostHeight / font.height, 1.0, 3.0));
-    int fewestLines = mostLines;  // of the names that would be shortened
+    int fewestLines = mostLines;  // the fewest lines of a name that would be shortened
     bool fit = true;
     for (std::size_t i = 0; plan.stride == 1 && i < axis.ticks.size(); ++i) {
         bool isWhole = true;
@@ -112,8 +112,8 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     const double wholeHeight = (widest + font.height) * slantShare;
     const double slantedWidth =
         wholeHeight < mostHeight * 1.4 ? widest : std::max(mostHeight / slantShare - font.height, 0.0);
-    // In a wide room, level lines show more of a name than slanted ones, though the lines after the first are
-    // rarely full.
+    // Estimates how much of a name level lines show, counting each line after the first as half full. Names
+    // stay level if slanted ones would show less.
     const double levelWidth = plan.width * (fewestLines + 1) / 2;
     if (plan.stride == 1 && (fit || (widest > slantedWidth && levelWidth > slantedWidth))) {
         plan.height = plan.lines * font.height;

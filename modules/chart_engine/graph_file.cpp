@@ -91,8 +91,8 @@ bool readAttribute(GraphLine& line, Graph& graph) {
 std::string graphFileOf(const Graph& graph, short fileNumber, bool withData) {
     std::string file;
     addLine(file, "graph", graphFileVersion, fileNumber);
-    // In this order, a value for all series comes before those of single series, which it would otherwise
-    // remove.
+    // The attributes are sorted, so that a value for all series is read before those of single series, which
+    // it would otherwise remove.
     for (const auto& [key, bytes] : graph.attributes()) {
         addLine(file, "a", key.attribute, key.element.object, key.element.series, key.element.group);
         std::vector<WORD> words(bytes.size() / sizeof(WORD));

@@ -20,7 +20,7 @@ struct LegendEntry {
     int index() const { return std::max(element.series, element.group); }
 };
 
-// Whether the legend repeats the axis. Such a legend is only worth its room if it is complete.
+// Whether the legend repeats the names at the axis. Such a legend is only worth its room if it is complete.
 bool repeatsAxis(const ChartData& data) {
     return data.coloursByGroup() && data.family() != Family::dial;
 }
@@ -30,8 +30,8 @@ int entryCountOf(const ChartData& data) {
         data.family() != Family::stock && (data.family() != Family::spans || data.coloursByGroup());
     if (!hasColours || data.groupCount() == 0) return 0;
     if (!data.coloursByGroup()) return data.seriesCount();
-    // Leaves out the legend if the colours repeat, because the palette's second round is too dark to be told
-    // apart at a glance.
+    // Leaves out a legend that repeats the axis if there are more groups than colours, because the darker
+    // shades that follow can't be told apart at a glance.
     return repeatsAxis(data) && data.groupCount() > paletteSize ? 0 : data.groupCount();
 }
 
@@ -128,7 +128,7 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
     if (repeatsAxis(data) && made.nameWidth > most.x - made.besideName) return std::nullopt;
     made.nameWidth = std::min(made.nameWidth, most.x - made.besideName);
     if (made.entries.empty() || made.nameWidth <= 0) return std::nullopt;
-    // Shortened names are better than missing ones, as long as they still say something.
+    // Shortens the names if that makes room for all, unless too little of them would be left.
     const int wantedColumns = (count + mostRows - 1) / mostRows;
     const double shortened = (most.x + between) / wantedColumns - between - made.besideName;
     if (shortened >= font.height * 5) made.nameWidth = std::min(made.nameWidth, shortened);
@@ -206,7 +206,7 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
     const auto moved = canvas.movedPlace({object::legendBox});
     Point most = moved ? Point{moved->width(), moved->height()}
                        : Point{area.width() * (isBelow ? 1 : 0.36), area.height() * (isBelow ? 0.28 : 1)};
-    // Gives the legend the room beside a single pie, which is no wider than the chart is high.
+    // Gives the legend all the width beside a single pie, because a pie is no wider than the chart is high.
     if (!moved && !isBelow && data.family() == Family::pies && pieCount(data) == 1)
         most.x = std::max(most.x, area.width() - area.height() - 3 * gap);
     const auto layout = layOutLegend(canvas, data, count, isBelow, most);

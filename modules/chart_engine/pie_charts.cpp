@@ -60,8 +60,8 @@ public:
         const Font& nameFont = canvas_.fontOf(object::pieName);
         const bool isOne = data_.minorType() <= 1;
 
-        // All pies share one full radius, because their sizes are compared. So the room that one of them
-        // needs is taken from all.
+        // Gives all pies the same full radius, because their sizes are compared. If one of them needs room
+        // for its name, all of them leave it.
         bool hasNames = false;
         for (int group = 0; auto& pie : pies) {
             if (graph_.get(isOne ? attribute::showsGroupsTitle : attribute::showsPieNames) &&
@@ -203,7 +203,7 @@ private:
     const Graph& graph_;
     const Font& font_;
     NumberFormat amountFormat_;
-    // Shares of the radius.
+    // As shares of the radius.
     double hole_ = 0;
     double flatness_ = 1;
     double depth_ = 0;

@@ -10,7 +10,7 @@ namespace {
 
 struct DataPoint {
     int series;
-    int group;  // of its first value
+    int group;  // the group of its first value
     double x;
     double y;
     double size;

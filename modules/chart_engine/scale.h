@@ -27,7 +27,7 @@ struct Axis {
     double low = 0;
     double high = 1;
     std::vector<Tick> ticks;
-    double named = 0;  // this value has a label even if only some have
+    double named = 0;  // its label is shown even if others have no room
     bool namesGroups = false;
     bool hasMajorGrid = false;
     bool hasMinorGrid = false;
@@ -54,7 +54,7 @@ struct ScaleWishes {
 // Returns what the graph's attributes request for its data axis.
 ScaleWishes dataScaleWishes(const Graph& graph, Extent extent, Zero zero);
 
-// Whether the axis will include zero, unless its range is given.
+// Whether the axis will include zero if the graph doesn't set its range.
 bool holdsZero(const ScaleWishes& wishes);
 // Returns an axis with round ends, and with about as many steps as `length` has room for.
 Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short font, double length, bool isLevel);

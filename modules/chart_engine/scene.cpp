@@ -44,7 +44,7 @@ Box Box::around(const Points& points) {
 }
 
 bool Box::isCrossedBy(Point from, Point to) const {
-    // The shares of the line at which it enters and leaves the box.
+    // Where the line enters and leaves the box, as shares of its length.
     double enters = 0, leaves = 1;
     const auto cut = [&](double start, double length, double low, double high) {
         if (length == 0) {

@@ -54,7 +54,7 @@ struct Shape {
     // For a text, the corners of its cell, clockwise from where it begins.
     Points points;
     Brush brush = Brush::none();
-    Pen pen = noPen;  // its colour is also the colour of a text
+    Pen pen = noPen;  // for a text, only its colour is used
     CString characters{};
     DeviceFontPtr font{};
     Align align = Align::left;

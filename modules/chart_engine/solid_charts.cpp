@@ -114,8 +114,8 @@ private:
                         canvas_.fontOf(object::groupLabelFont3D).height;
         room_.top += gap;
 
-        // Makes the floor as deep as the labels of the series need, because without a legend only these tell
-        // the series apart.
+        // Makes the floor so deep that the labels of the series have room, because only these labels tell the
+        // series apart if there is no legend.
         const double lineHeight = canvas_.fontOf(object::seriesLabelFont3D).height * seriesLabelPitch;
         const double natural = std::clamp(double(series_) / groups_, 0.25, 1.0);
         for (double deep = natural; deep < deepestFloor; deep += 0.05) {
@@ -228,7 +228,7 @@ private:
         return Spot{along(group, groups_), axis_.clampedPlaceOf(*value), along(series, series_)};
     }
 
-    // Whether a patch or a wall ends at the value.
+    // Whether the value is part of a patch or a wall. Other values are drawn as markers.
     bool isJoined(int series, int group) const {
         const auto has = [&](int s, int g) { return corner(series + s, group + g).has_value(); };
         if (data_.minorType() == honeycomb) return has(-1, 0) || has(1, 0) || has(0, -1) || has(0, 1);
@@ -310,7 +310,7 @@ private:
             canvas_.text({object}, canvas_.fitted(titleOf(which, shows), font, room), font,
                          {edge + inwards * (font.height / 2), Align::centre, isLevel ? 0 : 90});
         };
-        // Keeps titles near the box if it leaves some of its room free.
+        // Moves the titles inwards if the box leaves some of its room free.
         const double spare = std::max(origin_.x - room_.left, 0.0);
         title(Title::data, attribute::showsDataTitle3D, object::dataTitle3D,
               {area_.left + spare, project({0, 0.5, 0}).y}, {1, 0});

@@ -119,7 +119,7 @@ private:
             if (length > best.length) best = {length, distance};
             if (length == longest) break;
             const unsigned older = older_[place % windowSize];
-            // Stops at an entry that a newer position has overwritten, because it leads forward.
+            // Stops if the entry doesn't lead back, because a newer position has overwritten it.
             if (older >= place) break;
             place = older;
         }

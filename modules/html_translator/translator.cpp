@@ -64,7 +64,7 @@ private:
     std::string searchForm(LONG page) const {
         const CString address = addressOf("search", view_, "&page=" + std::to_string(page));
         if (!isSafeLink(address)) return {};
-        // Posts the form, because it then keeps the query of its address.
+        // Posts the form, because browsers would otherwise replace the query in its address.
         return "<form method=\"post\" action=\"" + escaped(address) +
                "\"><input name=\"text\" aria-label=\"Search\"/> <button>Search</button></form>";
     }
@@ -85,7 +85,7 @@ private:
             writer.addressOfGroup = [this](std::span<const LONG> path) {
                 return addressOf("drill", joinedPath(path));
             };
-            // Puts the group first, for hosts that read nothing after it.
+            // Puts the group before the other parameters, because some hosts read nothing after it.
             writer.addressOfSubreport = [&](std::span<const LONG> path, POINT middle) {
                 return addressOf("drill", {},
                                  "&group=" + joinedPath(path) + "&view=" + view_ +
@@ -155,7 +155,7 @@ private:
     const std::vector<LONG> openPath_;
     const std::string pageTarget_;  // as an attribute of links
     const bool isOfPage_;
-    const TranslatorOptions options_;  // its texts belong to the caller, and may be gone
+    const TranslatorOptions options_;  // don't use its texts, which the caller may have freed
 };
 
 }  // namespace

@@ -41,7 +41,7 @@ void AreaWalker::walk(const ExportRecordPosition& position) {
         walkArea(findArea(exportPageHeader));
     }
     if (position.recordNumber != 0) {
-        // In this result, the counts are the levels of the outermost groups that begin and end.
+        // Here, `headerCount` and `footerCount` are the levels of the outermost groups that begin and end.
         ExportRecordPosition levels{};
         if (position.headerCount || position.footerCount)
             require(services_.table().getRecordPosition(services_.table().context, &levels));
@@ -70,7 +70,7 @@ void AreaWalker::walkArea(const ExportAreaRecord* area) {
     const ExportCallbacks& table = services_.table();
     std::optional<bool> isShown;
     bool isBegun = false;
-    // Pushes hidden sections as well, because their formulas may set variables.
+    // Evaluates hidden sections as well, because their formulas may set variables.
     for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
         require(table.pushSection(table.context, section, true));
         if (!isShown) {

@@ -13,11 +13,11 @@ class AreaWalker;
 
 class SectionWriter {
 public:
-    // Called around everything that belongs to a group, whether or not any of it is shown. Levels count from
-    // 1.
+    // Called before and after everything that belongs to a group, whether or not any of it is shown. Levels
+    // count from 1.
     virtual void beginGroup(AreaWalker&, std::uint16_t /*level*/) {}
     virtual void endGroup(AreaWalker&, std::uint16_t /*level*/) {}
-    // Called around the sections of an area if it shows any.
+    // Called before and after the sections of an area if it shows any.
     virtual void beginArea(AreaWalker&, const ExportAreaRecord&) {}
     virtual void endArea(AreaWalker&, const ExportAreaRecord&) {}
     // Writes a section that is shown. `options` are those at the current record.

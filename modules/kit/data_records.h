@@ -52,7 +52,7 @@ private:
     Stored number() {
         return loadBig<Stored>(take(sizeof(Stored)).data());
     }
-    // Reads a number. A set top bit means that as many bytes again belong to it.
+    // Reads a number of one `Half`, or of two if the top bit of the first is set.
     template <class Half>
     LONG packed() {
         constexpr int bits = 8 * sizeof(Half);

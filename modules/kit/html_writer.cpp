@@ -39,8 +39,8 @@ std::string cssTop(LONG top) {
     return "top:" + points(top);
 }
 
-// Cuts off the parts of the item that are outside its subreport. Browsers do this before they rotate the
-// item.
+// Cuts off the parts of the item that are outside its subreport. Browsers rotate an item after cutting it, so
+// the rule names its sides before the rotation.
 std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) {
     if (!item.clip) return {};
     const RECT& clip = *item.clip;
@@ -69,9 +69,9 @@ std::string cssAlignment(const PageTextLine& line) {
                                                            : "");
 }
 
-// Returns the overflow rules for a line that is an element of its own. Right-aligned text that is too wide
-// loses its beginning, as on paper, because the first digits of a number could be taken for the whole number.
-// Centred text loses its end, as on paper.
+// Returns the overflow rules for a line that is an element of its own. Text that is too wide is cut as on
+// paper: centred text loses its end, but right-aligned text its beginning, because the first digits of a
+// number could be taken for the whole number.
 std::string cssOverflow(bool isCut, const PageTextLine& line) {
     const std::string css = isCut ? "" : ";overflow:visible";
     if (line.alignment == PageAlignment::centre)

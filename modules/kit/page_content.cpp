@@ -138,8 +138,9 @@ private:
         return true;
     }
 
-    // Reads the name of a text, field or subreport, and skips the texts before it. Fields have none there,
-    // because data with empty cells is requested with texts only.
+    // Reads the name in the description of a text, field or subreport, and skips the texts before it.
+    // Descriptions of fields have none of these here, because data with empty cells is requested without
+    // them.
     TextView readName(DataRecord& record) {
         const bool isText = record.tag == textDescriptionTag || record.tag == fixedTextDescriptionTag;
         if (!isText && record.tag != fieldDescriptionTag && record.tag != subreportDescriptionTag) return {};
@@ -349,7 +350,7 @@ private:
         if (!(flags & isVisible) && object.lines.empty()) object.lines = {&emptyLine, 1};
     }
 
-    // Reads the fields between those that all objects have and the tool tip.
+    // Reads the fields of the record that only some kinds of objects have.
     void readOwnFields(DataRecord& record, Object& object, const ObjectFormat& format,
                        const Description& description) {
         const WORD tag = record.tag;
@@ -438,7 +439,7 @@ private:
     LONG sectionRight_ = 0;
     std::span<const LONG> sectionGroup_;
     LONG gridDescription_ = -1;
-    PageGrid* grid_ = nullptr;   // null outside a piece
+    PageGrid* grid_ = nullptr;   // null outside the pieces of grids
     std::size_t gridStart_ = 0;  // the index of the piece's first object
     std::span<const PageTextLine> unplacedLines_;
 };

@@ -62,7 +62,7 @@ struct PageTextLine {
     PageAlignment alignment = PageAlignment::left;
     bool rightToLeft = false;
     bool endsParagraph = true;
-    // Whether the previous line ended neither for lack of room nor at a line break in a field's value.
+    // Whether the line begins a paragraph of the design. A line after a break in a field's value doesn't.
     bool beginsDesignedParagraph = true;
     // The length of a currency symbol that is at the left edge, away from the rest of the number.
     std::size_t symbolLength = 0;
@@ -74,8 +74,8 @@ struct PageTextLine {
     // Returns the indent at the edge where the line begins.
     LONG& firstIndent() { return rightToLeft ? rightIndent : leftIndent; }
     bool hasTabs() const { return !pieces.empty() && pieces.back().position; }
-    // Returns the line at its place in a box of that width. Changes only lines with tabs, because alignment
-    // moves these as a whole.
+    // Returns the line as it is placed in a box of this width. Changes only lines with tabs, which alignment
+    // moves as a whole.
     PageTextLine placedIn(LONG boxWidth) const;
 };
 

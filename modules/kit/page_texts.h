@@ -15,8 +15,8 @@ public:
     // Makes room for all texts in `records`, whose bodies have `byteCount` bytes at most.
     void reserveFor(std::span<const DataRecord> records, std::size_t byteCount);
 
-    // Adds all lines read from now on to `lines`, the lines of an object or description, until `endText` is
-    // called.
+    // Begins the texts of an object or description. Until `endText`, all lines that are read are added to
+    // `lines`.
     void beginText(std::span<const PageTextLine>& lines) noexcept { lines_ = &lines; }
     void endText() noexcept { lines_ = nullptr; }
     // Reads a record that describes text. Returns false for other records.
@@ -46,7 +46,7 @@ private:
     std::deque<PageFont> fonts_;
     std::deque<std::vector<std::size_t>> letterStarts_;
 
-    // The state of the reader.
+    // The text and the paragraph that are being read.
     std::span<const PageTextLine>* lines_ = nullptr;
     PageTextLine paragraph_;
     bool paragraphHasLine_ = false;

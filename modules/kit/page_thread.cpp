@@ -11,7 +11,8 @@ constexpr std::uint32_t mostPagesWithoutThread = 8;
 // Waking the thread takes time, so it gets the data of about ten pages of text at once, or of one with
 // pictures.
 constexpr std::size_t bytesInBatch = 128 << 10;
-// Together with the batch that is being written, this is up to half a megabyte.
+// Limits the data that waits for the thread. With the batch that is being written, this is up to half a
+// megabyte.
 constexpr std::size_t mostBytesWaiting = 2 * bytesInBatch;
 
 }  // namespace

@@ -25,9 +25,9 @@ void appendDigits(std::string& text, std::int64_t number, std::ptrdiff_t least =
     text.append(digits, end);
 }
 
-// Returns the whole number of a value so large that pages show none of its decimals; none for other values.
-// Its hundredths are up to 32 off, so rounding still finds the number. From 2^59 on they are further off, and
-// the digits could be those of another key.
+// Returns the value as a whole number if it is so large that pages show no decimals of it; none for other
+// values. Its hundredths are up to 32 off, so rounding them still gives the exact number. From 2^59 on, they
+// are further off, and the last digits could be wrong.
 std::optional<std::int64_t> unitsOf(double hundredths) {
     const double size = std::abs(hundredths);
     if (!(size >= 1e16 && size < 0x1p59)) return {};
@@ -44,8 +44,8 @@ std::string_view exactDigitsOf(double number, std::span<char, 32> room) {
 
 void appendHundredths(std::string& text, double hundredths) {
     if (const std::optional<std::int64_t> units = unitsOf(hundredths)) return appendDigits(text, *units);
-    // Nearly all numbers of a report are whole hundredths, except for rounding errors of sums in the last
-    // bits: less than half a unit of the 15th digit.
+    // Treats the value as whole hundredths if it differs from them by less than half a unit of the 15th
+    // digit, as sums do. Nearly all numbers of a report are whole hundredths.
     const double whole = std::nearbyint(hundredths);
     if (std::abs(whole) < 1e15 && std::abs(hundredths - whole) <= std::abs(whole) * 5e-16) {
         const auto units = static_cast<std::int64_t>(std::abs(whole));

@@ -13,7 +13,7 @@ void appendShown(std::u16string& text, const ExportFormattedValue& value);
 // Appends all runs. Paragraphs except the last already end with a line feed.
 void appendRuns(std::u16string& text, const ExportTextRecord& record);
 
-// Whether an object or section may be shown at any record. Only its formula knows, so any formula counts.
+// Whether an object or section may be shown at some record. Returns true if a formula decides this.
 template <class Options>
 bool mayBeShown(const Options& designed) {
     return designed.shown || designed.shownFormula;

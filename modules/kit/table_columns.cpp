@@ -29,7 +29,8 @@ Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
         for (std::size_t i = 0; i < std::min(count, placeCount); ++i) places[i] = i;
         return places;
     }
-    // By the number of places: the greatest gain of the things before the current one, and including it.
+    // The greatest gains if only the first n places are used, by n: `before` without the current thing,
+    // `gains` with it.
     std::vector<std::int64_t> before(width), gains(width);
     enum class Step : char { leaveThing, leavePlace, take };
     const auto steps = std::make_unique<Step[]>(count * width);
@@ -59,8 +60,8 @@ Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
     return places;
 }
 
-// What an object is to the objects above and below it. Words beside values or in the details are labels;
-// other words are headings or titles.
+// How an object is matched with the objects above and below it. Words beside values or in the details are
+// labels; other words are headings or titles.
 enum class Role { word, label, value, figure };
 
 Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
@@ -104,7 +105,8 @@ std::int64_t fitOf(const Cell& cell, const Cell& other) {
     const ExportObjectRecord &object = *cell.object, &above = *other.object;
     const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     if (!standInOnePlace(object, above)) {
-        // Words may use any free column. Two words with distant columns count more than one with the nearest.
+        // Lets words use distant columns. Two words in such columns gain more than one word in the nearest
+        // column.
         if (cell.role >= Role::value) return 0;
         return (sameEdge + nearness(std::max<std::int64_t>(-sharedWidth(object, above), 0))) / 4;
     }
@@ -166,7 +168,7 @@ struct PlacedRow {
     bool areDetails, haveValues;
     TableDesign::Row* row;
     Cells cells;
-    // objects that take turns with a cell, and its index
+    // objects that take turns with a cell, and the index of that cell
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;
 };
 
@@ -204,8 +206,8 @@ std::vector<PlacedRow> rowsOf(std::vector<TableDesign::Section>& sections, const
     return rows;
 }
 
-// Returns the columns of the first row, and those that other rows need between them. Labels only get the room
-// that the values of all rows leave.
+// Returns the columns of the first row, and those that other rows need between them. Labels only get columns
+// where the values of all rows leave room.
 Cells columnsFor(const std::vector<PlacedRow>& rows) {
     Cells columns, values;
     for (const PlacedRow& one : rows) {
@@ -216,8 +218,8 @@ Cells columnsFor(const std::vector<PlacedRow>& rows) {
         }
     }
     for (const Role least : {Role::value, Role::label, Role::word}) {
-        // Repeats this until no column is added, because a new column may suit the cells of an earlier row
-        // better, so that other cells have none.
+        // Repeats this until no column is added, because cells of earlier rows may move to a new column, and
+        // leave other cells without one.
         for (bool hasMore = true; std::exchange(hasMore, false);) {
             for (const PlacedRow& one : rows) {
                 Cells cells = one.cells;
@@ -239,8 +241,8 @@ void TableDesign::placeCells() {
     width_ = columns.size();
     std::map<const ExportObjectRecord*, const ExportObjectRecord*> owners;
     for (PlacedRow& one : rows) {
-        // Replaces the value that a heading names by the object that made the value's column. It is known,
-        // because rows with values come before their headings.
+        // Replaces the value that a heading names by the object that made the value's column. This object is
+        // already known, because rows with values come before their headings.
         for (Cell& cell : one.cells)
             if (const auto owner = owners.find(cell.owner); owner != owners.end()) cell.owner = owner->second;
         const Places places = placesIn(columns, one.cells);

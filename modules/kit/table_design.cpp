@@ -78,8 +78,9 @@ std::vector<ExportObjectRecord> columnsOf(const ExportObjectRecord& list) {
     return columns;
 }
 
-// Returns the rows, each from left to right. A formula's text at the place where another object begins
-// usually shows nothing and only counts, so it comes after the other object, which gets the column.
+// Returns the rows, each from left to right. If a formula's text and another object begin at the same place,
+// the other object comes first and gets the column, because such formulas usually only count records and show
+// nothing.
 std::vector<ObjectRow> rowsOf(ObjectRow objects) {
     const auto placeOf = [](const ExportObjectRecord* object) {
         const ExportDescriptorRecord* const field = fieldOf(*object);
@@ -121,13 +122,13 @@ TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRec
     for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
         if (object->kind == exportGridObject || (object->kind == exportSubreportObject && !isCell(*object))) {
             plan.blocks.push_back(object);
-            // Reserves no columns for a subreport in a group's header, because it rather continues the
+            // Reserves no columns for a subreport in a group's header, because it usually continues the
             // group's name.
             if (object->kind == exportSubreportObject && mayBeShown(*object->format) &&
                 (area.code == exportDetails || area.code == exportGroupFooter))
                 lists.push_back(object);
         } else if (!mayBeShown(*object->format)) {
-            // Objects that are never shown get no column, and take none from a picture.
+            // Ignores objects that are never shown, so that a picture in the same place can get a column.
         } else if (isCell(*object)) {
             cells.push_back(object);
         } else if (object->kind == exportBlobObject && area.code == exportDetails) {
@@ -214,8 +215,7 @@ void TableDesign::findNames() {
                 shown.push_back(object);
                 ListItem& item = items.emplace_back(itemOf(*object, *section.area));
                 item.section = number;
-                // All objects of a row get the same top, because the rows of groups may have totals from
-                // other sections.
+                // Gives all objects of a row the same top, because some may be totals from another section.
                 if (section.area->code != exportDetails) item.top = row.objects[0]->top;
             }
         }

@@ -56,9 +56,10 @@ public:
     // Finds the texts that are headings of columns. `isName` knows them even if other objects are removed
     // afterwards.
     void findNames();
-    // Assigns columns to the cells of all rows. The columns are those of the fullest row of details. Between
-    // them is one for each value that is beside all of these or has its own heading, and for each label that
-    // finds no room beside the figures of its row. Words without room come after all columns.
+    // Assigns columns to the cells of all rows. The fullest row of details determines the first columns.
+    // Between these, further columns are added for values that are beside all of them or have their own
+    // heading, and for labels that find no room beside the figures of their row. Words without room come
+    // after all columns.
     void placeCells();
     // Returns the objects that gave the columns their place and width.
     const ObjectRow& columns() const noexcept { return columns_; }

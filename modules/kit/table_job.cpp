@@ -82,8 +82,8 @@ private:
         const std::size_t group = levelOf(isRow, line) + (grid_.isOlapGrid != 0);
         return (isRow ? grid_.rowGroups : grid_.columnGroups)[group]->colour;
     }
-    // Returns the colour of a value's groups. The colours of columns cover those of rows, but not that of the
-    // grand total.
+    // Returns the colour of a value's groups: that of its column or, if the column has none, that of its row.
+    // In the row of grand totals, the row's colour comes first.
     std::uint32_t colourAt(std::size_t row, std::size_t column) const {
         const std::uint32_t ofRow = colourOf(true, row);
         const std::uint32_t ofColumn = colourOf(false, column);
@@ -126,8 +126,8 @@ private:
         if (depth + 1 == (ofRow ? headerColumns_ : headerRows_)) return true;
         return !(ofRow ? grid_.rowGroups : grid_.columnGroups)[depth + 1]->suppressLabel;
     }
-    // Returns a header as a cell. If outer groups show no labels, the label of their total, which is a text
-    // object, moves further in.
+    // Returns a header as a cell. If there is none, returns the label of an outer group's total, which is a
+    // text object, if that group's own labels aren't shown.
     TableCell headerCell(bool ofRow, std::size_t line, std::size_t depth) const {
         const ExportGridCellRecord* header = findHeader(ofRow, line, depth);
         while (!header && depth > 0 && !showsLabels(ofRow, depth - 1)) {

@@ -13,8 +13,8 @@ constexpr std::size_t mostCandidates = 1000;
 // Limits the number of rows, for hosts whose rows never end.
 constexpr LONG mostRows = 1 << 20;
 
-// Whether the host has answered. Throws if, for instance, memory was short, because the map would otherwise
-// lack data that exists.
+// Whether a call to the host has succeeded. Throws if the machine has failed, for instance for lack of
+// memory, because the map would otherwise lack data that exists.
 bool isAnswered(HRESULT result) {
     if (isFailureOfMachine(result)) throw COleException(result);
     return !failed(result);
@@ -34,8 +34,7 @@ std::vector<Row> requestRows(IMapControlEvents& events, const Bstr& dataset, std
             if (field == 1) {
                 row.name = cell.textView();
             } else {
-                // Replaces larger values by 0, because their sums and differences wouldn't be numbers any
-                // more.
+                // Replaces huge values by 0, so that sums and differences stay finite.
                 row.values.push_back(cell.vt == VT_R8 && std::abs(cell.r8) < 1e100 ? cell.r8 : 0);
             }
         }
@@ -59,9 +58,9 @@ void addCandidates(std::vector<Candidate>& candidates, const std::vector<SoughtN
     }
 }
 
-// Returns the candidates, the best first. Two properties may match the same names: one names the features,
-// and the other what they belong to, as a country's name does for its territories. Then the finer one comes
-// first.
+// Returns the candidates, the best first. If two properties match the same names, prefers the one with more
+// different names: it names the features themselves, and not, for instance, the countries that they belong
+// to.
 std::vector<Candidate> findCandidates(const Map& map, const std::vector<SoughtName>& names,
                                       const CString& layerName) {
     std::vector<Candidate> candidates;

@@ -22,7 +22,7 @@ struct Outline {
     bool isPlace = false;
 };
 
-// Moves western parts to the east if the map gets much narrower by it. Files cut land at the 180th meridian,
+// Moves western parts to the east if this makes the map much narrower. Files cut land at the 180th meridian,
 // so that its parts are at both ends of the world.
 void joinAcrossAntimeridian(std::vector<Outline>& outlines) {
     const auto isWestern = [](const Ring& ring) {
@@ -48,7 +48,7 @@ void joinAcrossAntimeridian(std::vector<Outline>& outlines) {
 }
 
 // Returns how many degrees the points after this step must be shifted, so that the line takes the short way
-// round the world. Along a pole, any way is as short.
+// round the world. Returns 0 near a pole, where all ways are short.
 double turnBehind(Point from, Point to) {
     constexpr double nearPole = 89;
     const double step = to.x - from.x;
@@ -57,8 +57,8 @@ double turnBehind(Point from, Point to) {
 }
 
 // Continues an outline in the east if it crosses the 180th meridian. Many files don't cut their land there:
-// after 179.9 comes -180, which would be a line across the whole map. An outline that doesn't return to its
-// start goes round a pole and stays as it is, as does a belt round the world, of which nothing would be left.
+// after 179.9 comes -180, which would be a line across the whole map. Leaves outlines unchanged that go round
+// a pole or round the whole world.
 void followAcrossAntimeridian(Ring& ring) {
     const auto crosses = [](Point from, Point to) { return turnBehind(from, to) != 0; };
     if (std::ranges::adjacent_find(ring, crosses) == ring.end()) return;
@@ -243,8 +243,8 @@ private:
     std::vector<Place> places_{Place::outside};
     std::string member_;
 
-    // The properties of the current feature. Its own id has no name, because a property may also be called
-    // "id".
+    // The properties of the current feature. Its own id has an empty name, because a property may also be
+    // called "id".
     std::vector<std::pair<std::string, std::string>> keys_;
     Outline outline_;
 

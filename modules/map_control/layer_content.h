@@ -23,7 +23,8 @@ struct SoughtName {
     CString digits;
 };
 
-// The texts that the features have for one property. Any property may be used for their names.
+// The texts of one property of the features, such as their names or codes. The host's names may match any
+// property.
 class KeyColumn {
 public:
     void add(std::size_t feature, const CString& text);

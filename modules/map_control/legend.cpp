@@ -1,5 +1,4 @@
-// The legend of a theme. It is laid out in the units of a print, then scaled to the place where it is
-// painted.
+// The legend of a theme. It is laid out for the printed map, then scaled to the place where it is painted.
 #include <charconv>
 #include <cmath>
 
@@ -39,8 +38,8 @@ CString numberText(double value, int decimals) {
     return text;
 }
 
-// Returns the fewest decimals that write the values exactly, or that tell apart values within a range of
-// `span`.
+// Returns the fewest decimals that show the values exactly, but no more than are needed to tell apart values
+// within a range of `span`.
 int decimalsFor(const std::vector<double>& values, double span) {
     const int most = span > 0 ? static_cast<int>(std::clamp(2 - std::floor(std::log10(span)), 0.0, 14.0)) : 2;
     for (int decimals = 0; decimals < most; ++decimals) {
@@ -137,7 +136,8 @@ public:
             countWidth_ =
                 std::max(countWidth_, entry.count.empty() ? 0 : canvas_.widthOf(entry.count, font_) + gap_);
         }
-        // Gives symbols the size that they have on the map once the legend has been fitted into its strip.
+        // Gives the symbols a share of the width that makes them as large as on the map once the legend is
+        // scaled to its strip.
         const double symbolShare =
             theme_.printedWidth > 0
                 ? std::min(theme_.largestSymbol / (theme_.printedWidth * legendShareOfMap), 0.5)

@@ -71,7 +71,7 @@ private:
 
     // --- Regions and places
 
-    // Returns the side of a region if the layer's bounds were divided into equal squares.
+    // Returns the side of a region if all regions of the layer were equal squares.
     double usualRegionSize(const Layer& layer) const {
         const Box bounds = toCanvas_(layer.content->bounds);
         return std::sqrt(bounds.width() * bounds.height() /
@@ -94,8 +94,8 @@ private:
                 canvas_.circle(toCanvas_(shape.anchor), canvas_.points(3), Brush::solid(colour),
                                canvas_.pen(borderColour, 0.4));
             } else if (layer.created) {
-                // Draws the outline before the fill, which then covers its inner half, and all of it between
-                // combined parts.
+                // Draws the outline before the fill, which then covers the inner half of the line, and all of
+                // it where combined parts meet.
                 const std::vector<Ring> outline = outlineOf(shape);
                 canvas_.area(outline, Brush::none(), canvas_.pen(borderColour, 1.7));
                 canvas_.area(outline, Brush::solid(colour), canvas_.pen(colour, 0.5));
@@ -129,8 +129,8 @@ private:
         return usual * std::clamp(setting / usualChartSize, 0.05, 20.0);
     }
 
-    // Returns how many of the largest marks are as wide as all marks together, because few large values leave
-    // more room than many.
+    // Returns the total width of all marks, as a multiple of the largest one. If few marks are large, all of
+    // them can be drawn larger.
     static double countOfFullMarks(const Theme& theme, double largest, auto sizeOf) {
         double count = 0;
         for (const Row& row : theme.table->rows) count += largest > 0 ? std::sqrt(sizeOf(row) / largest) : 0;
@@ -179,15 +179,15 @@ private:
                 }
                 return toCanvas_(shapeOf(theme, *row).anchor);
             };
-            // Draws a dot for the fraction only by chance, because otherwise many small regions together
-            // would show no dots.
+            // Draws a dot for a remaining fraction at random, because many small regions would otherwise show
+            // no dots at all.
             for (auto left = static_cast<long>(theme.firstValue(*row) / value + share()); left > 0; --left)
                 canvas_.circle(findPlace(), diameter, Brush::solid(dotColour), Canvas::noPen);
         }
     }
 
-    // Returns boxes around the rings, joined if they overlap. There isn't only one box, because islands are
-    // far apart, with nothing to hit between them.
+    // Returns boxes around the rings, joined if they overlap. A single box around distant islands would be
+    // mostly sea, where no dot may be.
     static std::vector<Box> boxesOf(const std::vector<Ring>& rings) {
         std::vector<Box> boxes;
         for (const Ring& ring : rings) {

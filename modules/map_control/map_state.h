@@ -63,7 +63,7 @@ struct Layer {
 using LayerPtr = std::shared_ptr<Layer>;
 
 struct Field {
-    // For a theme, the number of the dataset's field.
+    // In the fields of a theme, the number of the dataset's field.
     LONG source = 0;
     CString name;
     bool averages = false;
@@ -87,7 +87,7 @@ struct Row {
     // The region's features. Files often have a separate feature for each island of a region. The largest is
     // first, and gets the marks.
     std::vector<std::size_t> features;
-    // As the host wrote it.
+    // The region's name as the host wrote it.
     CString name;
     std::vector<double> values;
 };
@@ -114,7 +114,7 @@ struct Theme {
     Distribution distribution = equalCounts;
     std::int16_t rangeCount = 5;
     bool keepsEmptyRanges = false;
-    // The ranges between them get the colours in between.
+    // The ranges between the first and the last get the colours in between.
     LookPtr firstRangeLook = std::make_shared<Look>();
     LookPtr lastRangeLook = std::make_shared<Look>();
     bool hasLargeDots = false;
@@ -124,7 +124,8 @@ struct Theme {
     LookPtr symbolLook = std::make_shared<Look>();
     Legend legend;
 
-    // The size of the last print, in its units, so that the legend can use the same scale.
+    // The width of the map and of its largest symbol in the last print, so that the legend can use the same
+    // scale.
     double printedWidth = 0;
     double largestSymbol = 0;
 
@@ -161,7 +162,7 @@ struct Map {
     void showWhole(const Box& metres);
     // Changes the view. The charts of themes are scaled with the map.
     void zoomTo(double width, Point middle);
-    // Converts metres to a rectangle of that size.
+    // Returns the mapping from metres to a rectangle of `size`.
     Mapping viewOn(Point size) const;
     // Returns the share of the height that the map leaves to the title.
     double titleShare() const { return title.empty() ? 0 : 0.08; }

@@ -8,8 +8,8 @@ namespace {
 
 using Numbers = std::vector<double>;
 
-// Returns the breaks that leave the least variance within the ranges. The time that this takes is quadratic,
-// so it uses only an even sample of many values.
+// Returns the breaks that leave the least variance within the ranges. Uses only an even sample of many
+// values, because the time grows with the square of their number.
 Numbers findNaturalBreaks(const Numbers& sorted, std::size_t count) {
     const std::size_t size = std::min<std::size_t>(sorted.size(), 400);
     Numbers values, sums{0}, squares{0};
@@ -25,8 +25,8 @@ Numbers findNaturalBreaks(const Numbers& sorted, std::size_t count) {
     };
 
     count = std::min(count, size);
-    // The least spread of the first `end` values in so many ranges, and where the last of these ranges
-    // begins.
+    // For each `end`, the least total spread of the first `end` values in the ranges so far, and where the
+    // last of these ranges begins.
     Numbers least(size + 1);
     std::vector lastStart(count, std::vector<std::size_t>(size + 1));
     for (std::size_t end = 1; end <= size; ++end) least[end] = spread(0, end);
@@ -84,7 +84,7 @@ Ranges::Ranges(const Theme& theme) {
     if (values.empty()) return;
     std::ranges::sort(values);
 
-    // Leaves out ranges in which no value could be.
+    // Leaves out ranges that are entirely below or above all values.
     starts_ = findRangeStarts(values, theme.distribution, static_cast<std::size_t>(theme.rangeCount));
     std::erase_if(starts_, [&](double start) { return start <= values.front() || start > values.back(); });
     starts_.erase(std::unique(starts_.begin(), starts_.end()), starts_.end());

@@ -155,7 +155,7 @@ PrinterMessage exchange(const PrinterAddress& address, PrinterMessage request,
     try {
         answer = std::async(std::launch::async, work);
     } catch (const std::system_error&) {
-        return {};  // no thread is left
+        return {};  // no thread could be started
     }
     // Uses a copy of the descriptor, because the thread may close its own at any time.
     const int held = socket.get();

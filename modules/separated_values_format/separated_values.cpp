@@ -72,7 +72,7 @@ private:
     }
 
     void endRow() override {
-        // Writes an empty line for a row in which formulas hide everything.
+        // Fills the row up to its width. A row in which formulas hide everything becomes an empty line.
         if (column_ > 0) beginCells(width_);
         out() << row_ << "\r\n";
     }

@@ -141,7 +141,7 @@ private:
         } else {
             std::u16string& made = madeTexts_.emplace_back();
             for (const TextView part : parts_) made += part;
-            // Removes line breaks after a blank, so that an empty line doesn't count as another word.
+            // Removes line breaks after a blank, so that an empty line doesn't add another space.
             const auto goesOn = [](char16_t before, char16_t next) {
                 return isBlank(before) && (next == u'\r' || next == u'\n');
             };
@@ -212,8 +212,8 @@ private:
                 hasLists = true;
             }
         }
-        // Repeats this until no block moves: a text beside a grid or a subreport is in only one of its rows,
-        // but moves all of them, and the blocks after it.
+        // Repeats this until no block moves, because a text beside one row of a grid or subreport moves all
+        // its rows, and the blocks after it.
         for (movesBlocks_ = !grids_.empty() || hasLists; movesBlocks_;) {
             movesBlocks_ = false;
             forEachRow(ofPage.all, [this](std::span<Fragment> row) { joinByTabs(row); });

@@ -122,10 +122,10 @@ private:
                 }
             }
         }
-        // Columns to the left of the subreport are outside all boxes.
+        // Columns to the left of the subreport get a middle outside all boxes, and so none of their colours.
         middlesOf_[&ofReport].assign(firstColumn(), -1);
         for (const ExportObjectRecord* column : design.columns()) {
-            // Columns that exist only in subreports are as wide as there.
+            // Makes columns that exist only in subreports as wide as they are there.
             const std::size_t place = middlesOf_[&ofReport].size();
             if (!wanted_.useConstantColumnWidth && place + 1 >= columnWidths_.size())
                 workbook_->widen(place, column->width);
@@ -356,8 +356,8 @@ private:
     Room roomFor(const ExportObjectRecord& object) const {
         const auto own = places_.find(&object);
         if (wanted_.useConstantColumnWidth || own == places_.end()) return {};
-        // This may be after the object's own column, if texts of the details that are below one another share
-        // a row.
+        // Counts from the next cell, which may be after the object's own column if another object of the row
+        // has used that.
         const std::size_t first = workbook_->column();
         const auto& [column, next, growsLeft] = own->second;
         std::size_t end = first + 1;
@@ -380,7 +380,8 @@ private:
     }
 
     // Returns the column in which a text begins. A right-aligned text of several lines extends to the left,
-    // up to its neighbour. One that fits in its frame or colour on a single line begins where these begin.
+    // up to its neighbour. A right-aligned text with a frame or colour begins at the left edge of these if it
+    // fits on one line.
     std::size_t firstColumnOf(const Services& services, const ExportObjectRecord& object,
                               const Place& place) {
         if (!place.growsLeft) return place.column;
@@ -399,7 +400,7 @@ private:
         return breaks ? first : place.column;
     }
 
-    // Whether a text may wrap. Text without line breaks needs room for this, and an object that may show
+    // Whether a text may wrap: always if it has line breaks, or else if it has room and its object can show
     // several lines.
     bool mayWrap(const Services& services, const ExportObjectRecord& object, bool hasRoom) const {
         if (text_.find(u'\n') != text_.npos) return true;
@@ -460,7 +461,7 @@ private:
     ObjectRow boxes_;
     COLORREF sectionColour_ = noColour;
     bool isRowOfGrid_ = false;
-    std::optional<COLORREF> gridColour_;  // behind the grid's groups
+    std::optional<COLORREF> gridColour_;  // for cells whose groups have no colour
     const ExportObjectRecord* borderedObject_ = nullptr;
     ExportBorderRecord ownBorder_{};
     const Services* services_ = nullptr;

@@ -26,8 +26,8 @@ std::uint32_t levelNamedBy(const ExportObjectRecord* object, const TableDesign& 
     if (!field) return 0;
     if (field->kind == exportGroupNameField)
         return static_cast<const ExportGroupNameRecord*>(field->kindRecord)->group + 1;
-    // Users also show the field by which they group. It only names the group if it has a single value there,
-    // unlike a date in groups by month.
+    // The field by which records are grouped also names the group, unless a group has several of its values,
+    // such as the dates of a month.
     const auto hasItsField = [&](const TableDesign::Section& section) {
         if (!isOfGroup(section)) return false;
         const auto& group = *static_cast<const ExportGroupRecord*>(section.area->kindRecord);
@@ -90,7 +90,7 @@ void TabularForm::keepHeadings(TableDesign& design) {
     TableDesign::Section* headings = nullptr;
     for (TableDesign::Section& section : design.sections()) {
         if (isTable(*section.area)) continue;
-        // Only one section has headings.
+        // Keeps the headings of one section only, the last that has any.
         if (Names own = namesIn(section, design); !own.empty()) {
             names = std::move(own);
             headings = &section;
@@ -134,8 +134,8 @@ void TabularForm::prepareTable(TableDesign& design) {
             }
         }
     }
-    // A value that is alone isn't a table if the groups contain cross-tabs or subreports, because it is
-    // rather their name or total.
+    // A single value isn't a table if the groups contain cross-tabs or subreports, because it is usually
+    // their name or total.
     if (hasBlocksInGroups && fullest && std::ranges::count_if(fullest->objects, isField) < 2)
         groups_ = nullptr;
     if (groups_) fullest = &takeTotalsToHeader(design, *fullest);

@@ -28,9 +28,9 @@ public:
 
 private:
     void prepareTable(TableDesign& design);
-    // Adds totals to the row of the group's header, unless the footer has other values. What a header shows
-    // of its records, such as the name of a customer, is right only there, and totals are already known
-    // there. Returns the row with the totals.
+    // Returns the row that becomes the table. If only the group's header has values other than totals, such
+    // as the name of a customer, this is the header's row with the totals added, because such values are
+    // right only there. Otherwise, it is `fullest`.
     TableDesign::Row& takeTotalsToHeader(TableDesign& design, TableDesign::Row& fullest);
     // Adds the names of the groups around the row's values, which are usually in headers.
     void addNames(const TableDesign& design, ObjectRow& row) const;

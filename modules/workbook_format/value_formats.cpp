@@ -66,7 +66,8 @@ std::u16string dateFormatOf(const ExportDateFormatRecord& format, const DateForm
         const TextView part = orders[format.order % 3][i];
         if (part.empty()) continue;
         if (!picture.empty()) picture += literalIn(separator);
-        // Separates the day from the weekday before it, whose name it would otherwise only make longer.
+        // Inserts an empty text between a weekday and a day, because a spreadsheet would read "ddd" and "d"
+        // together as a longer weekday.
         if (picture.ends_with(part.front())) picture += u"\"\"";
         picture += part;
         separator = separatorsBehind[i];

@@ -194,8 +194,8 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns, std::s
         if ((cut.back() & 0xFC00) == 0xD800) cut.pop_back();
         text = cut += u'…';
     }
-    // A single line extends over the cells beside it, but only if it is left-aligned. Other cells are merged
-    // only if necessary, because merged cells hinder sorting.
+    // Merges cells for a single line only if it is right-aligned or centred, because a left-aligned line
+    // extends over empty cells anyway, and merged cells hinder sorting.
     const bool needsAll = covered > 1 &&
                           (look.alignment == exportAlignRight || look.alignment == exportAlignCentre) &&
                           lines_.count(text, look.font, roomIn(column_, column_ + covered)) == 1;

@@ -10,7 +10,7 @@ namespace varnock::kit {
 
 // How the sheets are printed. Margins are in twips.
 struct SheetPage {
-    WORD paper = 0;  // as device settings number them
+    WORD paper = 0;  // the code of its size, as in device settings
     bool isLandscape = false;
     bool isOnePageWide = false;
     LONG left = 0, right = 0, top = 0, bottom = 0;
