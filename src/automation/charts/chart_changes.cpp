@@ -7,8 +7,8 @@ namespace varnock {
 
 namespace {
 
-// Changes a single pie or doughnut to several ones, or back, if the chart's values require it: a single one
-// would show only the first series.
+// Switches between one and several pies or doughnuts if the values require it: a single one would show only
+// the first series.
 void fitPie(RDChartStyle& style, const RDValueGridDefinitionBase& values) {
     if (!style.type.isPieOrDoughnut() || typeFitsValues(style.type, values)) return;
     using namespace chart_subtype;
@@ -50,7 +50,7 @@ void announceChart(RDChartObject& chart) {
 
 void showNewStyle(RDChartObject& chart) {
     styleOf(chart).applyToGraph();
-    // Drops the pages unless a job is running, which keeps the pictures that it has made.
+    // Discards the report's pages and the chart's pictures, unless a job is still using them.
     if (!documentOf(chart).isProcessing()) {
         dropPages(documentOf(chart));
         chart.invalidateInstancesOnly(true);
@@ -68,7 +68,7 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
         dropPages(document);
         chart.invalidateInstances(true);
         change();
-        // Updates the chart's group: a chart of the report's groups needs the totals of the innermost group
+        // Updates the summaries of a chart of the report's groups, because they belong to the innermost group
         // that it shows.
         if (living) chart.followGroups();
     }

@@ -1,5 +1,5 @@
-// Changes to charts by hosts. A chart's own settings apply to all its pictures, so they can't be changed in a
-// format event.
+// Changes to charts by hosts. A chart's own settings apply to the whole report, so a format event, which
+// concerns a single place in it, can't change them.
 #pragma once
 
 #include <functional>

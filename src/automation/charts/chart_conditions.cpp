@@ -43,7 +43,8 @@ ConditionFields conditionFieldsOf(const RDChartObject& chart) {
     return fields;
 }
 
-// Returns the layout that shows exactly these groups. Refuses all but the outermost groups of the cross-tab.
+// Returns the layout that shows exactly these groups. Refuses groups that no layout shows, such as an inner
+// group without the one around it.
 ValueGridLayout layoutWithConditions(const RDCrossTabObject* crossTab, const ConditionFields& wanted) {
     using enum ValueGridLayout;
     constexpr Outcome invalidCrossTabField = Outcome::message(30450);
@@ -63,8 +64,8 @@ void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinitio
     if (changeChartValues(chart, change)) announceChart(chart);
 }
 
-// Returns the report's group by this field. Refuses all but the group directly inside those that the chart
-// shows already, because a file stores only the number of groups.
+// Returns the report's group by this field. Refuses all but the next group after those that the chart shows
+// already, because a file stores only their number.
 const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field,
                                     const RDStandardValueGridDefinition& values) {
     const RDGroupAreaPair* const next =

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// The base class of a chart's proxy. Has a link for each font object.
+// The base class of a chart's proxy. Links the chart's fonts to the font objects that hosts get for them.
 class ChartFontObjects : public RDReportObjectProxy {
 public:
     explicit ChartFontObjects(RDChartObject& chart) : RDReportObjectProxy(chart) {}

@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// Refuses charts of groups and grids with E_INVALIDARG.
+// Refuses charts that show the report's groups or a grid instead of details, with E_INVALIDARG.
 RDDetailValueGridDefinition& detailValuesOf(const RDChartObject& chart) {
     auto* const details = objectCast<RDDetailValueGridDefinition>(&valuesOf(chart));
     require(details != nullptr, E_INVALIDARG,

@@ -34,12 +34,12 @@ struct OfConnectionProperties : OfTable {
     // Returns null if the connection has no property with this name.
     QEProperty* find(TextView name) const {
         QEProperty* found = present().find(name);
-        // Adds a missing password, because reports don't save passwords, but hosts can always set them by
-        // name.
+        // Creates the property of a missing password: reports don't save passwords, but hosts must be able to
+        // set them by name.
         return found || !isNameOfSecret(name) ? found : &addConnectionProperty(present(), name, Variant(u""));
     }
-    // Applies a change to the table's connection. `name` is the property that gets a new value, if any: it
-    // may be part of the logon.
+    // Applies a change to the table's connection. `name` is the property that gets a new value, if any: other
+    // properties for the same thing, such as the user, are then updated, too.
     void change(TextView name, const std::function<void(QEPropertySet&)>& change) const {
         changeConnection(*document(), [&] {
             if (children) return change(*children);
@@ -74,7 +74,7 @@ struct ConnectionPropertyMembers {
     static CString Name(QEProperty& property) { return property.name; }
     static void Name(OfConnectionProperty& place, TextView name) {
         place.change([&](QEProperty& property) {
-            // Marks a renamed password as secret, because it would otherwise be saved with the report.
+            // Keeps a renamed password secret, because it would otherwise be saved with the report.
             if (property.isSecret()) property.flags |= QEProperty::secret;
             property.name = name;
         });
@@ -117,7 +117,7 @@ struct ConnectionPropertiesMembers : CollectionMembers {
         return objectFor(list, list.visible()[placeOf(index, Count(list))]->name);
     }
     static Variant Item(List& list, TextView name) {
-        list.find(name);  // adds a missing password
+        list.find(name);  // creates a missing password's property
         return Variant(objectFor(list, name)->getIDispatch(false));
     }
     static Variant NameIDs(List& list) {

@@ -23,7 +23,7 @@ bool moveCubes(const DBDatabaseDefinition& database, const Moves& moves) {
     return isAny;
 }
 
-// The databases, of a report and its subreports, whose tables or cubes have moved.
+// The databases of a report and its subreports whose tables or cubes have moved with a connection.
 struct Followers {
     Followers(DBDatabaseDefinition& first, const Moves& firstMoves) : changed{&first}, all(firstMoves) {}
 

@@ -38,9 +38,9 @@ private:
     ObservedPtr<QETableRef> table_;
 };
 
-// The scope of a change by a host, which can be cancelled like a job, as the database may take long. Refuses
-// with E_ACCESSDENIED while a job runs the report, and on each use with E_POINTER if a notified host has
-// deleted the subreport.
+// The scope of a host's change to a database definition. It can be cancelled like a job, as the database may
+// take long. Refuses with E_ACCESSDENIED while a job runs the report. Its operators refuse with E_POINTER if
+// a notified host has deleted the definition's subreport.
 class DatabaseChange {
 public:
     explicit DatabaseChange(DBDatabaseDefinition& database);

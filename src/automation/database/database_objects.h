@@ -19,7 +19,7 @@ CountedPtr<CCmdTarget> createDatabaseTable(const OfTable& table);
 CountedPtr<CZCollection> createDatabaseFields(const OfTable& table,
                                               std::optional<std::vector<CString>> names = {},
                                               CCmdTarget* maker = nullptr);
-// Returns the properties of the connection that the table has whenever they are used.
+// Returns the properties of the table's connection, even if the table gets another one later.
 CountedPtr<CZCollection> createConnectionProperties(const OfTable& table);
 
 }  // namespace varnock

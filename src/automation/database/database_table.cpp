@@ -41,8 +41,8 @@ struct TableMembers {
     static void Name(OfTable& place, TextView alias) {
         const DatabaseChange database(place.database());
         require(alias.data(), E_POINTER);
-        // Keeps an unusual alias if formulas can contain it. The next run changes it, but hosts use it in the
-        // names of fields until then.
+        // Keeps an alias with invalid characters if formulas can contain it, because hosts then use it in the
+        // names of fields. The next run replaces these characters.
         const CString name = canFormulasName(alias) ? CString(alias) : makeValidAlias(alias);
         check(database->renameTableAlias(place.table().getAlias(), name));
         database->report().changed(ReportChange::tableAlias);

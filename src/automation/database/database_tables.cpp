@@ -110,8 +110,7 @@ struct TablesMembers : CollectionMembers {
         NewTable table(location, subLocation, connectInfo, type, driver, server, serverType, databaseName,
                        user, password);
         table.type = storedProcedureType;
-        // Passes the object itself, not its address as the location, because the location is saved with the
-        // report.
+        // With this driver, `connectInfo` is the host's object that supplies the rows.
         if (isMonitorDriver(table.logon.driverName)) table.rows = &existing(connectInfo.as<IUnknown*>());
         if (!valueInfos.isGiven()) return table.addTo(database, nullptr);
 

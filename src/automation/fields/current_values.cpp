@@ -51,9 +51,9 @@ std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinit
     return found;
 }
 
-// Withdraws the values of a subreport's parameter when the main report's parameter of the same name loses
-// equal values: both were most likely meant to select the same records. Keeps values that the host has set in
-// the subreport since the last run.
+// When the values of a main report's parameter are replaced or deleted, withdraws the same values from
+// subreport parameters of the same name: both were most likely meant to select the same records. Keeps values
+// that the host has set in the subreport since the last run.
 class ValueGivenUp {
 public:
     explicit ValueGivenUp(const RDPromptingVarFieldDefinition& parameter)

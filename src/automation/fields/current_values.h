@@ -1,5 +1,5 @@
-// The members for the values that a parameter has in the next run. The main report's job stores them, and
-// only returns them while the report uses the parameter.
+// The members for the values that a parameter has in the next run. Hosts can read the values only while the
+// report uses the parameter.
 #pragma once
 
 #include "automation/fields/field_enumerations_interfaces.h"

@@ -16,8 +16,8 @@ namespace varnock {
 
 namespace {
 
-// Whether hosts can list the field. Excludes formulas that belong to something else, and summaries of
-// cross-tabs and charts.
+// Whether hosts can list the field. Excludes the formulas of selections, formats and the like, and summaries
+// of cross-tabs and charts.
 bool isListedForHosts(const RDFieldDefinition* field) {
     if (const auto* formula = objectCast<RDFormulaFieldDefinition>(field))
         return formula->formulaKind() == FormulaKind::ordinary;
@@ -46,7 +46,7 @@ struct FieldListMembers : ReportCollectionMembers {
     }
 };
 
-// A collection of fields that have names from hosts. `GetItemByName` compares names with `nameFlags`.
+// Fields whose names hosts choose, such as formulas. `GetItemByName` compares names with `nameFlags`.
 template <FieldKind kind, DWORD nameFlags, ReportChange added, ReportChange deleted>
 struct NamedFieldsMembers : FieldListMembers<kind> {
     using List = FieldListMembers<kind>;
@@ -119,7 +119,8 @@ struct RunningTotalsMembers
 };
 
 struct SummariesMembers : FieldListMembers<FieldKind::summary> {
-    // Keeps an unused summary from a file, which would otherwise be deleted as soon as the host releases it.
+    // Keeps a summary that nothing uses, or it would be deleted as soon as the host releases it. Files may
+    // contain such summaries.
     static RDFieldDefinition& Item(RDReportDefinition& report, LONG index) {
         auto& summary = static_cast<RDSummaryFieldDefinition&>(FieldListMembers::Item(report, index));
         if (!summary.isClaimed()) summary.keep();

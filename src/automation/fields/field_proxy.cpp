@@ -40,7 +40,7 @@ host::QVFieldKind FieldMembers::Kind(RDFieldDefinition& field) {
 
 namespace {
 
-// Returns an error in the text as the result of the check, so that the call itself succeeds.
+// Returns the outcome of a check to the host, with the error's text, so that the call itself succeeds.
 void tellCheckResult(ErrorNumber error, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {
     isGood.set(!error);
     if (error) message.set(describeError(*ensureCurrentError(error)));

@@ -184,7 +184,7 @@ Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit whi
     const ValueType type = parameter.valueType();
     if (hasNumberLimits(type)) return Variant(limitOf(parameter.options(), type, which));
     if (type == ValueType::boolean) {
-        // Hosts expect 1 for the maximum, not VARIANT_TRUE.
+        // Returns 1 as the maximum of a Boolean parameter, because hosts expect it instead of VARIANT_TRUE.
         Variant flag(false);
         flag.boolean = which == Limit::maximum;
         return flag;

@@ -10,11 +10,11 @@ inline constexpr Outcome unsuitableSummaryType = Outcome::message(31442);
 
 // Whether the total can have this type for the field. Without a field, any type is allowed.
 bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition* field);
-// Returns the field and keeps it in use, so that a formula has a type and operands. Refuses a field that
-// depends on the total, with E_INVALIDARG.
+// Returns the field with FieldClaim::use, which compiles a formula, so that its type and operands are known.
+// Refuses a field that depends on the total, with E_INVALIDARG.
 FieldReference operandFor(RDSummaryFieldDefinitionBase& total, const Argument& field);
-// Changes one setting of the summary. Formulas that contain the old summary are compiled again, which may
-// delete it.
+// Changes one setting of the summary. Formulas that contain the old summary then look for another one, and
+// the changed one is deleted if nothing else uses it.
 template <class Value>
 void changeSummary(RDSummaryFieldDefinitionBase& total, Value SummarySettings::*member,
                    std::type_identity_t<Value> value, ReportChange told) {
@@ -38,7 +38,7 @@ struct SummaryBaseMembers : FieldMembers {
     static DWORD HierarchicalSummaryType(RDSummaryFieldDefinitionBase& total) {
         return total.hierarchicalSummaryType();
     }
-    // Stores numbers without a meaning, too. Keeps only 16 bits, as files do.
+    // Accepts numbers that aren't in the enumeration, too. Keeps only 16 bits, as files do.
     static void HierarchicalSummaryType(RDSummaryFieldDefinitionBase& total, LONG type) {
         changeSummary(total, &SummarySettings::hierarchicalType, static_cast<WORD>(type),
                       ReportChange::areas);

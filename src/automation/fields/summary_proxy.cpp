@@ -32,8 +32,8 @@ namespace {
 
 constexpr DWORD percentageOfRows = 1;
 
-// Returns the group fields of a cross-tab or chart, in the order in which percentages number them. The first
-// is null and stands for the grand total.
+// Returns the group fields of a cross-tab or chart. The index of each is the number that `percentageOfLevel`
+// has for its group: 0 is the grand total, whose field is null.
 std::vector<RDFieldDefinition*> groupFieldsAround(const RDSummaryFieldDefinition& summary) {
     std::vector<RDFieldDefinition*> fields{nullptr};
     if (const ReportValueGrid* values = summary.valueGrid()) {
@@ -60,8 +60,8 @@ public:
     bool isPart(const Argument& field) const {
         return part_ && getModelObjectFromUnknown(field.find<IUnknown*>().value_or(nullptr)) == part_.get();
     }
-    // Returns the total of which the percentage is a share. In a cross-tab or chart, returns the field of its
-    // group, or null for the grand total.
+    // Returns the summary that is 100% for the percentage. In a cross-tab or chart, returns the field of the
+    // group whose total is 100%, or null for the grand total.
     RDFieldDefinition* whole() {
         const WORD level = summary().percentageOfLevel();
         if (summary().areaPair()) return &helper(whole_, reportOf(summary()).getAreaPairForLevel(level));

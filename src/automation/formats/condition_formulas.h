@@ -12,7 +12,7 @@ class RDFormatOptionsBase;
 class RDFormulaFieldDefinition;
 class RDReportObject;
 
-// Advice for errors with condition types.
+// Advice that errors about unsuitable condition types contain.
 inline constexpr TextView sectionConditionTypes =
     u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
     u"\"Suppress\", as far as they have the option. No formula hides areas for drill-down: set "
@@ -30,10 +30,10 @@ ConditionId conditionOfType(LONG type) noexcept;
 
 // Returns an empty text for null.
 CString textOfFormula(const RDFormulaFieldDefinition* formula);
-// Returns the formula's text, and tells the report which syntax was read last.
+// Returns the formula's text, and stores its syntax for the report's LastGetFormulaSyntax.
 CString handOutFormulaText(const RDFormulaFieldDefinition* formula);
 
-// The field or object that a formula formats. Which texts compile depends on it.
+// The field or object that a formula formats. It determines the type of `CurrentFieldValue`, for example.
 struct FormattedThing {
     RDFieldDefinition* field = nullptr;
     ReportObject* object = nullptr;
@@ -57,7 +57,7 @@ struct ObjectConditions {
     bool (*serves)(LONG type);
 };
 
-// Whether the condition type belongs to the border or to the object's own format.
+// Whether the type belongs to QVBorderConditionFormulaType or QVObjectFormatConditionFormulaType.
 constexpr bool isObjectCondition(LONG type) {
     return type >= 40 && type < 80;
 }

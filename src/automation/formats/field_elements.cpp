@@ -37,8 +37,7 @@ public:
     RDFieldElement& element() const { return existing(subject()); }
     RDTextObject& text() const { return existing(text_.subject()); }
 
-    // Changes the element. First keeps the fields that it used for a running job, which continues to read
-    // them.
+    // Changes the element. If a job is running, first keeps the element's old fields alive for it.
     template <class Change>
     void change(Change&& apply, bool lasts) {
         RDReportDocument& document = documentOf(text());

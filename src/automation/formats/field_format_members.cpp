@@ -108,7 +108,7 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
     owner.changeFormat([&](RDFieldFormat& format) {
         format.date() =
             (form == host::qvUseWindowsLongDate ? defaults.systemLongDateFormat() : system).date();
-        // Dates with times use the system defaults again if their times have the user's format, too.
+        // Uses the system's defaults again. For a date with a time, does so only if the time has them, too.
         constexpr DWORD allOptions = 0xFFFFFFFF;
         const bool hasUsersTime = !format.time().isOptionValueDifferent(allOptions, system.time());
         if (type == ValueType::date || (type == ValueType::dateTime && hasUsersTime))
@@ -118,7 +118,8 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
 
 void Members::CurrencySymbol(FieldFormatOwner& owner, TextView given) {
     Option{symbol, Plain{&Number::currencySymbol}, Id::currencySymbol}(owner, given);
-    // Makes sure that the amount keeps the symbol: another user's would change what the amount is worth.
+    // Stores even the symbol of the user's own settings, because the amount would otherwise appear in another
+    // currency for other users.
     const CString& users = getDefaultFieldFormats().systemFormat().currency().currencySymbol;
     if (!given.empty() && trimmed(given) == trimmed(users)) numberSign.confirm(owner);
 }

@@ -74,7 +74,7 @@ inline constexpr FormatPart<RDTimeFieldFormat> time{Defaults::end};
 inline constexpr FormatPart<RDTimeFieldFormat> timeForm{Defaults::end, Defaults::end};
 inline constexpr FormatPart<RDStringFieldFormat> text{Defaults::stay};
 
-// The type or position of the currency symbol. The symbol changes with it if it is the default one.
+// The type or position of the currency symbol. Also updates the symbol's text if that is the default one.
 template <class Value>
 struct SymbolOption : Plain<Number, Value> {
     constexpr SymbolOption(Value Number::*option) : Plain<Number, Value>{option} {}

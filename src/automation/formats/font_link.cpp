@@ -74,7 +74,7 @@ public:
     }
     HRESULT OnRequestEdit(DISPID) override { return S_OK; }
 
-    // Null once the link has released the font, which may still keep the sink.
+    // Null once the link has disconnected from the font object, which may still call this sink.
     FontLink* link;
 };
 

@@ -1,12 +1,12 @@
-// A member for one option of a format. Setting the value does nothing if the option has it already and no
-// formula decides it; otherwise the value replaces the formula.
+// A member that reads and sets one option of a format. Setting the current value does nothing, unless a
+// formula decides the option: then the value replaces the formula.
 //
 //     static constexpr Option KeepTogether{objectFormat, Plain{&Format::keepTogether},
-//     Id::keepObjectTogether};
+//                                          Id::keepObjectTogether};
 //
-// The first argument, the kind, reads and changes the record that stores the option. It has
-//     using Owner = ...;
-//     void admit(Owner&) const;                   // may refuse a new value before it is compared
+// The first argument, a `Kind`, finds the record that stores the option. It has these members:
+//     using Owner = ...;                          // the class of the formatted objects
+//     void admit(Owner&) const;                   // called first; may refuse the change
 //     const Record& read(Owner&) const;
 //     void change(Owner&, Change&& apply) const;  // calls apply(Record&) and announces the change
 //     void confirm(Owner&) const;                 // optional; called if the value is the current one

@@ -132,8 +132,8 @@ FieldReference fieldBehind(RDReportDefinition& report, IUnknown* object) {
     RDFieldManager& fields = *report.getFieldManager();
     if (!summary || std::ranges::count(fields.getFields(FieldKind::summary), field) > 0)
         return FieldReference(field, FieldClaim::observe);
-    // Adds the summary to the report, because the parts of a percentage, which hosts can read, aren't fields
-    // of the report.
+    // Finds or creates an equal summary in the report, because the parts of a percentage, which hosts can
+    // read, aren't fields of the report.
     check(fields.getOrCreateSummaryField(summary->settings(), field));
     return FieldReference(field, FieldClaim::hold);
 }
@@ -182,7 +182,7 @@ CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
         clearCurrentError();
         return beginning + howFieldsAreGiven;
     }
-    // Includes the compiler's error, because a total may be written correctly and still be impossible.
+    // Includes the compiler's error, such as a missing group, because the total may be written correctly.
     return beginning + (error ? describeError(*ensureCurrentError(error)) + u" " : CString()) +
            howTotalsAreGiven;
 }

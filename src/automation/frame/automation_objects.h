@@ -1,5 +1,5 @@
-// The three kinds of objects that hosts get. Each combines a generated class, the face of its interface, with
-// a struct of members.
+// The three kinds of objects that hosts get. Each combines a struct of members with a face, the generated
+// class that implements the interface by calling them.
 #pragma once
 
 #include "automation/frame/member_frame.h"
@@ -13,7 +13,7 @@ CountedPtr<Object> makeObject(Arguments&&... arguments) {
     return CountedPtr<Object>(new Object(std::forward<Arguments>(arguments)...));
 }
 
-// The only automation object of a model object. Register the class with a ProxyRegistration.
+// The automation object of a model object, which has only one. Register the class with a ProxyRegistration.
 template <class Model, template <class, class> class Face, class Members, class Base = CZProxy>
 class Proxy final : public Automates<Base, Face<Proxy<Model, Face, Members, Base>, Members>> {
 public:

@@ -41,8 +41,7 @@ void fitSection(RDSection& section, LONG bottom);
 // Fits the section to all of its objects.
 void fitSection(RDSection& section);
 void announceNewHeight(RDSection& section, LONG oldHeight);
-// Returns the length. Refuses lengths that are too large to be added up, in either direction, with
-// E_INVALIDARG.
+// Returns the length. Refuses lengths, positive or negative, whose sums could overflow, with E_INVALIDARG.
 LONG soundLength(std::int64_t twips);
 
 }  // namespace varnock

@@ -7,8 +7,8 @@ namespace varnock {
 
 class RDReportDefinition;
 
-// Returns the default font for new objects of a kind, which is one of `object_font`. Refuses if no font can
-// be read.
+// Returns the default font for new objects. `objectKind` is a constant from the namespace `object_font`.
+// Refuses if no font can be read.
 LogicalFont& usualFont(const RDReportDefinition& report, LONG objectKind);
 
 }  // namespace varnock

@@ -21,7 +21,7 @@ HRESULT Outcome::report(const IID& calledInterface) const noexcept {
                 return returnHResult(number_);
         }
     } catch (...) {
-        // There was no memory for the error's text.
+        // Reports only E_OUTOFMEMORY, because there was no memory for the error's text.
     }
     return returnHResult(E_OUTOFMEMORY);
 }
@@ -43,7 +43,7 @@ void requireNoJob(const RDReportDocument& document) {
 }
 
 void refuseDuringJob() {
-    // Calls on a thread that works for a job come from the job's own events.
+    // Chooses the advice: a call on a thread that works for a job comes from one of the job's events.
     refuse(E_ACCESSDENIED,
            isInJob()
                ? u"A job runs the report, and its events can't do this: do it before the job or after it. "

@@ -17,7 +17,7 @@ public:
     constexpr Outcome(ErrorNumber error) noexcept : Outcome(Kind::engineError, error) {}
     // An error that the member itself has found, described by the message with this number.
     static constexpr Outcome message(ErrorNumber id) noexcept { return {Kind::message, id}; }
-    // An error of the engine, described by its innermost cause.
+    // An error of the engine, described by its innermost cause even if that has no message.
     static constexpr Outcome rootCause(ErrorNumber error) noexcept { return {Kind::rootCause, error}; }
 
     constexpr bool isFailure() const noexcept {

@@ -132,7 +132,7 @@ struct SubreportLinksMembers : CollectionMembers {
         parameter.set(nullptr);
         // Keeps the link's parameter if the subreport uses it for something else, too.
         if (made && made->useCount() == 0) inner.getFieldManager()->deleteField(*made.get());
-        // Updates the parameters, because only the link may have needed one that the database defines.
+        // Keeps parameters that the database defines in use, even if only the link used them.
         inner.getFieldManager()->refreshParameters(false).ignore();
         markChanged(subreport);
     }

@@ -138,7 +138,8 @@ private:
     }
 };
 
-// Sets both flags, because boxes of older files may be open even if their format says otherwise.
+// Sets the flags of both the box and its format: the box stays open if either is unset, as in some older
+// files.
 void closeAtPageBreak(RDBoxObject& box) {
     const ObservedPtr<RDBoxObject> living(&box);
     if (!box.isClosedAtPageBreak()) {

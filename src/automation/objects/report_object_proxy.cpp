@@ -50,8 +50,8 @@ void stretchDrawing(RDDrawingObject& drawing, POINT end) {
     moveEnds(drawing, start, end);
 }
 
-// Fixes the height of a field's line, which otherwise changes with the font. If the field is turned, this is
-// its width.
+// Keeps the height that a host has set for a field's line, which otherwise changes with the font. In a turned
+// field, the line's height is the object's width.
 void keepGivenHeight(RDReportObject& object, bool isWidth) {
     auto* const field = objectCast<RDFieldObject>(&object);
     if (field && !field->isInFormatEvent() && isWidth == (object.getObjectFormat().rotation != 0))

@@ -62,7 +62,7 @@ LONG widestWord(CZDrawContext& context, CString words) {
     return std::min(widest, longWord);
 }
 
-// Returns the height of the text at this width, or 0 in programs that don't lay out texts.
+// Returns the height of the text at this width, or 0 in programs without a page formatter.
 LONG heightWithin(const RDTextObject& text, CZDrawContext& context, LONG width) {
     const RDTextLayouter* const layouter = RDTextLayouter::get();
     CountedPtr<const RDTextLayout> layout;
@@ -102,7 +102,7 @@ SIZE sizeOfWordsAt(const RDTextObject& text, LONG left, bool wraps) {
     const LONG room = shownWidthOf(sectionOf(text)) - left;
     if (wraps && width > room && widestWord(context, words) <= room - indents) {
         width = room;
-        // Doesn't lay out a text that was set in an event, because that is done only with its section.
+        // Skips `heightWithin` for a text that was set in an event: it would measure the original text.
         if (!text.temporary().text) {
             if (const LONG height = heightWithin(text, context, room)) return {room, height};
         }
@@ -147,7 +147,7 @@ void letLinesGrow(RDTextObject& text, SIZE room) {
     text.setGrowsForLines(true);
 }
 
-// Converts the size of the object to that of its lines, which may be turned, or the reverse.
+// Converts between the size of the object and that of its lines: exchanges width and height if it is turned.
 SIZE turnedWith(const RDTextObject& text, SIZE size) {
     return isTurned(text) ? SIZE{size.cy, size.cx} : size;
 }
@@ -183,8 +183,7 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
         change();
         return true;
     }
-    // Compares the object with the size of its words, too, because files don't store whether it came from
-    // them.
+    // Compares the object's size with `before`, too, because files don't store `sizeFromWords`.
     const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
                size = turnedWith(text, text.getSize());
     const bool hadHeightOfLines = hasHeightOfLines(text);

@@ -14,8 +14,8 @@ SIZE sizeOfWords(const RDTextObject& text, bool wraps);
 // wrapped again.
 SIZE sizeWhenMoved(const RDTextObject& text, LONG left);
 
-// Call this before the text gets another width. If nobody has set the text's height, lets the text grow on
-// pages when its lines need more room, until somebody sets a height.
+// Call this before the text gets another width. If its lines will then need more than its height, and nobody
+// has set that height, makes the text grow on pages. A height that is set later ends this.
 void keepLinesWithin(RDTextObject& text, LONG width);
 
 // Whether the text is as large as its words, so that nobody has set another size.

@@ -30,7 +30,7 @@ CString CallLog::headerLine() const {
 }
 
 CallLogEntry::CallLogEntry(TextView function, const HostedReport& report, CallLog& log) {
-    // Writes nothing to a log of errors alone, because these calls log no errors.
+    // Writes nothing if the log contains only errors, because these entries never report one.
     if (log.destinations() == 0 || log.logErrorsOnly()) return;
     log_ = &log;
     function_ = function;

@@ -20,7 +20,7 @@ public:
     HRESULT SaveCompleted(IStorage* storage) override;
     HRESULT HandsOffStorage() override;
 
-    // Streams can only be read: containers use them for the file that a designer wrote.
+    // Containers can load a designer's file from a stream. Saving to a stream does nothing.
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream*, BOOL) override { return S_OK; }
     HRESULT GetSizeMax(std::uint64_t* out) override;
@@ -57,7 +57,7 @@ protected:
     using Implements::Implements;
     IUnknown* findInterface(const IID& id) override;
 
-    // Runs a member that has no generated face, with the usual frame around it.
+    // Runs a member that has no generated code, with the context and error handling of all calls by hosts.
     template <class Member>
     HRESULT serve(const IID& calledInterface, Member&& member) {
         const frame::Call call(*this, calledInterface);

@@ -68,9 +68,9 @@ void HostedReport::notifyChange(CObject* sender, DWORD hint, CZChangeData* recor
     const CountedPtr<HostedReport> held(this);
     of(rootReport()).namedMembers_.noteChange(static_cast<ReportChange>(hint));
     if (changeSinks_.hasSinks()) {
-        // Drops the analysis before and after the notification, because a host may run the report in the
-        // middle of a change. That run must not find an analysis that points to deleted objects, nor leave
-        // one that points to objects about to be deleted.
+        // Makes the next run analyse the report again, both before and after the notification, because a host
+        // may run the report in the middle of a change. That run must not use an analysis that points to
+        // deleted objects, nor leave one that points to objects about to be deleted.
         const auto forgetAnalysis = [this] {
             if (!rootReport().isProcessing()) markDataSourcesChanged();
         };

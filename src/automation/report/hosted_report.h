@@ -39,7 +39,7 @@ public:
         keptVariables_.emplace_back(&variable, [](FLFormulaVariable* kept) { kept->unhold(); })->hold();
     }
 
-    // Returns the report's request. Refuses with E_ACCESSDENIED while a job runs.
+    // Returns the report's ExportRequest for a new job. Refuses with E_ACCESSDENIED while a job runs.
     ExportRequest& idleRequest();
     bool mayPromptForParameters() { return exportRequest().enableParameterPrompting; }
 

@@ -34,7 +34,7 @@ void applyPrinter(const RDReportDefinition& report, std::unique_ptr<Printer> pri
     takePrinter(report, std::move(printer));
 }
 
-// Replaces the printer by a similar one with other settings, because a printer can't be changed.
+// Replaces the report's Printer by one with changed settings, because those of an existing Printer are fixed.
 template <class Change>
 void changePaperSettings(const RDReportDefinition& report, Change&& change) {
     const Printer* printer = report.page().printer();

@@ -21,8 +21,8 @@ struct CreatableClass {
 
 std::span<const CreatableClass> creatableClasses() noexcept;
 
-// Write a class to the machine's settings, for hosts that find classes by their names, or remove it. Return
-// false if the settings can't be written.
+// Register a class in the machine's settings, where hosts find it by its name, or undo this. Return false if
+// the settings can't be written.
 bool registerCreatableClass(const CreatableClass& creatable, const GUID& typeLibrary);
 bool unregisterCreatableClass(const CreatableClass& creatable);
 // Tells containers that a report has nothing to show by itself.

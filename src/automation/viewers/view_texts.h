@@ -8,8 +8,9 @@ namespace varnock {
 // Parses the path of a group, such as "1-3-2", which has its number on each level. Parts that aren't numbers
 // become 0.
 std::vector<LONG> parseBranch(TextView branch);
-// Parses the description of a view. The subreport context is empty, or "any:name:page:x-y", perhaps with the
-// path of a group before the page. Refuses other contexts with E_INVALIDARG.
+// Parses the description of a view. `subreportContext` is empty for the main report. For a subreport, it is
+// "any:name:page:x-y": any word, the subreport's name, and the place of its object. The path of the group
+// around the object may come before the page. Refuses other contexts with E_INVALIDARG.
 PageRequestContext parseView(TextView branch, TextView subreportContext, TextView selection = {});
 
 }  // namespace varnock

@@ -18,7 +18,7 @@ public:
     SourceRequest(HostedReport& report, const IID& caller, std::int64_t cookie, TextView branch = {},
                   TextView subreportContext = {}, TextView formula = {});
 
-    // Parameters without names are part of the request, but have no effect.
+    // Viewer controls also send the unnamed parameters, which have no effect.
     template <bool keepsLines>
     void getPage(LONG page, std::int16_t);
     void getTotaller(TextView, LONG startingChild, std::int16_t levels, Argument nodeCounts);

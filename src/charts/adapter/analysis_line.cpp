@@ -11,7 +11,7 @@ namespace {
 struct AnalysisSwitch {
     LONG kind;
     chart::Attribute<short> attribute;
-    // The value that stands for this kind if several kinds share the attribute.
+    // The attribute's value for this kind, if other kinds share the attribute.
     std::optional<short> value = {};
 };
 

@@ -5,8 +5,8 @@
 
 namespace varnock {
 
-// The chart engine defines the sixteen kinds and the meaning of their settings. The library's own engine only
-// stores the lines. A series has at most one line of the kinds 9 to 14.
+// The chart engine defines what the sixteen kinds and the settings `a` to `d3` mean. The library's own engine
+// only stores the lines. A series has at most one line of the kinds 9 to 14.
 struct ChartAnalysisLine {
     LONG kind = 0;
     short a = 1;    // for kind 4

@@ -91,7 +91,7 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
     const auto placeOf = [&grid](LONG column) {
         return valueToDouble(grid.getColumnItem(static_cast<WORD>(column)));
     };
-    // Places the columns by their values, or by their numbers if none has a numeric value.
+    // Places the columns on the x axis by their values, or by their indexes if no value is a number.
     bool hasPlaces = false;
     for (LONG column = range.firstColumn; hasPairs && !hasPlaces && column <= range.lastColumn; ++column)
         hasPlaces = placeOf(column).has_value();

@@ -65,7 +65,7 @@ bool DSChartInterface::getTooltip(DeviceContext& device, const RECT& rect, POINT
         const LONG rows = grid->getRowCount();
         const bool isInGrid =
             column >= 0 && column < grid->getColumnCount() && row < rows && (row >= 0 || rows <= 1);
-        // In bubble and scatter charts, several values make one point.
+        // Shows only the label of a point in bubble and scatter charts, where several values make one point.
         const bool isLabelOnly = chart::isBubbleType(graph_->type()) || chart::isScatterType(graph_->type());
         Bstr found;
         if (isInGrid && grid->dataInterface().getValueText(row, column, isLabelOnly, found.out()) == S_OK) {

@@ -28,8 +28,8 @@ const HandleRole* handleAt(chart::Environment* environment, chart::Selection* se
     return isHit && handle >= 0 && handle < std::ssize(handleRoles) ? &handleRoles[handle] : nullptr;
 }
 
-// Whether the object is a label that can be moved, but not resized. Several of these are drawn only by other
-// engines.
+// Whether the object is a label that can be moved, but not resized. Includes labels that the library's own
+// chart engine doesn't draw.
 bool isMovableLabel(short object) {
     static constexpr short labels[] = {260, 272, 278, 290, 296, 302, 338, 339,
                                        340, 347, 418, 513, 518, 532, 553, 559};

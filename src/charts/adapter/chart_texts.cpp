@@ -48,7 +48,7 @@ constexpr FontPlace fontPlaces[] = {
     {chart::isPieType, ChartFont::groupLabel, chart::object::sliceLabel, chart::object::sliceLabel},
 };
 
-// Returns how many of the engine's size units a tenth of a point has, or none without a graph.
+// Returns the number of the engine's units for font sizes in a tenth of a point, or none without a graph.
 std::optional<double> unitsOfTenthPoint(chart::Environment* environment, chart::Graph* graph) {
     constexpr double documentUnitsPerInch = 2540;
     RECT whole;
@@ -78,7 +78,7 @@ void DSChartInterface::setTextFont(short object, const LOGFONTW& font) {
     const std::optional<double> scale = unitsOfTenthPoint(environment_, graph_->handle());
     if (!scale) return;
     graph_->set(chart::attribute::fontFace, toEngineFace(font), {object});
-    // Chooses the nearer one of the engine's two weights, as other texts do.
+    // Chooses the nearer one of the engine's two weights.
     const bool isBold = font.lfWeight > (normalWeight + boldWeight) / 2;
     const int bits = (isBold ? chart::boldBit : 0) | (font.lfItalic ? chart::italicBit : 0) |
                      (font.lfUnderline ? chart::underlineBit : 0) |

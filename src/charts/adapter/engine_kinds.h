@@ -1,4 +1,4 @@
-// The meaning of the engine's pairs of type numbers.
+// The types of graphs behind the major and minor numbers of an EngineType.
 #pragma once
 
 #include "charts/engine/engine_types.h"

@@ -112,7 +112,7 @@ void fitTemplateToType(ChartGraphHolder& graph, const ChartTypeRow& row) {
 }
 
 void applyDefaultChartFace(ChartGraphHolder& graph) {
-    // The last three are texts that only other engines draw.
+    // The last three are for other chart engines: the library's own doesn't draw these texts.
     static constexpr short texts[] = {chart::object::pieName,
                                       chart::object::sliceLabel,
                                       chart::object::marker,

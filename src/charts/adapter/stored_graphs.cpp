@@ -24,8 +24,8 @@ private:
     CZErrorInfoPtr before_ = getCurrentError();
 };
 
-// Returns the cipher of the records with the graph's number in its initial vector, because no two sections
-// with the same key may have the same vector. Returns none if the file isn't encrypted.
+// Returns the cipher of the report's records, but with the graph's number in the initial vector: the same key
+// must never be used twice with the same vector. Returns none if the file isn't encrypted.
 std::optional<SectionCipher> cipherOfGraph(const CZDoc& document, WORD headerVersion,
                                            const TslvStream& records, DWORD number) {
     if (headerVersion == 0 || !document.sectionKey()) return std::nullopt;
@@ -86,7 +86,7 @@ bool DSChartInterface::writeStoredGraph(CZDoc& document, DWORD number, const Tsl
     const auto stream =
         document.openBinaryData(number, stgm::create | stgm::write | stgm::shareExclusive, graphStreamPrefix);
     if (!stream) {
-        // Throws nothing if there is no error, which means that the document has no file.
+        // Throws the error, if there is one. Otherwise the document has no file, and the graph isn't saved.
         throwCurrentError();
         return false;
     }

@@ -122,8 +122,8 @@ constexpr ScaleAttributes data2Scale{chart::attribute::data2AxisAutoScale, chart
 constexpr ScaleAttributes dataScale3D{chart::attribute::dataAxisAutoScale, chart::attribute::dataAxisRange3D,
                                       chart::attribute::dataAxisFormat};
 
-// Returns the number format to set for an axis. Returns none if the range stays automatic, because the graph
-// may have a format from a file.
+// Returns the number format to set for an axis. Returns none if the range was automatic and stays so: the
+// axis then keeps its format, which may come from a file.
 std::optional<chart::NumberFormat> axisFormatFor(const ChartGraphHolder& graph, const ScaleAttributes& scale,
                                                  const ChartAxisSettings& axis,
                                                  const chart::NumberFormat& usual) {
@@ -347,7 +347,7 @@ void DSChartInterface::applyStyle(const RDChartStyle& style) {
 void DSChartInterface::readStyle(RDChartStyle& style) const {
     if (!graph_->handle()) return;
     ChartType found = getChartType();
-    // Keeps a chart that was made for a single pie as one, because it has no data for more.
+    // Keeps the type for a single pie or doughnut, because the chart has no data for several.
     if (style.type.isSinglePie()) {
         if (found.subtype == chart_subtype::severalDoughnuts) found.subtype = chart_subtype::doughnut;
         if (found.subtype == chart_subtype::severalPies)
@@ -366,8 +366,8 @@ void DSChartInterface::readStyle(RDChartStyle& style) const {
 void DSChartInterface::applyUsersCurrencySymbol(const RDChartStyle& style) {
     const auto apply = [this](chart::Attribute<chart::NumberFormat> attribute, ChartNumberFormat named) {
         const auto format = toEngineFormat(named);
-        // Changes only formats that are already for currency, because a format that isn't in use may differ
-        // from the style's.
+        // Changes only formats that are for currency in the graph, too: those that the chart doesn't use may
+        // differ from the style's, and stay as they are.
         if (format && format->kind == chart::FormatKind::currency &&
             graph_->get(attribute).kind == format->kind)
             graph_->set(attribute, *format);

@@ -31,8 +31,8 @@ inline constexpr int paletteSize = 17;
 inline constexpr int titleBufferLength = 300;
 inline constexpr short graphFileNumber = 0x5647;
 
-// Positions in a graph range from 0 to `virtualExtent` in both directions, whatever its size. With a document
-// of the height `documentExtent`, font sizes are in tenths of a point.
+// Positions in a graph range from 0 to `virtualExtent` in both directions, whatever its size.
+// `GetGraphDocSize` returns `documentExtent`, which means that font sizes are in tenths of a point.
 inline constexpr LONG virtualExtent = 14400;
 inline constexpr double documentExtent = virtualExtent * 2540.0 / 720;
 
@@ -44,7 +44,7 @@ inline constexpr short legendBox = 2;
 inline constexpr short footnote = 3;
 inline constexpr short subtitle = 4;
 inline constexpr short title = 5;
-inline constexpr short riserColour = 8;  // element (8, n, n) has the colour of series or group n
+inline constexpr short riserColour = 8;  // Element{riserColour, n, n} has the colour of series or group n
 inline constexpr short legendEntry = 9;
 inline constexpr short riser = 256;
 inline constexpr short dataLine = 258;
@@ -61,8 +61,8 @@ inline constexpr short data2Title = 305;
 inline constexpr short sliceLabel = 338;
 inline constexpr short pieName = 339;
 inline constexpr short slice = 341;
-// Objects in three dimensions. Each kind of label has two numbers for its font, to write and to read it, and
-// a third for its elements.
+// Objects in three dimensions. Labels have three numbers: `...Font3D` to set their font, `...FontRead3D` to
+// read it, and `...3D` for their elements.
 inline constexpr short groupLabelFont3D = 512;
 inline constexpr short groupLabel3D = 513;
 inline constexpr short groupsTitle3D = 515;
@@ -123,7 +123,7 @@ struct DataInfo {
     void* owner = nullptr;  // for the caller's use
 };
 
-// An open file in memory.
+// An open file in memory, not a file's name.
 struct Path {
     RamFile* file = nullptr;
     LONG position = 0;

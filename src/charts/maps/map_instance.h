@@ -81,7 +81,7 @@ class DSMapInstance final : public DSObjectInstance {
         return {point.x - object.left, point.y - object.top};
     }
     struct Zoom {
-        // The size of the selection as a share of the map's size.
+        // The size of the selected rectangle as a share of the map's size.
         double factor = 1;
         POINT centre;
     };
@@ -98,7 +98,7 @@ private:
     void fields(RecordFields& record);
 
     CountedPtr<RDMapStyle> ownStyle_;
-    // Doesn't own the instance. `observe` returns weak pointers to it.
+    // Points to this instance without owning it, so that `observe` can return weak pointers.
     std::shared_ptr<DSMapInstance> identity_;
 };
 

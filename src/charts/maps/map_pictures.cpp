@@ -12,8 +12,8 @@ namespace {
 // Converts hundredths of a millimetre to the units in which the control prints.
 constexpr LONG mapPrintFactor = 2;
 
-// Records what `paint` draws. `paint` gets a context with the units of `size`. The picture has this size,
-// whatever is drawn outside it.
+// Records what `paint` draws on a context of this size. The picture has the same size, whatever is drawn
+// outside it.
 template <class Paint>
 MetafilePtr recordMapPicture(SIZE size, const RECT& clip, Paint paint) {
     constexpr LONG unitsPerInch = 2540;

@@ -21,7 +21,7 @@ enum class MapDistribution : WORD {
 enum class MapChartSize : WORD { small = 0, medium = 1, large = 2 };
 enum class MapLegendLayout : WORD { full = 0, compact = 1, none = 2 };
 
-// Returns the factor to the usual size.
+// Returns the size relative to `medium`, which is 1.
 double sizeFactorOf(MapChartSize size);
 
 struct MapSymbolFont {

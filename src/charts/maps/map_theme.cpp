@@ -71,8 +71,8 @@ void DSMapControl::applyTheme() {
     for (LONG field = 2; field <= count; ++field)
         fields.call(&IMapFields::Add, field, CString(), LONG{map::keepValues}, Variant::missing());
 
-    // Replaces pies and bars by ranges if the chart has only one group, because they would have nothing to
-    // compare.
+    // Shows ranges instead of pies or bars if a map of the report's groups has no second condition field,
+    // whose groups they would compare.
     const RDMapObject& object = instance().mapObject();
     MapThemeKind& kind = instance().getMapStyle().themeKind;
     if (object.hasValueGridKind(ValueGridKind::group) &&

@@ -35,7 +35,7 @@ const RDFieldDefinition* mappedSummaryOf(const RDAnalysisObject& map, WORD index
 
 }  // namespace
 
-// The value grid has the labels of the groups on its columns, but their values in its rows.
+// Reads the names of regions from the value grid's columns, but their values from its rows.
 ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
     const DSGridValueBase& grid = *instance.getValueGrid();
     const RDMapObject& map = instance.mapObject();

@@ -32,7 +32,7 @@ struct MapValues {
     bool averages = false;
 };
 
-// For each row of some values, the names of the regions that it stands for.
+// For each row of a MapValues, the names of the regions that the row stands for.
 using RegionLists = std::vector<std::vector<CString>>;
 
 // Returns a row for each region, with the sum of all groups that list it.

@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// Converts a point in the map's box to a position on the map. The map fills the box, so the control may
-// extend beyond two of its sides.
+// Converts a point in the map's box to a position on the map. The control has the same centre as the box, but
+// may be wider or higher if its proportions differ.
 DSMapControl::Place DSMapControl::boxPointToMap(POINT point, const RECT& rect) const {
     const RECT box = instance().getMapBox(rect);
     if (isEmpty(box)) throw MapCallFailure{};

@@ -15,7 +15,7 @@ class RDChartDefinition : public RDAnalysisObjectDefinition {
 
     // Creates an empty definition for loading from an archive.
     RDChartDefinition() = default;
-    // Creates an untyped style if `style` is null.
+    // If `style` is null, creates one without a chart type.
     explicit RDChartDefinition(RDReportDefinition& report,
                                std::unique_ptr<RDValueGridDefinitionBase> values = nullptr,
                                CountedPtr<RDChartStyle> style = nullptr);
@@ -34,7 +34,8 @@ class RDChartDefinition : public RDAnalysisObjectDefinition {
     // Loads a chart of the report's groups. Charts of other values have their own classes in archives.
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber finishReading() override;
-    // Makes the summaries of a single pie its slices, because older files can't say that they are.
+    // Makes the summaries the slices of a single pie, because older files don't store
+    // `summariesAsCategories`.
     void fixSinglePieLayout();
 
 protected:

@@ -88,7 +88,7 @@ void RDChartStyle::applyTemplate() {
 void RDChartStyle::rebuildGraph(const RDValueGridDefinitionBase& values) {
     DSChartInterface* adapter = adapterOnOwnGraph();
     if (!adapter) return;
-    // Changes the type to a bar chart if only the lost graph contained the type.
+    // Changes the type to a bar chart if it was stored only in a graph that is missing.
     if (type.family == ChartFamily::keptByGraph) type = {ChartFamily::bar, 0};
     adapter->applyTemplate(type, graphColor);
     if (!highlightingItems_.empty() && seriesColours.empty()) adapter->readSeriesColours(*this);

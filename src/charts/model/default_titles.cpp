@@ -101,7 +101,7 @@ DefaultTitles titlesOfDetails(ChartType type, const RDDetailValueGridDefinition&
         if (!values.summarizesValues(0)) titles.title = summary(0);
     }
 
-    // In scatter, bubble and stock charts, several values make one point.
+    // Chooses other titles for scatter, bubble and stock charts, where several values make one point.
     using enum ChartFamily;
     if (type.family != scatter && type.family != bubble && type.family != stock) return titles;
     titles.title = messageText(type.family == scatter  ? titleText::scatter
