@@ -43,7 +43,8 @@ constexpr RecordKind fieldValueRecord{.tag = 340, .width = LengthWidth::four};
 constexpr RecordKind gridCellRecord{.tag = 341, .width = LengthWidth::four};
 constexpr RecordKind otherFieldRecord{.tag = 342, .width = LengthWidth::four};
 
-// If `value` is missing, writes the default value of the other value's type, because the record needs both.
+// Reads or writes a value of a rule. The record can't omit it, so a null `value` is written as the default
+// value for the type of `other`, the rule's other value.
 void valueFields(RecordFields& record, std::unique_ptr<HighlightingValue>& value,
                  const HighlightingValue* other) {
     record.custom(

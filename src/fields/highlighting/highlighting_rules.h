@@ -32,7 +32,8 @@ enum class HighlightingFontStyle : DWORD { unchanged, regular, italic, bold, bol
 // What the owner of a rule must do after the tested field has changed.
 enum class HighlightingReaction : LONG { none = 0, dropRule = 1, rebuild = 2 };
 
-// Identifies the entry for a rule's tested value in a list box, either by its field or by its item data.
+// Identifies a rule's tested value in a combo box: by its field or, for a row or column of a cross-tab, by
+// the item data of the entry.
 struct HighlightingChoice {
     RDFieldDefinition* field = nullptr;
     WordParam itemData = 0;
@@ -52,14 +53,15 @@ class HighlightingItem : public CZObject {
     void setFirstValue(std::unique_ptr<HighlightingValue> value) { firstValue_ = std::move(value); }
     void setSecondValue(std::unique_ptr<HighlightingValue> value) { secondValue_ = std::move(value); }
     bool canConvertValuesTo(ValueType type) const noexcept;
-    // Converts both values to the type, or replaces them by its default values if that isn't possible.
+    // Converts `firstValue` and `secondValue` to the type. If that isn't possible, replaces them by the
+    // default value of the type.
     void adaptValuesToType(ValueType type);
 
     virtual std::unique_ptr<HighlightingItem> clone() const = 0;
     // Returns the formula text of the value that the rule tests, such as "CurrentFieldValue".
     virtual CString getTestedText() const = 0;
-    // Returns the text before the comparison, even before a negated one: "not isNull(…) and " if the tested
-    // value may be null.
+    // Returns the text to put before the comparison: "not isNull(…) and " if the tested value may be null.
+    // Null then matches no comparison, not even a negated one.
     virtual CString getGuardText() const { return {}; }
     virtual CString getDisplayName() const = 0;
     virtual HighlightingChoice findInComboBox(const ItemBox&) const { return {}; }
@@ -169,7 +171,7 @@ class ChartHighlightingItem : public HighlightingItem {
     bool isChartRule() const override { return true; }
     bool isEqual(const CZObject& other) const override;
     ErrorNumber saveRule(TslvStream& stream) const override;
-    // Reads the rule. If it tests a value of the chart's own grid, the field stays null until the owner sets
+    // Reads the rule. If it tests one of the chart's own summaries, the field stays null until the owner sets
     // it.
     ErrorNumber loadRule(TslvStream& stream, const RDFieldManagerBase& manager) override;
 

@@ -28,7 +28,7 @@ constexpr StoredForm storedForms[] = {
     {344, ValueType::string},   {345, ValueType::currency}, {346, ValueType::number}, {347, ValueType::date},
     {348, ValueType::dateTime}, {349, ValueType::time},     {350, ValueType::boolean}};
 
-// Treats whole numbers as numbers, because both are stored in the same way.
+// Returns `number` for all integer types, because their values are stored in the same way.
 ValueType kindOf(ValueType type) {
     return isIntegerType(type) ? ValueType::number : type;
 }

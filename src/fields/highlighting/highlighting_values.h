@@ -21,7 +21,7 @@ class HighlightingValue : public CZSortableObject {
         : type_(type), isCaseSensitive_(isCaseSensitive), value_(std::move(value)) {}
 
     std::unique_ptr<HighlightingValue> clone() const { return std::make_unique<HighlightingValue>(*this); }
-    // Returns int32s for all types of whole numbers.
+    // Returns `int32s` for all integer types.
     ValueType getValueType() const noexcept { return type_; }
     const FLValue& value() const noexcept { return value_; }
     bool isNumeric() const noexcept { return isNumericType(type_); }

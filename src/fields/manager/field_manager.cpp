@@ -78,7 +78,8 @@ RDFieldManager::~RDFieldManager() {
     for (const FieldKind kind : deletionOrder) {
         endUnclaimedFields(kind, [this](RDFieldDefinition& field) { deleteField(field); });
     }
-    // Notifies the remaining users, so that they release the fields while these still work.
+    // Notifies the objects that still refer to fields, so that they release the fields while these still
+    // work.
     for (const FieldKind kind : deletionOrder) {
         visitFromLast(getFields(kind),
                       [](RDFieldDefinition& field) { field.notifyDependants(hint::deleted); });
@@ -154,8 +155,8 @@ ErrorNumber RDFieldManager::createDatabaseField(const DatabaseColumnPtr& column,
     });
 }
 
-// Creates a field for the column that a search has found. If the search has failed with the error `found`,
-// returns a matching error.
+// Creates a field for the column that a search has found. `found` is the result of the search: if it failed,
+// returns `unknownColumn` or `databaseFieldFailed`.
 ErrorNumber RDFieldManager::takeColumn(ErrorNumber found, const CString& text,
                                        const DatabaseColumnPtr& column, RDFieldDefinition*& field) {
     if (!found) return createDatabaseField(column, true, field);

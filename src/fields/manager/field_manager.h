@@ -21,7 +21,6 @@ class RDOlapDimensionFieldDefinition;
 class RDOlapGenerationFieldDefinition;
 class RDOlapGridSummaryFieldDefinition;
 class RDSQLExpressionFieldDefinition;
-// The settings of a new parameter or running total, which are defined with these classes.
 struct ParameterSettings;
 struct RunningTotalSettings;
 
@@ -52,7 +51,7 @@ class RDFieldManager : public RDFieldManagerInterface {
                                    FormulaKind kind = FormulaKind::ordinary, LONG attributeCode = 0,
                                    LONG conditionId = 0, RDFieldDefinition* formattedField = nullptr,
                                    ReportObject* formattedObject = nullptr);
-    // Creates the formula of a format option. It is in use and compiled as soon as the option has it.
+    // Creates a formula for a format option. Assigning it to the option marks it as used and compiles it.
     ErrorNumber createConditionFormula(ConditionId option, const CString& text, QVFormulaSyntax syntax,
                                        RDFormulaFieldDefinition*& formula,
                                        RDFieldDefinition* formattedField = nullptr,
@@ -63,8 +62,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber getOrCreateSQLExpressionField(const CString& name, RDSQLExpressionFieldDefinition*& field);
     ErrorNumber getOrCreateSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
-    // Always creates a summary. Cross-tabs, charts and maps need their own, because hosts can change each of
-    // them.
+    // Creates a summary even if an equal one exists. Cross-tabs, charts and maps don't share summaries,
+    // because hosts can change each summary.
     ErrorNumber createSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
     ErrorNumber getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,
                                           RDFieldDefinition*& field) override;
@@ -113,7 +112,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     // --- Updating the parameters of stored procedures and queries from the database
     ErrorNumber refreshParameters(bool withBrowseFields);
     ErrorNumber refreshDatabaseParameters();
-    // Finds or creates the columns whose values parameters offer. Clears the names of those that don't exist.
+    // Finds or creates the database columns from which parameters offer values. If a column doesn't exist,
+    // clears its name in the parameter.
     void refreshBrowseFields();
 
     // --- Records
@@ -126,7 +126,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     // Until `purgeUnusedFields`, `index` is the field's index in the report file, even if fields were added,
     // deleted or moved since.
     RDFieldDefinition* getFieldByKindAndIndex(FieldKind kind, WORD index) const override;
-    // Binds summaries and running totals to their places when the whole report is loaded. Deletes no fields.
+    // Connects summaries and running totals with their groups, cross-tabs and charts when the whole report is
+    // loaded. Deletes no fields.
     ErrorNumber finishLoadingFields();
 
     // --- Summaries outside cross-tabs, as hosts count them
@@ -149,7 +150,8 @@ private:
     void endUnclaimedFields(FieldKind kind, End&& end);
     // Returns all formulas that may name other fields, including the selections.
     std::vector<RDFormulaFieldDefinition*> formulasWithText() const;
-    // Passes every reference in `formulasWithText`, and in the conditions of specified groups, to `rewrite`.
+    // Passes every reference in `formulasWithText`, and in the formulas that select the records of specified
+    // groups, to `rewrite`.
     void rewriteFormulas(const ReferenceRewrite& rewrite);
     void renameTableInFormulas(const CString& oldAlias, const CString& newAlias);
 

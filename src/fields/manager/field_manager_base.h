@@ -26,7 +26,8 @@ struct SummarySettings {
     DWORD hierarchicalType = 0;
     // The group whose total is 100% for a percentage; null for the report.
     ReportAreaPair* whole = nullptr;
-    // Whether 100% is the total of the next outer group, if `whole` is the summary's own group.
+    // Whether the next outer group is 100% instead of `whole`. Only used if `whole` is the summary's own
+    // group.
     bool isOfGroupAround = false;
     // The number of the group whose total is 100%, in cross-tabs, charts and maps only; 0 is the grand total.
     WORD percentageOfLevel = 0;
@@ -66,15 +67,15 @@ class RDFieldManagerBase : public CZObject {
     virtual void setNameCaching(bool) {}
     virtual bool allowsNameCaching() const { return false; }
 
-    // Deletes a field. Fields that belong to their users call this when their last use or hold ends.
+    // Deletes a field. Fields with `endsWithLastClaim` call this when they are no longer used or held.
     virtual void deleteField(RDFieldDefinition&) {}
     virtual void deleteFormulaField(RDFormulaFieldDefinitionBase& field);
 
-    // References in records (fields/manager/stored_references.h). A loaded field passes its references to
-    // `resolveReferences`, which calls the field's `resolveFieldReferences` at once or when all fields are
-    // loaded.
+    // --- References in records (fields/manager/stored_references.h)
     virtual WORD getFieldIndex(const RDFieldDefinition&) const { return 0xFFFF; }
     virtual RDFieldDefinition* getFieldByKindAndIndex(FieldKind, WORD) const { return nullptr; }
+    // Called by a loaded field with its references. Calls its `resolveFieldReferences` at once or when all
+    // fields are loaded.
     virtual ErrorNumber resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references);
 };
 

@@ -174,8 +174,8 @@ RDFormulaFieldDefinition* RDFieldManagerInterface::findFormulaFieldByName(const 
             found != formulaNameIndex_.end() && compareStringsNoCase((*found)->storedName(), name) == 0;
         return matches ? *found : nullptr;
     }
-    // Finds only formulas that authors write as fields. Users never see the names of others, such as
-    // conditions and selections.
+    // Finds only ordinary formulas, because users never see the names of others, such as conditions and
+    // selections.
     return static_cast<RDFormulaFieldDefinition*>(
         findNth(getFields(FieldKind::formula), 0, [&](const RDFieldDefinition& field) {
             return formulaKindOf(field) == FormulaKind::ordinary &&

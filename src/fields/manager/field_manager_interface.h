@@ -36,8 +36,8 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
     // Returns the index among the saved fields of the kind. The report's own selection and search formulas
     // have 0x8000 plus their kind.
     WORD getFieldIndex(const RDFieldDefinition& field) const override;
-    // With `ordinaryOnly`, these count only formulas that authors write as fields and, with `withGroupNames`,
-    // also those of group names.
+    // With `ordinaryOnly`, these count only formulas of the kind `ordinary` and, with `withGroupNames`, those
+    // of the kind `groupName`.
     LONG getFormulaFieldCount(bool ordinaryOnly, bool withGroupNames) const;
     RDFormulaFieldDefinition* getFormulaField(WORD index, bool ordinaryOnly, bool withGroupNames) const;
     // With `usedOnly`, these count only parameters in use and, with `withStoredProcedures`, also all

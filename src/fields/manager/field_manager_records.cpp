@@ -50,7 +50,8 @@ constexpr SavedKind savedKinds[] = {
     {FieldKind::olapGeneration, makeEmpty<RDOlapGenerationFieldDefinition>},
     {FieldKind::olapGridSummary, makeEmpty<RDOlapGridSummaryFieldDefinition>},
 };
-// The last kinds, whose counts are stored separately.
+// The number of OLAP kinds, which are the last in `savedKinds`. The numbers of their fields are stored
+// separately.
 constexpr std::size_t olapKinds = 3;
 
 }  // namespace
@@ -106,8 +107,8 @@ ErrorNumber RDFieldManager::load(TslvStream& stream) {
         for (RDFieldDefinition* field : getFields(static_cast<FieldKind>(kind)))
             placesInFile_[kind].emplace_back(field, FieldClaim::observe);
     }
-    // Limits running totals of other running totals. They never have a value, and checking each of them takes
-    // time, because it may depend on many others.
+    // Refuses files with thousands of running totals of other running totals. Such totals never have a value,
+    // and checking them takes time, because each may depend on many others.
     constexpr std::ptrdiff_t mostTotalsOfTotals = 2000;
     const auto totalsTotal = [](const auto& pending) {
         return pending.first->getKind() == FieldKind::runningTotal &&

@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// Hints for the document.
+// Codes of changes for `ReportInterface::announceChange`.
 constexpr DWORD parametersAdded = 1015;
 constexpr DWORD parameterRemoved = 1016;
 

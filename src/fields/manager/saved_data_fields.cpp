@@ -15,8 +15,9 @@ namespace {
 
 enum class Place { none, known, listed };
 
-// Returns how the manager registers the field. Leaves out selections and alerts, which a run stores
-// elsewhere, and the summaries of charts and maps.
+// Returns how the manager registers a new field. With `whenRemoved`, any result but `none` allows the field
+// to be removed. Leaves out selections and alerts, which are stored elsewhere, and the summaries of charts
+// and maps.
 Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
     switch (field.getKind()) {
         case FieldKind::formula:
@@ -44,8 +45,8 @@ Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
             return Place::listed;
         case FieldKind::specialVariable:
         case FieldKind::parameter:
-            // Doesn't list the field, because `copySpecialVarsAndParameters` lists all fields of these kinds
-            // at once.
+            // Registers a new field without listing it, because `copySpecialVarsAndParameters` lists all
+            // fields of these kinds at once.
             return whenRemoved ? Place::listed : Place::known;
         default:
             return Place::known;

@@ -33,7 +33,7 @@ class DSFieldManagerInterface : public RDFieldManagerInterface {
     LONG getSummaryCountWithExtras(bool ownOnly) const;
     RDFieldDefinition* getSummaryOrExtra(LONG index, bool ownOnly) const;
 
-    // Use the indices of the report's manager.
+    // Return or take a column's index in the report's manager.
     LONG getDatabaseFieldPosition(const RDFieldDefinition& field) const override;
     RDFieldDefinition* getDatabaseFieldByIndex(LONG index) const;
     // Returns the n-th column, from 0, among those in use or held that contain memos or blobs.

@@ -42,7 +42,7 @@ struct ConnectionText {
     explicit ConnectionText(TextView text) {
         for (std::size_t start = 0; start < text.size();) {
             Setting setting;
-            std::size_t end = start;  // the "#" before the cube's name can't come earlier
+            std::size_t end = start;  // ignores any ";" or "#" before this position
             if (const std::size_t equals = text.find_first_of(u"=;", start);
                 equals != none && text[equals] == u'=') {
                 setting.name = text.substr(start, equals - start);

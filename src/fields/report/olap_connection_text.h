@@ -1,8 +1,8 @@
 // Connection texts of cubes, such as "Provider=MSOLAP;User=ann;PWD=...#Sales". Values may be in quotes and
 // contain settings themselves. The cube's name comes last.
 //
-// Reports store the texts in the form of `encryptConnectionText`. Texts that can't be decrypted, because they
-// were written with another key or table, are stored and used unchanged.
+// Reports store the texts in the form of `encryptConnectionText`. Texts that can't be decrypted are stored
+// and used unchanged.
 #pragma once
 
 #include <utility>

@@ -20,7 +20,7 @@ constexpr RecordKind countRecord{.tag = 104, .width = LengthWidth::one};
 constexpr RecordKind cubeRecord{.tag = 106};
 constexpr WORD cubesEnd = 105;
 
-// Replaces the second letter, in which the names of some releases differ.
+// Replaces the second letter of a driver's name, in which some releases of the driver differ.
 CString comparableDriver(CString name) {
     if (name.length() >= 2) name.setAt(1, u'q');
     return name;

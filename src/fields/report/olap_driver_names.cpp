@@ -11,7 +11,7 @@ bool mapLegacyOlapDriverName(const CString& driverFileName, CString& newName) {
     } drivers[] = {{u"PQMTARVS.DLL", u"PQMOLAP.DLL"}, {u"PQSTARVS.DLL", u"PQSOLAP.DLL"}};
 
     if (driverFileName.length() < 2) return false;
-    // Replaces the second letter, in which the names of some releases differ.
+    // Replaces the second letter of the name, in which some releases of the driver differ.
     CString name = driverFileName;
     name.setAt(1, u'Q');
     for (const auto& driver : drivers) {

@@ -1,4 +1,4 @@
-// The interface of report alerts for formulas. `RDReportAlert` implements it.
+// The interface through which formulas use report alerts. `RDReportAlert` implements it.
 #pragma once
 
 #include "foundation/automation/object_proxy.h"

@@ -57,7 +57,7 @@ private:
     CString written_;
 };
 
-// Returns the locale whose names and pictures the calendar uses.
+// Returns the locale in which dates of the calendar are written.
 LCID localeOf(DateCalendarType type) {
     switch (type) {
         case DateCalendarType::gregorian:
@@ -89,7 +89,8 @@ bool isWrittenByLocale(DateCalendarType type) {
     return type >= DateCalendarType::japanese && type <= DateCalendarType::hebrew;
 }
 
-// How the elements of a date are written. The types come from the format, but single dates may use others.
+// How the elements of a date are written. Copied from the format, so that `formatNumericShortDate` can change
+// the types.
 struct ElementTypes {
     explicit ElementTypes(const RDDateFieldFormatInstance& format)
         : year(format.yearType),
@@ -118,8 +119,8 @@ public:
     Element weekday;
 
 private:
-    // Lets the locale write the element by a picture if only the locale knows the calendar. Returns false for
-    // other calendars and for unknown options.
+    // Lets the locale write the element if only the locale knows the calendar. `option` selects one of the
+    // pictures, such as "yy". Returns false for other calendars and for unknown options.
     template <std::size_t count>
     bool byLocale(Element& element, LONG option, const TextView (&pictures)[count], TextView before = {}) {
         if (!isWrittenByLocale(calendar_) || option < 0 || option >= static_cast<LONG>(count)) return false;

@@ -80,8 +80,9 @@ char16_t* copyTo(char16_t* next, TextView text) {
     return std::copy(text.begin(), text.end(), next);
 }
 
-// Joins the pieces. Includes the floating symbols on the side where numbers needn't be aligned with each
-// other.
+// Joins the pieces into the text of the number. Includes leading symbols if the number is aligned right, and
+// trailing ones if it is aligned left. Other symbols stay separate, so that the digits of several numbers are
+// aligned.
 void compose(FormattedParts& parts, const Format& format, const NumberPlacement& placement,
              const NumberPieces& pieces) {
     const TextView whole = pieces.whole;

@@ -39,7 +39,7 @@ struct TextBox {
 
 struct TextLayout {
     std::vector<FormattedTextLine> lines;
-    LONG height = 0;         // of these lines
+    LONG height = 0;         // of `lines`
     bool continues = false;  // whether the text continues on the next page, at the start offset
 };
 

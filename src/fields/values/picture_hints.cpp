@@ -7,8 +7,8 @@ namespace varnock {
 
 namespace {
 
-// The letters for one element: those that programs know, and the number of the message with those of the
-// user's language.
+// The letters for one element of a picture: `common` are those that programs know, such as "yyyy", and
+// `localized` is the number of the message with the letters in the user's language.
 struct Letters {
     const char16_t* common;
     LONG localized;

@@ -208,8 +208,9 @@ bool ValueFormatter::getOneText(CZDrawContext& context, LONG boxWidth, OneText& 
     const LONG spare = boxWidth - before - widthOf(context, parts_.text) - behind;
     one = {{leading.shown, parts_.text, trailing.shown}, 0, alignment_ == QVAlignment::right};
 
-    // Leaves room at the anchor for symbols that this value doesn't show. If it shows only some of the
-    // symbols there, it can't be drawn as one text.
+    // Leaves room for symbols that this value doesn't show, on the side where its text is anchored: on the
+    // right if it is aligned right, otherwise on the left. If only some of these symbols are shown, the value
+    // can't be drawn as one text.
     const SymbolPart& outer = one.endsAtAnchor ? trailing : leading;
     if (spare < 0 || (!outer.shown.empty() && outer.shown != outer.full)) return false;
     if (one.endsAtAnchor) {

@@ -138,7 +138,8 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
     const TextView line = hasOneLine || type == ValueType::date ? shown : word;
     if (LogicalFont* const smaller = fontWithRoom(context, fonts, font, line, room.cx))
         return {text, smaller};
-    // Keeps dates whose words fit, because their first line still shows whole words.
+    // Returns a date as text instead of marks ("###") if each of its words fits, because its first line then
+    // still shows whole words.
     const bool showsWords = isName || (type == ValueType::date && hasRoom(word));
     return {showsWords ? text : valueMarks(context, room.cx), &font};
 }

@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// Returns the height that later sections of the area need below this one on a label.
+// Returns the height of the area's later sections, for which a mailing label must have room below this one.
 LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     std::int64_t height = 0;
     for (const PFSectionWorkEntry& later :
@@ -23,8 +23,8 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
 }
 
 // Whether a section of the area may begin a page or column although it shows nothing. Group headers may,
-// because their height separates groups, and so may sections in columns, which take their place there. All
-// others stay on the previous page, whose footer then shows the values that they have computed.
+// because their height separates groups, and so may sections in columns, where each record has its own cell.
+// All others stay on the previous page, whose footer then shows the values that they have computed.
 bool mayBeginPageBlank(const PFAreaWorkEntry& area) {
     const AreaCode& code = area.area->code();
     return area.isInColumns || (code.kind == AreaPairKind::group && code.isHeader);
@@ -102,8 +102,8 @@ LONG PageBuilder::indentOf(const AreaRun& run) const {
 
 ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& entry,
                                        const ResumePoint* continuation) {
-    // Marks a position to which the page can be cut back. Skips this for sections that can't end the page, of
-    // which there may be a million.
+    // Marks this position, so that the page can be cut back to it. Skips hidden areas that can't end a page,
+    // because a report may hide a million records.
     Mark mark;
     if (run.entry.mayEndPage || drillDownLevel_ > 0 || !watched_.empty() ||
         (pendingPage_ && !pendingPage_->start)) {
@@ -138,8 +138,8 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         } else if (endsAfterReportHeader_ && !isReportHeader && !pendingPage_) {
             askForNewPage();
         }
-        // Leaves a page empty if an empty section and the next one both request a new page. This excludes the
-        // first section of an area, which may exist only because every area has one.
+        // Leaves a page empty if an empty section and the next one both request a new page. Ignores the first
+        // section of an area: it may be empty only because every area must have a section.
         const bool mayStayEmpty = pendingPage_ && pendingPage_->isAskedFor && shown &&
                                   (options->newPageBefore || options->newPageAfter) &&
                                   !options->suppressIfBlank && code.sectionIndex > 0 &&
@@ -317,8 +317,8 @@ ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Ma
         return errors::none;
     }
     if (page_->sections().size() > mark.sectionCount) {
-        // Renews the mark, because a slice of the section stays on this page, and the next slice uses the
-        // values that the section's formulas have computed.
+        // Marks the position again, because a slice of the section stays on this page, and the next slice
+        // uses the values that the section's formulas have computed.
         if (ErrorNumber error = makeMark(*mark.point.section, mark)) return error;
         mark.point.carriedHeight = result.carriedHeight;
         mark.point.objectStates = std::move(result.objectStates);
@@ -353,8 +353,9 @@ void PageBuilder::finishArea(AreaRun& run) {
     const bool isReportFooter = run.entry.level == 0 && !run.entry.area->code().isHeader;
     if (run.options->newPageAfter && !isReportFooter) askForNewPage();
     if (hasEnded() || !run.options->resetPageNumberAfter) return;
-    // Doesn't restart the numbering if only hidden or blank sections of the area are left, because the area
-    // has then ended with the previous page.
+    // Doesn't restart the page numbers if this page has only hidden or blank sections of the area, which has
+    // then ended on the previous page. The report header is checked separately, because it precedes the page
+    // header.
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
     if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !start_.section))) {
         restartsNumbering_ = true;

@@ -16,7 +16,7 @@ PageBuilder::EventScope::EventScope(PageBuilder& builder, RecordCursor& cursor)
       formerInfo_(document_.setCurrentFormattingInfo(&cursor)),
       formerSource_(document_.getFormulaInterface()->recordSource()) {
     document_.getFormulaInterface()->setRecordSource(&cursor);
-    // Drops the snapshot, because the host may set variables in the event.
+    // Drops the snapshot of the formula variables, because the host may set variables in its event handler.
     builder.variables_.reset();
 }
 

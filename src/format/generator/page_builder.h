@@ -23,10 +23,10 @@ struct PageSetup {
     SheetRow sheets{};
     PageOptions options;
     bool countingOnly = false;
-    // The number of pages that the page shows; empty until all pages are counted.
+    // The page count to print, as in "Page 1 of 7"; empty until all pages are counted.
     std::optional<DWORD> pageCount;
-    // The number of pages shown to sections that depend on it, if it differs from `pageCount` (see
-    // `PFPageFormatState`).
+    // The page count for sections whose visibility or height depends on it; empty if they use `pageCount`
+    // (see `PFPageFormatState`).
     std::optional<DWORD> assumedPageCount{};
     // The state of the next page; null until all pages are counted, and on the last page.
     const PFPageFormatState* countedNextPage = nullptr;
@@ -139,7 +139,7 @@ private:
     ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
     ErrorNumber findContents(const PFSectionWorkEntry& entry, const Options& options, bool& showsAnything);
     // Requests a new page, which begins with the next section that shows something. If the page requested
-    // before must stay empty, ends the current page at once.
+    // last is meant to be empty, ends the current page at once, so that the empty one follows.
     void askForNewPage();
     bool isEmptyPage(const PFSectionWorkEntry& entry) const;
     // Whether the requested page begins with sections that are still on this one.
@@ -179,7 +179,8 @@ private:
     WORD drillDownLevel_;
     // The sections whose format events a host listens to.
     std::vector<const RDSection*> watched_;
-    // One plan for each object in the work lists; empty if a host listens to format events.
+    // For each object of the report, the formats that needn't be evaluated again; empty if a host listens to
+    // format events.
     std::vector<FieldPlan> plans_;
 
     std::unique_ptr<PFFormattedPage> page_;

@@ -165,8 +165,8 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
     if (ErrorNumber error = checkCancel()) return error;
     PagedDocument& document = store_->document();
     const TimingScope timing(document.timingStatistics(), TimingCategory::pageGeneration);
-    // Starts a new generation, so that subreport sources which only earlier generations have used can be
-    // released at the last page.
+    // Starts a new generation of data sources, so that the last page can release subreport sources that only
+    // earlier runs have used.
     if (state.pageNumber == 1 && store_->takeFirstPageFlag()) source_->startGeneration();
 
     // Keeps this state alive, because the page made here may replace it in the list.

@@ -21,7 +21,7 @@ namespace {
 
 using pageErrors::gridNotFormatted;
 
-// The minimum gap between the left edge of a further sheet and the piece on it.
+// The minimum gap between the left edge of a sheet of paper and the part of a grid that continues there.
 constexpr LONG leastGapBeforePiece = 60;
 // Wider than any real grid, but small enough that adding lengths can't overflow.
 constexpr GridLength widestGrid = 1 << 29;
@@ -42,7 +42,7 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
     return errors::none;
 }
 
-// Returns the type of the group's values if these are numbers or dates that its labels must show completely;
+// Returns the type of the group's values if its labels show numbers or dates that must not be cut off;
 // otherwise `string`.
 ValueType namedTypeOf(const RDFieldObject& label, const RDGridGroup& group) {
     const RDFieldDefinition* const field = group.getConditionField();

@@ -120,8 +120,8 @@ private:
             if (header) visit(*header, first, last);
         }
     }
-    // Calls `visit` for each series of rows or columns with the same innermost header in the dimension. In a
-    // cross-tab, this is the header of the row or column itself.
+    // Calls `visit` for each series of rows or columns with the same innermost header in this dimension of
+    // the axis. A cross-tab has one dimension per axis, so this is the header of the row or column itself.
     template <class Visit>
     void forEachRunOfDimension(WORD dimension, Visit visit) {
         const WORD first = grid_.getFirstEntryOfDimension(axis_, dimension);

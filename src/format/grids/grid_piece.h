@@ -18,14 +18,14 @@ class RDGridObject;
 class RDReportObject;
 struct DSGridHeaderNode;
 
-// The lines that belong to an axis, by their numbers in grid_line.
+// The numbers, as in model/grids/grid_lines.h, of the lines that belong to an axis.
 struct GridAxisLines {
     WORD betweenBands;
     WORD afterBands;
     WORD betweenHeadings;
     WORD betweenLevels;
-    // The edges of the headings: for rows, left, right, top and bottom; for columns, top, bottom, left and
-    // right.
+    // The edges around the headings. The inside edge is next to the cells; `beforeHeadings` and
+    // `afterHeadings` are at the first and the last row or column.
     WORD outsideHeadings;
     WORD insideHeadings;
     WORD beforeHeadings;

@@ -79,7 +79,8 @@ ErrorNumber PFFormattedGridObject::writeBandRecords(FormatRegistry& registry) co
 ErrorNumber PFFormattedGridObject::writeHeadingRecords(FormatRegistry& registry, std::size_t index) const {
     using Role = PFGridHeadingCell::Role;
     const PFGridHeadingCell& cell = piece_->headings[index];
-    // A label with an indentation of 0 has no record of its own: the record of the filler before it is used.
+    // A label with an indentation of 0 has no record of its own: it uses the record of its background, which
+    // is the `filler` before it.
     const WORD line = cell.lines.columns.first;
     const bool hasOwnRecord = cell.role != Role::indentedLabel ||
                               line > gridObject().getFirstEntryOfDimension(

@@ -77,7 +77,7 @@ private:
     const GridPiece& piece_;
     GridAxis axis_;
     const GridAxisLines& lines_;
-    // The span of the cells, along the axis and across it.
+    // The span of all rows or columns of `axis_`, and that of the other axis.
     GridSpan along_;
     GridSpan across_;
     std::vector<PFGridLine>& strokes_;

@@ -37,7 +37,7 @@ public:
     // tables.
     ErrorNumber readRecords();
 
-    // Return how many pages have a known beginning, and how many are known to their end.
+    // Return how many pages have a known beginning, and how many also have a known end.
     virtual DWORD getFormattedPageCount() const { return 0; }
     virtual DWORD getLastPageNumber() const { return 0; }
 

@@ -53,7 +53,8 @@ std::shared_ptr<FormattedPageCache> PagedDocument::getViewFormatInfo(DSDataSourc
     if (std::shared_ptr<FormattedPageCache> found = findViewFormatInfo(source, parameters)) return found;
     std::erase_if(pageStores_,
                   [](const auto& store) { return !store->dataSource() || !store->fitsSelection(); });
-    // Rebuilds the work lists for a new store, because not every change of the report is announced.
+    // Makes `workLists` examine the report's sections again for the new store, because not every change of
+    // the report is announced.
     ++rootPaged().changeCount_;
     return pageStores_.emplace_back(std::make_shared<FormattedPageCache>(*this, source, parameters));
 }
@@ -85,7 +86,8 @@ void PagedDocument::resetFormattedPages(bool discardPages) {
     for (const auto& store : pageStores_)
         discardPages ? store->discardPagesFrom(1) : store->discardEntriesFrom(1);
     if (discardPages) ++rootPaged().changeCount_;
-    // Drops the work lists, which may contain changes that a host has made for a single format event.
+    // Drops what is known about the report's sections, because it may include changes that a host has made
+    // for a single format event.
     workLists_.reset();
 }
 

@@ -104,7 +104,7 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     saveLinkRecord(record);
     if (ErrorNumber error = record.end(); error || !isRich) return error;
 
-    // With the `emptyCells` option, also writes the lines that don't fit into the object.
+    // The option `emptyCells` asks for whole texts, including the lines that don't fit into the object.
     const bool withRest =
         !isSplitAtBottom() && registry.hasOption(pageOption::values, pageOption::emptyCells);
     if (ErrorNumber error = flowingText()->writeLines(registry, TextRecordFamily::usual, withRest))
@@ -140,7 +140,8 @@ DWORD PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatReg
 
 std::optional<TextView> PFFormattedFieldObject::wholeText(const FormatRegistry& registry) const {
     const std::optional<TextView> text = isSplitAtTop() ? std::nullopt : cutText();
-    // Date-times are exported whole only to programs that read the text, because pages show the date alone.
+    // If a date-time has only room for its date, adds the time only for readers of plain text: all others get
+    // what the page shows.
     const DWORD readers = type_ == ValueType::dateTime ? pageOption::textsOnly : pageOption::emptyCells;
     return text && registry.hasOption(pageOption::values, readers) ? text : std::nullopt;
 }

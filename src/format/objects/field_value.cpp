@@ -44,7 +44,8 @@ bool showsNothing(const RDFieldDefinition& field, const void* value, const RDFie
         case ValueType::boolean:
             return false;
         default:
-            // Field objects show no pictures: these have objects of their own.
+            // Returns true for pictures, because field objects don't show them: pictures have objects of
+            // their own.
             return true;
     }
 }
@@ -97,8 +98,8 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
     };
     if (ErrorNumber failed = write(format)) return failed;
 
-    // Evaluates the format formulas with the name in its designed format, and writes the name again if they
-    // change the format.
+    // Evaluates the format formulas, which get the group's name in its designed format, and writes the name
+    // again if they change the format.
     const ValueType type = plainType(field.valueType());
     DataValueView designed(field.recordValueType(), value);
     CountedPtr<const RDFieldFormatInstance> decided;

@@ -42,8 +42,8 @@ public:
     ErrorNumber resume(PFFormattedReportObject& owner, const FormatArguments& arguments,
                        std::size_t maximumLines);
 
-    // Splits the text between two lines. If all lines fit, only the frame continues on the next page, or also
-    // the last line if the object can grow.
+    // Splits the text between two lines. If only the bottom edge of the border doesn't fit, the last line
+    // moves to the next page with it or, if the object can't grow, only the frame continues there.
     bool splitAt(PFFormattedReportObject& owner, const FormatArguments& arguments);
     // Narrows the owner's frame to the text if its border is to be tight.
     void fitFrameToText(PFFormattedReportObject& owner) const;

@@ -65,8 +65,9 @@ protected:
     virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
     // Whether the object shows a number or date that must not be cut off, possibly as the name of a group.
     bool mustStayWhole() const;
-    // Returns the type of numbers or dates that are shown as group names, or `date` for "Page N of M".
-    // Returns `string` for other labels of a grid, and `none` for all other values.
+    // Returns the type by whose rules the text is fitted into the field: that of the numbers or dates in a
+    // group's name, `date` for "Page N of M", `string` for other labels of a grid, and `none` for all other
+    // values.
     ValueType namedType() const noexcept { return namedType_; }
     // Allows the text to be cut off: readers notice that part of a date is missing, and a text that was
     // fitted to its room is at most slightly too wide, for instance in a browser.
@@ -78,10 +79,10 @@ protected:
     const CountedPtr<const RDFontColourInstance>& sharedFont() const noexcept { return fontColour_; }
     // Returns the text that a formula shows instead of the value, or null.
     const CString* displayString() const noexcept;
-    // Finds the parts of a value that isn't a text.
+    // Gets the text and the symbols, such as signs and currencies, of a value that isn't a string.
     virtual void findParts(ShownParts& /*parts*/) const {}
-    // Returns the shown text if the page records of values that look alike differ only in this text;
-    // otherwise nothing.
+    // Returns the shown text if the page record of an earlier value can be reused with only the text
+    // replaced; otherwise nothing.
     virtual std::optional<TextView> onlyText() const { return {}; }
     // Returns the whole text if the object may show only its first line; otherwise nothing.
     virtual std::optional<TextView> cutText() const { return {}; }
@@ -95,7 +96,8 @@ private:
     // Writes the formats and then the value's text, and returns where the text begins.
     DWORD writeFieldPart(PageRecord& record, const FormatRegistry& registry, bool withRawValue) const;
     void writeRawValue(PageRecord& record) const;
-    // Returns the whole text if it may be cut off and the `emptyCells` option asks for it.
+    // Returns the whole text if the page may show only part of it and an option asks for whole texts;
+    // otherwise nothing.
     std::optional<TextView> wholeText(const FormatRegistry& registry) const;
 
     CountedPtr<const RDFieldFormatInstance> fieldFormat_;
@@ -156,7 +158,8 @@ private:
     // The whole text, if the line that is shown differs from it.
     CString wholeString_;
     alignas(8) BYTE stored_[8] = {};
-    // How far smaller letters are moved down, so that they are on the same line as texts beside the field.
+    // How far the text is moved down if its font was made smaller, so that it is on the same line as texts
+    // beside the field.
     LONG lowered_ = 0;
     // The horizontal position in the content's rectangle at which the text begins or, with `endsAtAnchor_`,
     // ends.

@@ -30,8 +30,8 @@ struct ObjectFormats {
     bool hasBorder = false;  // lines, shadow or background
 };
 
-// `format` copies the position, size and formats of the report object, which has those of a later record when
-// this object is drawn. Must not outlive the report object.
+// Has its own position, size and formats, which `format` copies from the report object: when this object is
+// drawn, the report object may already have those for a later record. Must not outlive the report object.
 class PFFormattedReportObject {
 public:
     explicit PFFormattedReportObject(RDReportObject& object) noexcept : object_(&object) {}
@@ -90,7 +90,8 @@ public:
     virtual bool hasValues(const RecordCursor&) const { return true; }
     // Whether anything of the object is visible on the page, even if only a border.
     bool isSeen(const RecordCursor& cursor) const;
-    // Whether page data has only a placeholder for the object, as for pictures, if the viewer allows this.
+    // Whether this is a visible object of a kind that page data may replace by a placeholder, such as a
+    // picture.
     virtual bool isShownOnPage() const { return false; }
     virtual bool hasContentOnPage() const { return isShownOnPage(); }
     // False for subreports and grids, which contain formatted objects.
@@ -139,7 +140,7 @@ protected:
     // Sets the formats of an earlier record, so that they needn't be evaluated.
     void setFormats(const ObjectFormats& formats) noexcept { formats_ = formats; }
     const ObjectFormats& formats() const noexcept { return formats_; }
-    // Sets the designed position and size, without the part on earlier pages. Requires the formats.
+    // Sets the designed position and size, without the part on earlier pages. Call `evaluateFormats` first.
     void takeDesignedBounds(const FormatArguments& arguments);
     // Ends the object at the page's right margin, so that the ends of its lines aren't cut off there.
     void endAtMargin(const FormatArguments& arguments) noexcept;

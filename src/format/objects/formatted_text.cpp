@@ -80,8 +80,8 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
 void PFFormattedTextObject::recordFormatUse(FormatRegistry& registry) const {
     PFFormattedReportObject::recordFormatUse(registry);
     text_.registerFonts(registry);
-    // Also registers the fonts of the design, because the description record of a text without fields
-    // contains its designed lines.
+    // Also registers the fonts of the design, because page data describes each text object of the report
+    // once, and the description of a text without fields contains its designed lines.
     if (!textObject().isPlainText()) return;
     textObject().content().forEachElement(
         [&](const RDParagraphElement& element) { registry.addFontColour(TextStyle::of(element)); });

@@ -84,8 +84,8 @@ void PFFormattedReportObject::recordFormatUse(FormatRegistry& registry) const {
 
 void PFFormattedReportObject::writeCommonRecordPart(PageRecord& record, const FormatRegistry& registry,
                                                     POINT offset) const {
-    // Writes the position and size only if they can differ from the design's, which the description record
-    // has. A host can change them for one record.
+    // Writes the position and size only if they can differ from the designed ones, which page data has in its
+    // description of the report object. A host can change them for one record.
     const bool isMoved = bounds_ != object_->getRect() || offset != POINT{} || object_->hasTemporaryState();
     record.int8((isSplitAtTop_ ? 0x01 : 0) | (isSplitAtBottom_ ? 0x02 : 0) | (isMoved ? 0x04 : 0) |
                 (isVisible() ? 0x08 : 0) | (hasLinkFormulas(*object_) ? 0x10 : 0));

@@ -117,8 +117,8 @@ void PFFormattedPage::drawObjectsInRect(CZDrawContext& context, POINT origin, co
 // --- Page data
 
 void PFFormattedPage::registerFormats(FormatRegistry& registry) const {
-    // For each section of the design, the last printed one that has registered all its objects. In a list,
-    // most sections after it use the same formats and are skipped.
+    // For each section of the design, the last printed one whose objects are all registered. Later ones with
+    // the same formats are skipped, as most sections of a list are.
     std::unordered_map<const RDSection*, const PFFormattedPageContent*> registered;
     for (const auto& section : sections_) {
         section->registerGroupPath(registry);

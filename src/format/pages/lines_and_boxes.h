@@ -29,10 +29,12 @@ private:
         const PFSpanningDrawing* span;
         // The designed end, relative to the end section.
         LONG endY;
-        // The index of the first section in which the drawing may end. A drawing that begins in a page area
-        // or the report header ends in the last suitable section.
+        // The index of the first section in which the drawing may end. If it begins in a page area or the
+        // report header, this is the last place where its end section is printed, on the page or in the first
+        // column.
         std::size_t firstEndIndex;
-        // Whether the drawing began in a column and ends there. All others continue past the columns.
+        // Whether the drawing began in a column, so that it is closed at the end of the column. Others stay
+        // open there.
         bool isInColumn;
     };
 

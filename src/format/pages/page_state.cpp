@@ -35,7 +35,8 @@ const PFFormattedReportObjectState* ResumePoint::findObjectState(
 
 bool ResumePoint::isBeyond(const ResumePoint& earlier) const {
     if (!isSameSection(*this, earlier)) return true;
-    // Beyond its designed height, a section only gets nearer to its end if its objects do.
+    // Counts more height as progress only up to the designed height. Beyond it, the section continues because
+    // of its divided objects, so these must make progress.
     if (carriedHeight > earlier.carriedHeight &&
         (earlier.objectStates.empty() || earlier.carriedHeight < section->getHeight())) {
         return true;
@@ -101,7 +102,7 @@ void PFPageList::shrink(std::size_t index) {
 
 const std::shared_ptr<PFPageFormatState>& PFPageList::returnTo(DWORD number) {
     if (findPage(number)->hasVariables()) return findPage(number);
-    // Releases large variables, which pages get back whenever they are laid out again.
+    // Releases large variables of formulas, which are stored anew whenever pages are laid out again.
     for (std::size_t index = 0; index + statesWithCaches < states_.size(); ++index) shrink(index);
     while (!findPage(number)->hasVariables()) --number;
     return findPage(number);

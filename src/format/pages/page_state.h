@@ -26,7 +26,8 @@ struct ResumePoint {
     ReadPosition position;
     // None at the beginning of the report.
     RDSection* section = nullptr;
-    // The copy of the details, from 1.
+    // The number, from 1, of the current copy if the details are printed several times
+    // (`RDDetailArea::copiesToPrint`).
     WORD copy = 1;
     // How much of the section, and of its area, is on earlier pages.
     LONG carriedHeight = 0;
@@ -72,12 +73,12 @@ public:
     PFPageFormatState(const PFPageFormatState& previous, ResumePoint start);
 
     DWORD pageNumber = 1;
-    // The page number and the number of pages that the page shows. Both start again after a page that
-    // restarts the numbering. The number of pages is set once all are counted.
+    // The page number and the page count to print, as in "Page 1 of 7". Both start again after a page that
+    // restarts the numbering. The page count is set once all pages are counted.
     DWORD logicalPageNumber = 1;
     DWORD runPageCount = 1;
-    // The number of pages shown to sections that depend on it, if it never agrees with the resulting number;
-    // otherwise empty.
+    // The page count that decides which sections are shown and how high they are. Only set if these sections
+    // change the page count each time, so that counting would never end; otherwise empty.
     std::optional<DWORD> assumedPageCount;
     // The index, from 0, of the page's run. A run ends with a page that restarts the numbering.
     DWORD runIndex = 0;

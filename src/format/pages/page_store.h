@@ -74,7 +74,7 @@ public:
     void discardPagesFrom(DWORD number);
     bool isLastPageKnown() const noexcept { return states_.isLastPageKnown(); }
     DWORD getLastPageNumber() const noexcept { return states_.getLastPageNumber(); }
-    // Returns how many pages are known to their end.
+    // Returns how many pages have a known end.
     DWORD getKnownPageCount() const noexcept { return getLastPageNumber() - (isLastPageKnown() ? 0 : 1); }
     // Marks this page as the last one, drops all later ones, and sets the page counts in the states.
     void endAt(DWORD number);

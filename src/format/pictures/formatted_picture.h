@@ -32,7 +32,8 @@ public:
     // Returns the packed bitmap if the object shows nothing else and shows it whole; otherwise null.
     virtual GlobalBlockPtr getImageHandle() const;
     virtual bool hasMetafileForm() const { return static_cast<bool>(shown_.picture.metafile); }
-    // Returns the key of the page option with the `ImageMode` for this kind of object.
+    // Returns the page option that decides whether images of this kind of object are written as bitmaps or
+    // metafiles.
     virtual DWORD imageKind() const { return pageOption::pictureImages; }
     // Returns a key for an image that is the same on all pages; null for other images.
     virtual const void* imageKey() const { return nullptr; }
@@ -44,8 +45,8 @@ public:
     MetafilePtr recordPicture(Printer* printer) const;
 
 protected:
-    // Sets the picture to show, after `format`. The picture fills the frame unless the object can grow: then
-    // it keeps its own size, which the object adopts with `takesPictureSize`.
+    // Sets the picture to show. Call `format` first. The picture fills the frame unless the object can grow:
+    // then it keeps its own size and, with `takesPictureSize`, the object is resized to it.
     void show(PictureObject picture, bool takesPictureSize);
     // Drops pixels that can't be seen in print, after `show`. Some pages have dozens of photographs, and one
     // takes 36 MB with all its pixels.

@@ -95,7 +95,8 @@ BlobBytes readSized(FieldReader& reader) {
     return reader.bytes(reader.value<DWORD>());
 }
 
-// Reads the part of a presentation that follows its version and kind.
+// Reads the presentation of an OLE object, which is a picture of its content. The version and kind before it
+// must already be read.
 PictureObject readPresentation(FieldReader& reader) {
     const BlobBytes name = readSized(reader);
     const std::string_view format(reinterpret_cast<const char*>(name.data()), name.size());
@@ -128,7 +129,7 @@ PictureObject readOleField(BlobBytes bytes) {
     if (kind == linkedObject) reader.bytes(2 * sizeof(DWORD));
     reader.bytes(2 * sizeof(DWORD));
     if (PictureObject shown = readPresentation(reader)) return shown;
-    // Tries the object's own data, because paint programs store their file without a presentation.
+    // Tries the object's own data, because paint programs store their file without a separate picture of it.
     return kind == embeddedObject ? readPlainPicture(own) : PictureObject();
 }
 

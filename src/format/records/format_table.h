@@ -36,8 +36,9 @@ public:
     // Returns the things in the order of their numbers.
     const std::vector<Thing*>& kept() const noexcept { return kept_; }
 
-    // Numbers the things again in the order of their keys. Keeps the order of things with equal keys. Only
-    // for tables without a test.
+    // Numbers the things again in the order of their keys. Keeps the order of things with equal keys.
+    // Requires a table without `isSame`, because only one of the things that share a number would get the new
+    // one.
     template <class Key>
     void sortBy(Key&& key) {
         std::ranges::stable_sort(kept_, {}, key);

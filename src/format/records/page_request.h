@@ -26,8 +26,8 @@ struct PageRequestContext {
     std::vector<LONG> containingGroupPath;
     CString containingGroupName;
     POINT drillPoint{noCoordinate, noCoordinate};
-    // The values that the object's links took from the record, because another record may be at this position
-    // after changes. Empty if a viewer gives only the position.
+    // The record's values by which its subreport is linked. The request fails if they differ, because another
+    // record is then at this position. Empty if a viewer gives only the position.
     std::optional<CString> linkedValues;
     // A viewer's formula that selects among the report's records, for this request only. An empty one selects
     // all of them.
@@ -53,7 +53,7 @@ struct RequestOrigin {
 namespace pageOption {
 
 inline constexpr DWORD image = 1;
-inline constexpr DWORD bitmapImages = 0x0101;  // the only kind there is
+inline constexpr DWORD bitmapImages = 0x0101;  // page data has no other kind of images
 
 inline constexpr DWORD values = 2;
 inline constexpr DWORD rawValues = 0x01;

@@ -22,14 +22,14 @@ struct SectionRequest {
     bool atColumnTop = false;
     // If false, contents that don't fit are cut off, as in page areas, repeated headers and labels.
     bool mayContinue = true;
-    // Whether objects must be formatted even if the work lists say otherwise, because a host may have changed
+    // Whether objects must be formatted even while pages are only counted, because a host may have changed
     // the section.
     bool mustFormat = false;
     // Whether `showsAnything` is needed even while pages are counted, because the page is still empty.
     bool mustFindContents = false;
     // Whether the page is empty on purpose.
     bool isEmptyPage = false;
-    // The plans of the section's objects; empty if a host may change their formats.
+    // The formats of the section's objects that needn't be evaluated again; empty if a host may change them.
     std::span<FieldPlan> plans{};
 };
 
@@ -54,8 +54,8 @@ public:
 
     ErrorNumber formatSection(SectionResult& result);
 
-    // Finds out whether the section would show anything. If it may be suppressed as blank, only contents
-    // count that prevent this. Formats only as many objects as necessary.
+    // Finds out whether the section would show anything. If it may be suppressed as blank, ignores what can't
+    // prevent this, such as its background. Formats only as many objects as necessary.
     ErrorNumber findContents(bool& showsAnything);
 
 private:

@@ -14,8 +14,8 @@ namespace varnock {
 
 namespace {
 
-// Whether any of the formulas may change variables. Includes all formulas that need print time, because
-// functions of libraries keep their state with the variables.
+// Whether any of the formulas may change variables. Includes all formulas that need print time, because they
+// may call functions of user libraries, whose state is stored with the variables.
 bool mayChangeVariables(const FieldCollector& collected) {
     return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
         const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);

@@ -123,8 +123,8 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     const RECT content = getContentRect({});
     const LONG frame = getBounds().height() - content.height();
     const LONG pageRoom = arguments.bottomLimit - getBounds().top - getBottomBorderInset() - frame;
-    // A frame that can't grow drops contents that don't fit above its end, but the end of a page only divides
-    // the frame.
+    // If a frame that can't grow ends on this page, drops contents that don't fit into it. If the page ends
+    // first, the contents continue on the next page.
     const bool endsHere = !objectFormat().canGrow && content.height() <= std::max<LONG>(pageRoom, 0);
     const LONG room = std::max<LONG>(endsHere ? content.height() : pageRoom, 0);
 

@@ -30,7 +30,7 @@ private:
     bool addPiece(bool opensLine, LONG& x);
     Segment fitSegment(std::size_t start, LONG room, bool opensLine);
     std::size_t findBreak(std::size_t start, std::size_t overflow, LONG room, bool opensLine);
-    // Returns the value (a number, date or time) that contains both the unit and the one before it, or null.
+    // Returns the number, date or time that a line break before this UTF-16 unit would divide, or null.
     const StyledParagraph::Value* valueAround(std::size_t unit) const;
     bool isHeldAt(std::size_t unit) const;
     void alignPiece(ScriptTextLayout::Piece& piece, const Segment& segment, LONG x);

@@ -32,8 +32,8 @@ struct StyledParagraph {
     std::u16string text;
     // There is at least one span, because an empty paragraph is as high as its font.
     TextParts<Span> spans;
-    // A number, date or time in the paragraph. If it fits on the next line, a line can't end inside it,
-    // except at blanks if `hasHardBlanks` is false.
+    // A number, date or time in the paragraph. Lines divide it only if it is wider than a line or, if
+    // `hasHardBlanks` is false, at its blanks.
     struct Value {
         std::size_t begin, end;
         bool hasHardBlanks;

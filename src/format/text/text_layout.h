@@ -44,7 +44,7 @@ public:
         std::size_t firstRun;
         std::size_t runCount;
         LONG alignment;  // as in RDTabStop
-        LONG position;   // of the stop, or where the piece begins
+        LONG position;   // of the tab stop or, if aligned left, of the text
         // In printer's units, from the edge at which the paragraph begins.
         LONG start;
         LONG width;

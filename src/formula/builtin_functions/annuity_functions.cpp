@@ -1,4 +1,5 @@
-// Annuity functions. Rates and periods are plain numbers, and amounts remain multiplied by 100.
+// Annuity functions. Amounts are engine numbers, which are multiplied by 100; rates and periods are plain
+// numbers.
 #include <cmath>
 
 #include "formula/builtin_functions/financial_calls.h"

@@ -104,8 +104,8 @@ double firstGuess(double years, double rate, double price, double redemption) {
     return std::abs(estimate) < 1 ? estimate : rate;
 }
 
-// Returns the years from settlement to maturity, for yields. Counts calendar days if there is no time left by
-// the basis, as between the 30th and the 31st with months of 30 days.
+// Returns the years from settlement to maturity, for yields. If no days are left by the day count basis, as
+// between the 30th and the 31st with months of 30 days, counts calendar days.
 double yearsLeft(const FLFunctionCall& call, double periods, int frequency) {
     const bool isOver = std::abs(periods) < 1e-9;
     return isOver ? (dayOf(call, 1) - dayOf(call, 0)) / 360.0 : periods / frequency;

@@ -175,7 +175,7 @@ public:
         return parseEngineNumber(text_, isValid);
     }
     // Returns the number with an exponent. Accepts only the form in which ToText writes large numbers, such
-    // as "1.25e+017", because codes of goods look like other forms.
+    // as "1.25e+017", because texts such as "12E5" may be product codes.
     std::optional<double> withExponent(TextView exponent) const {
         constexpr LONG leastExponent = 17;
         constexpr std::size_t length = 5;

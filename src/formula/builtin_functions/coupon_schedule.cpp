@@ -86,8 +86,8 @@ bool CouponSchedule::next(LONG day, LONG& coupon) const {
     const CalendarDay date(day);
     const CalendarDay anchor(anchor_);
     const LONG months = (date.year - anchor.year) * 12 + date.month - anchor.month;
-    // Months from the anchor to the last coupon that isn't after the day's month. If this coupon isn't after
-    // the day itself, the next one is.
+    // Months from the anchor to the last coupon in the day's month or before. If this coupon isn't after the
+    // day, returns the one that follows it.
     const LONG reached = months - ((months % months_) + months_) % months_;
     if (reached == months && moved(anchor_, reached, coupon) && coupon > day) return true;
     return moved(anchor_, reached + months_, coupon);

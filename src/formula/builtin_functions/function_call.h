@@ -22,8 +22,8 @@ public:
     bool has(LONG index) const noexcept { return index < count_; }
     FLValue& argument(LONG index) const noexcept { return arguments_[index]; }
 
-    // Return an argument as a number. Amounts remain multiplied by 100; quantities, such as rates, counts and
-    // angles, don't.
+    // Return an argument as a number. Amounts are engine numbers, which are multiplied by 100; quantities,
+    // such as rates, counts and angles, are plain numbers.
     double amount(LONG index) const noexcept { return arguments_[index].engineNumber(); }
     double quantity(LONG index) const noexcept { return arguments_[index].engineNumber() / 100.0; }
     double quantityOr(LONG index, double missing) const noexcept {

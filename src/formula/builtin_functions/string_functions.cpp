@@ -166,7 +166,7 @@ bool replicate(FLFunctionCall& call) {
     return call.textResult(TextView(copies));
 }
 
-// Reads how often something is done at most. -1 means that there is no limit.
+// Reads the maximum number of replacements or parts. -1 means that there is no limit.
 bool readLimit(FLFunctionCall& call, LONG index, LONG& limit) {
     limit = -1;
     if (call.has(index) && (!call.whole(index, limit) || limit < -1)) return call.argumentOutOfRange(index);

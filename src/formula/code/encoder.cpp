@@ -270,7 +270,8 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
 void Encoder::emitIf(const FLParseNode& node) {
     std::vector<std::size_t> ends;
     const std::size_t depth = depth_;
-    // In the formula that orders specified groups, treats a condition that is null as false.
+    // The formula that sorts records into specified groups tests the condition of each group. Treats a
+    // condition that is null as false.
     const bool passesOverNulls =
         &node == tree_ && formula_ && formula_->formulaKind() == FormulaKind::groupOrder;
     // Handles a chain of "else if" in a loop instead of by recursion.

@@ -12,8 +12,8 @@ namespace varnock {
 class FLFormulaInterface;
 
 // Compiles each formula with a separate `FLFormulaCompiler`, because a formula may first have to compile
-// others that it refers to. After a success, the formula has its code and facts. After a failure it has no
-// code, and the thread's current error says why.
+// others that it refers to. After a success, the formula has its code and its `FormulaFacts`. After a failure
+// it has no code, and the thread's current error says why.
 class FLFormulaCompilerFront : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaCompilerFront)
 

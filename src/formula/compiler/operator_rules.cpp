@@ -287,7 +287,8 @@ bool FLFormulaCompiler::checkIn(FLParseNode& node) {
 bool FLFormulaCompiler::checkRangeMaker(FLParseNode& node) {
     const bool hasTwoBounds = node.kind <= FLNodeKind::rangeToOpen;
     if (hasTwoBounds) {
-        // Converts a date only at run time, because only the values show which end of the range it is.
+        // Converts the date to a date-time only at run time: it becomes the beginning or the end of the day,
+        // depending on which of the two values is earlier.
         if (isDayAndMoment(*node.left, *node.right) || isDayAndMoment(*node.right, *node.left)) {
             node.type = FLType::dateTimeRange;
             return true;

@@ -230,8 +230,8 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
             sizeOf(node->left.get());
             sizeOf(node->right.get());
             --loops_;
-            // Notes the exit again after the outermost loop, because a later pass may leave the function with
-            // a value that is assigned after the exit statement.
+            // Notes the exit again after the outermost loop: a later iteration may reach the exit statement
+            // with a value that was assigned below it.
             if (loops_ == 0 && earlyExit_ > 0) noteEarlyExit();
             return emptyText;
         case FLNodeKind::exitFunction:

@@ -25,7 +25,7 @@ public:
     // and upper value in turn, and one byte of flags for each pair.
     virtual ErrorNumber getValues(RecordPlace place, const RDFieldDefinition& field,
                                   std::vector<const void*>& values, std::vector<BYTE>& rangeFlags) = 0;
-    // Returns a number that changes whenever the field's several values change, or 0 if changes can't be
+    // Returns a number that changes whenever the result of `getValues` changes, or 0 if changes can't be
     // noticed.
     virtual std::uint64_t versionOfValues(const RDFieldDefinition&) const { return 0; }
 

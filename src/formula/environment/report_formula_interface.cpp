@@ -31,7 +31,8 @@ RDReportFormulaInterface::RDReportFormulaInterface(ReportInterface* report)
 }
 
 RDReportFormulaInterface::~RDReportFormulaInterface() {
-    // Clears the parent source, which uses this object: other objects may keep the variable set longer.
+    // Clears the function that finds the main report's variables, because it uses this object, and other
+    // objects may keep the variable set longer.
     variables_->setParentSource({});
 }
 

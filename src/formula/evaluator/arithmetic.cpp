@@ -41,8 +41,8 @@ bool isNearMultiple(double value, double divisor) noexcept {
     return !isExact && isNear(quotient, std::round(quotient));
 }
 
-// Converts an engine number to the number that it stands for, without rounding errors if that is whole. Whole
-// numbers of 15 digits are exact, but not when multiplied by 100.
+// Converts an engine number to the plain number, which is 100 times smaller. Removes rounding errors from
+// whole numbers: those of 15 digits are exact, but not when multiplied by 100.
 double plainIfWhole(double engineNumber) noexcept {
     return wholeIfNear(engineNumber / 100.0);
 }

@@ -11,8 +11,8 @@ namespace varnock {
 enum class FLComparison { like = 11, startsWith, equal, less, greater, greaterOrEqual, lessOrEqual, in };
 
 int compareCloseNumbers(double a, double b) noexcept;
-// Returns a number below 0, 0 or above 0 if `a` is less than, equal to or greater than `b`. Compares engine
-// numbers as `comparedHundredfold` rounds them.
+// Returns a number below 0, 0 or above 0 if `a` is less than, equal to or greater than `b`. Both are engine
+// numbers, which are multiplied by 100. Ignores differences beyond 15 digits.
 inline int compareNumbers(double a, double b) noexcept {
     if (a == b) return 0;
     // The difference above which rounding to 15 digits can't make the numbers equal.

@@ -41,8 +41,8 @@ bool FLEvaluator::Run::raiseError(ErrorNumber error, const CString& detail) {
 bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source) {
     if (!error) return false;
     const ErrorNumber earlier = std::exchange(lastError_, error);
-    // Adds no error record while values are collected for another one: formulas that run only for this
-    // purpose would otherwise collect values themselves and run more formulas.
+    // Adds no error record if `collectValues` is running: the formulas that it runs would otherwise collect
+    // values themselves and run more formulas.
     if (evaluator_.isReporting_) return false;
     const CZErrorInfoPtr cause = earlier ? ensureCurrentError(earlier) : CZErrorInfoPtr();
     std::vector<FLErrorValueItem> items;

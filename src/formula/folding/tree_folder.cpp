@@ -61,7 +61,8 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
 
 bool FLTreeFolder::isFoldableField(const RDFieldDefinition& field) const {
     if (!foldsFields_ || !environment_.recordSource()) return false;
-    // Formulas with an option word are made for one run only, so constants may contain values of that run.
+    // An option word marks a formula that is compiled for one run only, so its constants may contain values
+    // of that run.
     const bool hasOption = formula_ && formula_->getOptionWord() != 0;
     const bool isMainReport = !environment_.getMainVariableManager();
     if (field.getKind() == FieldKind::parameter) return !keepParameters_ && (hasOption || isMainReport);

@@ -20,7 +20,7 @@ class FLUserFunctionUsage : public CZObject {
     FLUserFunctionUsage() = default;
     ~FLUserFunctionUsage() override;
 
-    // Loads the manager module unless it is loaded, and initializes it.
+    // Loads the module that manages function libraries, unless it is loaded, and initializes it.
     ErrorNumber open(bool threadSafe);
 
     LONG usingFunction(WORD index);

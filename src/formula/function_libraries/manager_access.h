@@ -1,4 +1,4 @@
-// The entry points of the loaded manager module, and the lock for loading and unloading it.
+// The entry points of the module that manages function libraries, and the lock for loading and unloading it.
 #pragma once
 
 #include <optional>

@@ -36,8 +36,8 @@ public:
     }
 };
 
-// Whether the token is an operator or statement outside all brackets that binds more weakly than "and". It
-// would include a condition that is appended with "and".
+// Whether the token is an operator or statement outside all brackets that binds more weakly than "and". A
+// condition appended with "and" would become part of its last operand.
 bool bindsWeakerThanAnd(const NestedToken& token) {
     return token.depth == 0 &&
            ((token.kind >= FLNodeKind::logicalOr && token.kind <= FLNodeKind::defaultLabel) ||

@@ -22,8 +22,8 @@ struct Conjunct {
     const RDFieldDefinition* comparedWith = nullptr;
 };
 
-// Splits a text in the first syntax. None if an operator at the top level binds more weakly than "and", or if
-// the text has an error.
+// Splits a text in the Varnock syntax. None if an operator at the top level binds more weakly than "and", or
+// if the text has an error.
 std::optional<std::vector<Conjunct>> splitConjunction(FLFormulaInterface& environment, const CString& text);
 
 }  // namespace varnock

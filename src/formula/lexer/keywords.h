@@ -6,10 +6,10 @@
 namespace varnock {
 
 const WordTable& commonKeywords();
-const WordTable& declarationWords();  // only for the first syntax
+const WordTable& declarationWords();  // only for the Varnock syntax
 const WordTable& basicKeywords();
 const WordTable& booleanWords();  // the number is the value
-// Names of functions that only one syntax has.
+// Names of functions that only one syntax has. The first syntax is the Varnock syntax.
 const WordTable& firstSyntaxFunctions();
 const WordTable& basicFunctions();
 

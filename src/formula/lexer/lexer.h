@@ -41,7 +41,8 @@ class FLLexer : public CZObject {
 
     explicit FLLexer(FLFormulaInterface& environment) : environment_(environment) {}
 
-    // Reads the next token into `token_`. Here, this and the next four functions read the first syntax.
+    // Reads the next token into `token_`. This and the next four functions read the Varnock syntax;
+    // `FLBasicSyntaxParser` overrides them.
     virtual void nextToken();
     virtual void skipBlanks();
     virtual void skipToLineEnd();

@@ -9,8 +9,8 @@ class FLRootSolver {
 public:
     using Function = std::function<double(double)>;
 
-    // Searches only rates above `least`. The default of -1 means that everything is lost; the function has no
-    // meaning at this rate or below.
+    // Searches only rates above `least`. The default of -1 is a loss of 100%, at or below which the function
+    // has no meaning.
     explicit FLRootSolver(Function function, double least = -1)
         : function_(std::move(function)), least_(least) {}
 

@@ -95,7 +95,7 @@ protected:
     bool takeLiteral(Node& result);
 
     bool isInCustomFunction() const;
-    // Parses the name of a type, which may have "range" after it and, in the first syntax, "array". Reports
+    // Parses the name of a type, which may have "range" after it and, in the Varnock syntax, "array". Reports
     // an error if there is none.
     bool parseType(FLType::Code& type);
     // Declares a variable with the name in the current token, and skips the token.

@@ -1,5 +1,4 @@
-// The parser for the first syntax, in which every statement is an expression. Statements are separated by
-// ";".
+// The parser for the Varnock syntax, in which every statement is an expression, and ";" separates statements.
 #pragma once
 
 #include "formula/parser/syntax_parser.h"
