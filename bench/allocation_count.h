@@ -1,5 +1,5 @@
-// Counts what a benchmark allocates. Included by its one source file, whose program then uses these
-// operators.
+// Replaces `new` and `delete` by operators that count a benchmark's allocations. Include it in only one
+// source file of a program.
 #pragma once
 
 #include <atomic>

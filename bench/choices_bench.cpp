@@ -1,5 +1,5 @@
-// What the choices of a report's author do to the two reports of road_bench. Argument: another number of
-// rows.
+// The time and memory that the two reports of road_bench take with other options, such as a total page count.
+// Argument: another number of rows.
 #include <functional>
 
 #include "road_report.h"

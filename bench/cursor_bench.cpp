@@ -14,7 +14,7 @@ namespace {
 // and not by SQLite; whether the details are passed over.
 void groupedWalk(benchmark::State& state) {
     SalesReport sales(static_cast<int>(state.range(0)));
-    // SQLite is asked to sort only under a limit.
+    // Sets a record limit, because only then is SQLite asked to sort.
     if (state.range(1) == 0)
         DBDatabaseDefinition::of(sales.report())
             ->setCallbackObject(new DBQueryCallback({.readLimit = 100'000'000}));
@@ -58,7 +58,7 @@ BENCHMARK(groupedWalk)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-// One instance for each record, each with a record of its own.
+// Each record has a subreport, which reads a single record through a link.
 void linkedSubreports(benchmark::State& state) {
     SalesReport sales(static_cast<int>(state.range(0)), 0);
     sales.query("CREATE INDEX ById ON Orders (Id);");

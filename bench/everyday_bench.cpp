@@ -1,7 +1,7 @@
 // The everyday work of a server: the demo's saved report (140 rows, two charts, a cross-tab, 4 pages of PDF),
-// again and again on new data. Arguments: other numbers of reports. To count the work of one report, compare
-// two numbers:
-//     valgrind --tool=callgrind build/release/bin/everyday_bench 10   (and 30)
+// again and again on new data. Arguments: other numbers of reports. To count the instructions of one report,
+// run this with 10 and with 30 reports, and divide the difference by 20:
+//     valgrind --tool=callgrind build/release/bin/everyday_bench 10
 #include <fstream>
 #include <vector>
 
@@ -12,8 +12,8 @@ using namespace varnock::road;
 
 namespace {
 
-// The demo's database with other names in every variant, so that nothing which is kept of one report fits the
-// next.
+// Returns a copy of the demo's database with other customers' names, so that nothing cached for one report is
+// of use to the next.
 std::string variantDatabase(int variant) {
     const std::string file = workFile("sales" + std::to_string(variant) + ".db");
     if (std::filesystem::exists(file)) return file;
@@ -63,7 +63,8 @@ int main(int argc, char** argv) try {
         const auto tables = report.Database().Tables();
         for (int table = 1; table <= 2; ++table)
             tables.Item(table).Location(databases[static_cast<std::size_t>(made) % variants]);
-        // What replaces an older file waits for the disk, and a server gives each answer a file of its own.
+        // Deletes the previous file, because replacing it would wait for the disk. Servers don't replace
+        // files.
         const std::string pdf = workFile("everyday.pdf");
         std::filesystem::remove(pdf);
         exportTo(report, pdf);

@@ -20,7 +20,7 @@ int main(int count, char** arguments) try {
                         {"XML", qvEFTXML},
                         {"workbook", qvEFTExcel97}};
     const auto fileOf = [](const Format& format) { return workFile(std::string(format.name) + ".out"); };
-    // In turns, since the machine isn't as fast all the time.
+    // Runs every format in each round, because the machine's speed varies over time.
     for (int round = 0; round < 10; ++round) {
         for (Format& format : formats) {
             const auto work = [&] {

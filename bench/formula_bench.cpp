@@ -106,7 +106,7 @@ void runLua(benchmark::State& state) {
 }
 BENCHMARK(runLua)->DenseRange(0, std::size(calculations) - 1);
 
-// Formulas of so many statements, each kind of which compiles in time that grows with the length of the text.
+// Each is repeated to make a long formula, whose compilation should take time in proportion to its length.
 constexpr const char16_t* statements[] = {
     u"x := x + {Orders.Amount} * 2;\n",
     u"if {Orders.Name} = 'Ann' then s := 'a' else s := s & 'more';\n",

@@ -47,8 +47,8 @@ void loadReport(benchmark::State& state) {
 }
 BENCHMARK(loadReport)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
 
-// All objects of one section on one guideline. The memory for the records is there before: a file in memory
-// that grows from nothing spends most of the time in pages that the system hands out anew.
+// Saves a report that has all objects in one section and on one guideline. Reuses the memory of the previous
+// save, because a growing file would spend most of the time on new pages of memory.
 void saveConnections(benchmark::State& state) {
     const auto document = StoredReport::create();
     RDReportDefinition& report = document->report();
@@ -82,7 +82,7 @@ void findByName(benchmark::State& state) {
 }
 BENCHMARK(findByName)->Arg(5000)->Arg(20000);
 
-// What formatted output calls the parts of the report.
+// Assigns the names that the parts of the report have in formatted output.
 void nameForOutput(benchmark::State& state) {
     const auto document = build(state.range(0));
     for (auto _ : state) {

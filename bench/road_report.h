@@ -48,7 +48,7 @@ inline double secondsOf(const timeval& time) {
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
 }
 
-// In a process of its own, so that its memory is told alone; the best of some runs.
+// Returns the best times of some runs. Each is a process, so that its memory is measured separately.
 template <class Work>
 Cost measure(Work&& work, int runs = 3) {
     Cost best{1e300, 1e300, 0};

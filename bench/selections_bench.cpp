@@ -13,7 +13,8 @@ struct Selection {
     const char* condition;
 };
 
-// As many as the product of 30 sales; the sales of a product are scattered, and indexed by it.
+// Returns a database with this many sales, 30 for each product. The sales of a product are scattered, and
+// indexed by product.
 std::string salesDatabase(int sales) {
     const std::string count = std::to_string(sales);
     const std::string file = workFile("sales" + count + ".db");

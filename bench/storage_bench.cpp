@@ -84,7 +84,7 @@ struct Libgsf {
         check(gsf_output_close(GSF_OUTPUT(root)));
         g_object_unref(root);
         g_object_unref(file);
-        // A commit of ours is on the disk when it returns.
+        // Waits until the file is on the disk, as a commit of our own storage does.
         const int descriptor = ::open(filePath.c_str(), O_RDWR);
         check(::fsync(descriptor) == 0);
         ::close(descriptor);

@@ -29,7 +29,7 @@ std::string customersDatabase(int customers, bool isIndexed) {
     return file;
 }
 
-// Gives the report that table, and answers its details section with those columns.
+// Adds the table to the report and the columns to its details section, and returns that section.
 Section listColumns(Report report, const std::string& database, const std::string& table,
                     std::initializer_list<const char*> columns) {
     report.Database().Tables().Add(database, table);

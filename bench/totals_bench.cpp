@@ -1,4 +1,5 @@
-// A million records are totalled: in many groups, and with the summaries that keep their values.
+// Totals a million records: in many groups, and with summaries that must store all values, such as the
+// median.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -19,7 +20,7 @@ void totalRecords(benchmark::State& state, TotalledReport& run, DWORD cities, bo
         run.addOrder(u"North", numberedName(u"Customer ", city).c_str(), 0);
     run.prepare();
     const FieldPlace& place = *run.layout->find(run.field(u"Orders.Amount"));
-    // The records of a real source come through one buffer, which is in the processor's cache.
+    // Copies the cities' names, because all records below use one buffer, as those of a real source do.
     const FieldPlace& cityPlace = *run.layout->find(run.field(u"Orders.City"));
     std::vector<CString> names;
     for (DSRecordValueCache* record : run.view) {
@@ -42,7 +43,7 @@ void totalRecords(benchmark::State& state, TotalledReport& run, DWORD cities, bo
         }
         if (totaller.finish()) std::abort();
     }
-    // With the sample records.
+    // Includes the memory of the sample records.
     state.counters["peak MiB"] = peakMebibytes();
     state.counters["allocations a record"] =
         static_cast<double>(allocations - before) / totalledRecords / static_cast<double>(state.iterations());

@@ -3,11 +3,11 @@
 //     const varnock::host::Report report = varnock::host::Application().OpenReport("sales.rpt");
 //     report.RecordSelectionFormula("{Orders.Amount} > 100").Export(false);
 //
-// automation/host_classes.h lists all classes with their members. What they hold can also be called through
-// the raw interfaces below them, as hosts in other languages do.
+// automation/host_classes.h lists all classes with their members. Objects can also be called
+// through their raw interfaces (see `Object::as`), as hosts in other languages do.
 #pragma once
 
-// Otherwise compilers whose default is older answer hundreds of lines.
+// Without this check, compilers with an older default would report hundreds of errors.
 #if __cplusplus < 202002L
 #error "Varnock needs C++20: compile with -std=c++20"
 #else

@@ -110,7 +110,7 @@ CString Canvas::fittedRest(TextView name, std::size_t from, const Font& font, do
         return fitted(of.substr(from), font, width, shared - std::min(shared, from));
     };
     const CString shown = usual(name);
-    // Beyond this number, names aren't compared, because nobody reads so many one by one.
+    // Doesn't look for differences between more names than this, because nobody reads so many one by one.
     constexpr std::size_t mostNames = 100;
     const std::size_t dots = shown.view().find(u'…'), shared = sharedBeginning(name);
     if (dots == TextView::npos || names_.size() > mostNames) return shown;

@@ -96,7 +96,8 @@ public:
     Scene finish() &&;
 
 private:
-    // Returns how many characters a name has in common with the beginning of another one; 0 for other texts.
+    // Returns how many characters the name's beginning shares with another one of `names_`; 0 if the text
+    // isn't among them.
     std::size_t sharedBeginning(TextView name) const;
     // Returns the last line of a name, which begins at `from`, shortened if necessary.
     CString fittedRest(TextView name, std::size_t from, const Font& font, double width);

@@ -24,8 +24,8 @@ public:
         return cell(series, hasPairs_ ? 2 * group + 1 : group);
     }
 
-    // Return the total size of the values. If there isn't room for all names, those of the largest series and
-    // groups are shown.
+    // Return the sum of the values without their signs. If there isn't room for all names, those of the
+    // series and groups with the greatest sums are shown.
     double sizeOfSeries(int series) const;
     double sizeOfGroup(int group) const;
     int largestSeries() const;

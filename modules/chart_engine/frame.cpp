@@ -99,7 +99,7 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     }
     plan.width = spacing - gap;
     const int mostLines = int(std::clamp(mostHeight / font.height, 1.0, 3.0));
-    int fewestLines = mostLines;  // the fewest lines of a name that would be shortened
+    int fewestLines = mostLines;  // the lines of the shortened name that has the fewest
     bool fit = true;
     for (std::size_t i = 0; plan.stride == 1 && i < axis.ticks.size(); ++i) {
         bool isWhole = true;

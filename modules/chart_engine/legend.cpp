@@ -82,7 +82,7 @@ void drawSwatch(Canvas& canvas, const ChartData& data, const LegendEntry& entry,
 struct LegendLayout {
     static constexpr double between = 2.5 * gap;
 
-    std::vector<LegendEntry> entries;  // those that may have room
+    std::vector<LegendEntry> entries;  // the largest ones, of which the first `shown` have room
     double nameWidth = 0;
     double figureWidths[2] = {};
     double besideName = 0;

@@ -8,8 +8,8 @@ namespace varnock::chart {
 
 NumberFormat defaultNumberFormat();
 
-// Returns the number as a text. The general format has `generalDecimals` or, if that is negative, as many
-// decimals as four digits need.
+// Returns the number as a text. The general format has `generalDecimals` or, if that is negative, enough
+// decimals for four significant digits.
 CString numberText(double value, const NumberFormat& format, int generalDecimals = -1);
 // Returns a part of 1 as a text such as "12%" or "0.4%".
 CString shareText(double share);

@@ -27,7 +27,7 @@ struct Axis {
     double low = 0;
     double high = 1;
     std::vector<Tick> ticks;
-    double named = 0;  // its label is shown even if others have no room
+    double named = 0;  // the value whose label is shown even if others have no room
     bool namesGroups = false;
     bool hasMajorGrid = false;
     bool hasMinorGrid = false;

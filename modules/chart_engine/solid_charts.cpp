@@ -228,7 +228,7 @@ private:
         return Spot{along(group, groups_), axis_.clampedPlaceOf(*value), along(series, series_)};
     }
 
-    // Whether the value is part of a patch or a wall. Other values are drawn as markers.
+    // Whether enough neighbours have values to draw a surface there. Other values are drawn as markers.
     bool isJoined(int series, int group) const {
         const auto has = [&](int s, int g) { return corner(series + s, group + g).has_value(); };
         if (data_.minorType() == honeycomb) return has(-1, 0) || has(1, 0) || has(0, -1) || has(0, 1);

@@ -267,8 +267,8 @@ bool HtmlWriter::isTooWide(const PageItem& item) {
     const bool isWhole = item.excess == PageItem::Excess::marked;
     const TextView text = run->text.substr(isWhole ? 0 : line.symbolLength);
     const LONG spare = roomIn(item) + margin - screenFor(*run->font).textExtent(text).cx;
-    // Measures the signs only if the result depends on them: this takes time, and no sign is wider than its
-    // font is high.
+    // Measures `hiddenBefore` and `hiddenBehind` only if the result depends on them: this takes time, and no
+    // sign is wider than its font is high.
     const auto signs = static_cast<LONG>(line.hiddenBefore.size() + line.hiddenBehind.size());
     if (spare < 0 || spare >= signs * run->font->size) return spare < 0;
     return widthOfSigns(*run, line.hiddenBefore) + widthOfSigns(*run, line.hiddenBehind) > spare;
@@ -437,7 +437,7 @@ std::string HtmlWriter::markupOfPiece(const PageTextLine& line, const PageTextLi
             runs += markupOfRun(line, run, text);
             continue;
         }
-        // Gives the text from the decimal point on no width, so that the piece ends at the point.
+        // Gives the text a width of 0 from the decimal point on, so that the piece ends at the point.
         const std::size_t point = std::min(piece.decimalOffset, text.size());
         HtmlLook rest;
         styles_.add(rest, "width:0;text-align:left");

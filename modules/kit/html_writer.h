@@ -26,10 +26,11 @@ public:
     // measured from the corner inside the margins.
     std::function<CString(std::span<const LONG> groupPath, POINT middle)> addressOfSubreport;
 
-    // Whether viewers show the page in a frame, in which most other sites refuse to appear.
+    // Whether viewers show the page in a frame. Links to other sites then leave it, because most of these
+    // refuse to appear in one.
     bool isInFrame = false;
 
-    // Writes a page with the id "page" and its number. The last page contains an element with the id "last".
+    // Writes a page with an id such as "page7". The last page contains an element with the id "last".
     void writePage(const PageContent& page, bool isLastInFile = false);
     // Writes links to the first, previous, next and last page, followed by the markup in `more`.
     void writeNavigator(const PageContent& page, const std::function<CString(LONG page)>& addressOfPage,

@@ -8,7 +8,8 @@
 
 namespace varnock::kit {
 
-// An encoded block consists of a size of 0, the block without its texts, and the texts.
+// A block of options begins with its size. An encoded block has a size of 0, then the block with null for its
+// texts, and the texts.
 class Options {
 public:
     // For a format without options.
@@ -35,7 +36,7 @@ private:
         return static_cast<std::size_t>(reinterpret_cast<const char*>(&member) -
                                         reinterpret_cast<const char*>(&block));
     }
-    // Returns `start` zeros, the block without its texts, and the texts.
+    // Returns `start` zeros (the size in an encoded block), the block with null for its texts, and the texts.
     std::vector<char> flatten(std::size_t start) const;
 
     std::vector<char> block_;

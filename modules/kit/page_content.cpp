@@ -13,7 +13,8 @@ namespace varnock::kit {
 
 namespace {
 
-// The line of a text that shows nothing. It is high enough to share a row with its neighbours.
+// The line of an object that is hidden and has no text. Its height lets the object share a row with its
+// neighbours.
 constexpr PageTextLine::Piece emptyPiece;
 constexpr PageTextLine emptyLine{.height = 240, .pieces = {&emptyPiece, 1}};
 
@@ -138,9 +139,8 @@ private:
         return true;
     }
 
-    // Reads the name in the description of a text, field or subreport, and skips the texts before it.
-    // Descriptions of fields have none of these here, because data with empty cells is requested without
-    // them.
+    // Reads the name in the description of a text, field or subreport, and skips the texts before it. Fields
+    // have only a name there, because pages with empty cells are requested with texts only.
     TextView readName(DataRecord& record) {
         const bool isText = record.tag == textDescriptionTag || record.tag == fixedTextDescriptionTag;
         if (!isText && record.tag != fieldDescriptionTag && record.tag != subreportDescriptionTag) return {};

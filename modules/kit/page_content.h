@@ -54,7 +54,7 @@ struct PageTextLine {
     // `PageItem::topOf`.
     LONG top = 0;
     LONG height = 0;
-    LONG width = 0;  // includes tabs; 0 for field values, which have none
+    LONG width = 0;  // includes tabs; not set for field values, which have no tabs
     // The distance by which exact line spacing moves the letters down; negative if it moves them up.
     LONG drop = 0;
     LONG leftIndent = 0;
@@ -119,7 +119,8 @@ struct PageItem {
     // Whether the lines are the value of a field, and not a text of the design.
     bool isField = false;
     // The names of the item's object and of the subreport object that contains it, which is empty in the main
-    // report. Only fields, texts and subreports have names, and only in data with empty cells.
+    // report. Only fields, texts and subreports have names, and only if `readPageData` was called with
+    // `withEmptyCells`.
     TextView name;
     TextView subreport;
     // Whether the object is hidden at this record. A field that merely has no value isn't hidden.

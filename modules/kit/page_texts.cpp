@@ -16,7 +16,7 @@ Entry& addTo(std::span<const Entry>& part, KeptVector<Entry>& table) {
     return added;
 }
 
-// Returns the part of a number's full symbols that isn't shown, such as a sign or the currency.
+// Returns the symbols, such as a sign or the currency, that are in `full` but not in `shown`.
 std::string_view withoutShown(std::string_view full, std::string_view shown) {
     if (full.starts_with(shown)) return full.substr(shown.size());
     return full.ends_with(shown) ? full.substr(0, full.size() - shown.size()) : std::string_view();
@@ -220,7 +220,8 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
             keep(hidden[second]);
             return textFrom(begin);
         };
-        // Drops the hidden sign before a right-aligned number, which needs no room for it.
+        // Reserves no room for a missing sign before a right-aligned number, because the sign wouldn't move
+        // the digits.
         if (line.alignment == PageAlignment::right) hidden[2] = {};
         line.hiddenBefore = keepHidden(0, 2);
         line.hiddenBehind = keepHidden(3, 1);

@@ -26,8 +26,8 @@ void appendDigits(std::string& text, std::int64_t number, std::ptrdiff_t least =
 }
 
 // Returns the value as a whole number if it is so large that pages show no decimals of it; none for other
-// values. Its hundredths are up to 32 off, so rounding them still gives the exact number. From 2^59 on, they
-// are further off, and the last digits could be wrong.
+// values. A double of this size may differ from the exact hundredths by up to 32, so rounding to whole units
+// still gives the exact number. From 2^59 on, the last digits could be wrong.
 std::optional<std::int64_t> unitsOf(double hundredths) {
     const double size = std::abs(hundredths);
     if (!(size >= 1e16 && size < 0x1p59)) return {};
@@ -35,7 +35,7 @@ std::optional<std::int64_t> unitsOf(double hundredths) {
     return hundredths < 0 ? -units : units;
 }
 
-// Returns the number with 15 digits, which is as many as every number keeps. `room` stores them.
+// Returns the number with 15 digits, which a double always preserves. `room` stores them.
 std::string_view exactDigitsOf(double number, std::span<char, 32> room) {
     char* const end =
         std::to_chars(room.data(), room.data() + room.size(), number, std::chars_format::general, 15).ptr;

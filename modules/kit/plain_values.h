@@ -18,8 +18,8 @@ constexpr bool isMoment(std::uint16_t type) {
     return type == exportDate || type == exportTime || type == exportDateTime;
 }
 
-// Returns a value of any numeric type as the number that its digits stand for, so that other programs find it
-// by these digits.
+// Returns a value of any numeric type as the double nearest to its digits, so that other programs find the
+// value if a user searches for these digits.
 double numberOf(std::uint16_t type, const void* value);
 bool truthOf(const void* value);
 

@@ -1,4 +1,4 @@
-// The system's services in a form for a module's own code: each returns its result, or throws.
+// The services that the library offers to format modules, as functions that return their result or throw.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace varnock::kit {
 
-// Appends the symbols and the text in reading order.
+// Appends the value's text with its symbols, such as the currency.
 void appendShown(std::u16string& text, const ExportFormattedValue& value);
 // Appends all runs. Paragraphs except the last already end with a line feed.
 void appendRuns(std::u16string& text, const ExportTextRecord& record);

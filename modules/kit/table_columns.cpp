@@ -105,8 +105,8 @@ std::int64_t fitOf(const Cell& cell, const Cell& other) {
     const ExportObjectRecord &object = *cell.object, &above = *other.object;
     const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     if (!standInOnePlace(object, above)) {
-        // Lets words use distant columns. Two words in such columns gain more than one word in the nearest
-        // column.
+        // Lets words use distant columns. The distance at most halves the result, so two distant words always
+        // outweigh a near one.
         if (cell.role >= Role::value) return 0;
         return (sameEdge + nearness(std::max<std::int64_t>(-sharedWidth(object, above), 0))) / 4;
     }
@@ -122,7 +122,7 @@ std::int64_t fitOf(const Cell& cell, const Cell& other) {
 }
 
 // Returns the columns of a row's cells, which keep their order. `columns` has the cell for which each column
-// was made. Values outweigh the words of a row.
+// was made. If there isn't room for all cells, values are preferred to words.
 Places placesIn(const Cells& columns, const Cells& row) {
     constexpr std::int64_t ofValue = 1'000, ofOwnColumn = 1'000'000'000'000;
     return placesInOrder(row.size(), columns.size(), [&](std::size_t i, std::size_t j) {
@@ -168,7 +168,7 @@ struct PlacedRow {
     bool areDetails, haveValues;
     TableDesign::Row* row;
     Cells cells;
-    // objects that take turns with a cell, and the index of that cell
+    // objects that are shown in place of a cell at some records, and the index of that cell
     std::vector<std::pair<const ExportObjectRecord*, std::size_t>> others;
 };
 
@@ -241,7 +241,7 @@ void TableDesign::placeCells() {
     width_ = columns.size();
     std::map<const ExportObjectRecord*, const ExportObjectRecord*> owners;
     for (PlacedRow& one : rows) {
-        // Replaces the value that a heading names by the object that made the value's column. This object is
+        // Makes the object that made a value's column the owner of the value's heading. This object is
         // already known, because rows with values come before their headings.
         for (Cell& cell : one.cells)
             if (const auto owner = owners.find(cell.owner); owner != owners.end()) cell.owner = owner->second;

@@ -37,7 +37,7 @@ public:
         const ExportSectionRecord* record;
         std::vector<Row> rows;  // of fields and texts
         ObjectRow blocks;       // grids and subreports, from top to bottom
-        // Cells without a value, which keep the columns of subreports beside other cells free.
+        // Cells that reserve columns for the rows of subreports, if these are beside other cells.
         std::vector<std::unique_ptr<const ExportObjectRecord>> columnsOfLists;
 
         // Returns the column in which the rows of a subreport begin.

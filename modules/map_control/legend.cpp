@@ -137,7 +137,7 @@ public:
                 std::max(countWidth_, entry.count.empty() ? 0 : canvas_.widthOf(entry.count, font_) + gap_);
         }
         // Gives the symbols a share of the width that makes them as large as on the map once the legend is
-        // scaled to its strip.
+        // scaled to `strip`, its usual width.
         const double symbolShare =
             theme_.printedWidth > 0
                 ? std::min(theme_.largestSymbol / (theme_.printedWidth * legendShareOfMap), 0.5)

@@ -63,7 +63,7 @@ struct Layer {
 using LayerPtr = std::shared_ptr<Layer>;
 
 struct Field {
-    // In the fields of a theme, the number of the dataset's field.
+    // For a theme, the number of the field in the dataset, from 1.
     LONG source = 0;
     CString name;
     bool averages = false;
@@ -94,7 +94,7 @@ struct Row {
 
 struct Table {
     LayerPtr layer;
-    // The first field has the names, and each further one has a value of each row.
+    // The first field is the regions' names. The others describe `Row::values`, in the same order.
     std::vector<Field> fields;
     std::vector<Row> rows;
     std::unordered_map<std::size_t, std::size_t> rowsByFeature;

@@ -11,8 +11,8 @@ namespace varnock::engine {
 
 namespace {
 
-// The error records of a failure. The reason has a separate record, because the messages for the more
-// specific results have no place for it.
+// The error records of a failure. `databaseFailed` comes first, because only its message has a place for the
+// reason. A more specific result follows.
 class ErrorRecords final : public InterfaceObject<QEErrorRecords> {
 public:
     explicit ErrorRecords(const Failure& failure) {

@@ -81,8 +81,8 @@ std::optional<QEMoment> momentOfNumber(double number, ValueKind wanted) {
 }
 
 // Reads a day from a number such as 20240102, which is how SQLite stores the text '20240102' in a column of
-// dates. No Julian day is that large. With `mayBeSeconds`, accepts only days from 1900 to 2099, because only
-// three weeks of 1970 have seconds that look like these days.
+// dates. No Julian day is that large. With `mayBeSeconds`, accepts only days from 1900 to 2099: as seconds
+// since 1970, these numbers would all be in August 1970, which is unlikely.
 std::optional<QEMoment> dayOfDigits(std::int64_t number, bool mayBeSeconds) {
     const auto [first, last] = mayBeSeconds ? std::pair(19000101, 20991231) : std::pair(10000101, 99991231);
     if (number < first || number > last) return {};
@@ -102,8 +102,8 @@ std::optional<QEMoment> momentOfDigits(std::int64_t number) {
 }
 
 // Reads numbers such as 20240102, and the milliseconds since 1970 of Java programs. Java stores a day as its
-// beginning in the local time zone, and a time as that time on 1 January 1970. For days near the beginning of
-// 1970, a number could also mean seconds, so it counts as milliseconds only if no day begins at that second.
+// beginning in the local time zone, and a time as that time on 1 January 1970. Small numbers could also mean
+// seconds, so they count as milliseconds only if a day begins at that millisecond, but none at that second.
 std::optional<QEMoment> momentOfInteger(std::int64_t number, ValueKind wanted) {
     const auto isWithin = [number](std::int64_t days) {
         return number > -days * millisecondsInDay && number < days * millisecondsInDay;

@@ -25,8 +25,8 @@ public:
         appendUtf8(separator_, hasOwn && *wanted_.fieldDelimiter ? wanted_.fieldDelimiter
                                : index == byTabs                 ? u"\t"
                                                                  : u",");
-        // If the options name no quote, uses the usual one, but only for texts that would otherwise fall
-        // apart.
+        // If the options name no quote, uses the usual one, but only for texts that contain a separator, a
+        // quote or a line break.
         quotesTexts_ = !hasOwn || wanted_.stringDelimiter;
         appendUtf8(quote_, hasOwn && wanted_.stringDelimiter ? TextView(&wanted_.stringDelimiter, 1) : u"\"");
         plainValuesNeedCare_ =

@@ -122,7 +122,8 @@ private:
                 }
             }
         }
-        // Columns to the left of the subreport get a middle outside all boxes, and so none of their colours.
+        // Empty cells get the colour of the box behind their column's middle. To the left of the subreport,
+        // this is outside all boxes.
         middlesOf_[&ofReport].assign(firstColumn(), -1);
         for (const ExportObjectRecord* column : design.columns()) {
             // Makes columns that exist only in subreports as wide as they are there.

@@ -28,9 +28,9 @@ public:
 
 private:
     void prepareTable(TableDesign& design);
-    // Returns the row that becomes the table. If only the group's header has values other than totals, such
-    // as the name of a customer, this is the header's row with the totals added, because such values are
-    // right only there. Otherwise, it is `fullest`.
+    // Returns the row that becomes the table, usually `fullest`. If only the group's header has values other
+    // than totals, such as a customer's city, returns the header's row with the totals added, because in
+    // another row these fields could show the values of another record.
     TableDesign::Row& takeTotalsToHeader(TableDesign& design, TableDesign::Row& fullest);
     // Adds the names of the groups around the row's values, which are usually in headers.
     void addNames(const TableDesign& design, ObjectRow& row) const;

@@ -156,7 +156,7 @@ const DateForm& DateForms::of(const Services& services, const ExportFieldValueRe
     const auto [found, isNew] = known_.try_emplace({&field, parts});
     DateForm& form = found->second;
     if (!isNew) return form;
-    // Formats 7 March 1987 without a time, in which only the year has an 8.
+    // Formats 7 March 1987 without a time. If the text has no "87", its year is that of another calendar.
     constexpr std::int32_t sample[] = {2'446'861, -1};
     constexpr std::uint16_t noYear = 2, noWeekday = 2;
     constexpr TextView digits = u"0123456789";

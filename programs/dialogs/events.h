@@ -1,4 +1,4 @@
-// The way back to the library, and its texts.
+// Events for the library, and the conversion of its texts for Qt.
 #pragma once
 
 #include <QString>

@@ -7,7 +7,7 @@ class QWidget;
 
 namespace varnock::dialogs {
 
-// On other window systems no number names a window.
+// Whether this is the number of an existing X11 window. Returns false on other window systems.
 bool isHostWindow(LONG window);
 // False, and nothing happens, when the window has gone.
 bool makeTransientFor(QWidget& dialog, LONG window);

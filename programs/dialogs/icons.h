@@ -7,7 +7,7 @@
 
 namespace varnock::dialogs {
 
-// An empty one for none, and for those of message boxes, which have their own.
+// Returns an empty icon for `none` and for the icons of message boxes, which Qt provides.
 QIcon iconOf(wire::Icon icon);
 
 }  // namespace varnock::dialogs

@@ -1,5 +1,5 @@
-// Shows the dialogs of the library that started it. It knows controls, and no dialog by name. Its standard
-// input is the socket to the library, and it ends with that.
+// Shows the dialogs of the library that started this program. The library describes each dialog by its
+// controls. Standard input is the socket to the library, and the program ends when the library closes it.
 #include <sys/socket.h>
 #include <unistd.h>
 

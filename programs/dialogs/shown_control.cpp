@@ -14,7 +14,7 @@ namespace varnock::dialogs {
 
 ShownControl::~ShownControl() {
     if (!widget_) return;
-    // One of its own events may be under way.
+    // Deletes the widget later, because it may still be handling an event.
     widget_->hide();
     widget_->deleteLater();
 }
@@ -145,14 +145,14 @@ private:
     void show(const wire::ControlState& state, bool hasNewValue) override {
         button_.setText(toQt(state.text));
         button_.setLayoutDirection(hasStyle(wire::style::boxAtRight) ? Qt::RightToLeft : Qt::LeftToRight);
-        // Or a colon at its end would go to the other side with the box.
+        // Adds a left-to-right mark, so that a colon at the end doesn't move to the other side with the box.
         if (hasStyle(wire::style::boxAtRight)) button_.setText(button_.text() + QChar(0x200E));
         auto* push = qobject_cast<QPushButton*>(&button_);
         if (push && hasStyle(wire::style::isDefault)) push->setDefault(true);
-        // Qt clears all radio buttons of a window for one, also those on other pages.
         if (state.kind == wire::ControlKind::button ||
             (!hasNewValue && state.kind == wire::ControlKind::check))
             return;
+        // Prevents Qt from clearing all other radio buttons of the window, even those on other pages.
         const bool isExclusive = button_.autoExclusive();
         button_.setAutoExclusive(false);
         button_.setCheckable(true);

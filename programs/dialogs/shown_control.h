@@ -25,7 +25,7 @@ public:
 
 protected:
     virtual void show(const wire::ControlState& state, bool hasNewValue) = 0;
-    // What `show` causes is no deed of the user's, and isn't sent.
+    // Sends an event to the library, unless `show` caused it and not the user.
     void send(wire::EventKind kind, LONG first = 0, LONG second = 0, const QString& text = {}) const;
 
 private:
@@ -42,7 +42,7 @@ std::unique_ptr<ShownControl> makeTextControl(DWORD window, const wire::ControlS
 std::unique_ptr<ShownControl> makeListControl(DWORD window, QWidget* parent);
 // Buttons that drop a calendar or a clock.
 std::unique_ptr<ShownControl> makePicker(DWORD window, QWidget* parent);
-// Tool tips are always markup.
+// Returns markup that shows the text unchanged, because Qt might take the text itself for markup.
 inline QString plainTip(const QString& text) {
     return QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped());
 }

@@ -44,7 +44,7 @@ void ShownWindow::apply(const wire::WindowUpdate& update) {
     arrange(state_, state_.placeVersion != former.placeVersion);
 
     if (!dialog_->isVisible()) {
-        // Window managers keep the input from the owner of a modal window, also when that is the host's.
+        // Makes the dialog modal to its owner, which may be a window of the host.
         const bool hasOwner = dialog_->parentWidget() || makeTransientFor(*dialog_, state_.hostWindow);
         dialog_->setWindowModality(hasOwner ? Qt::WindowModal : Qt::NonModal);
         if (QWindow* native = dialog_->windowHandle()) native->setModality(dialog_->windowModality());
@@ -86,7 +86,7 @@ private:
     }
 };
 
-// The model has laid it out.
+// A dialog whose controls are placed by the library.
 class TemplateWindow final : public ShownWindow {
 public:
     TemplateWindow(DWORD window, PlacedDialog* dialog) : ShownWindow(window, dialog), dialog_(*dialog) {}
@@ -105,7 +105,7 @@ private:
                 auto* text = static_cast<QLabel*>(widget);
                 if (!control->hasStyle(wire::style::noPrefix))
                     label = text;
-                else if (!std::exchange(label, nullptr))  // or it is the value that the label names
+                else if (!std::exchange(label, nullptr))  // after a label, the text is its value
                     question = toQt(control->state().text);
             }
             if (widget->focusPolicy() == Qt::NoFocus) continue;
@@ -121,7 +121,7 @@ private:
     static void nameFor(QWidget& widget, QLabel* label) {
         if (!label) return;
         if (label->buddy() != &widget) label->setBuddy(&widget);
-        // Qt names no lists.
+        // Sets the name of a list, because Qt doesn't take it from the label.
         if (qobject_cast<QAbstractItemView*>(&widget)) widget.setAccessibleName(label->text().remove(u'&'));
     }
 

@@ -9,7 +9,7 @@
 
 namespace varnock::dialogs {
 
-// A dialog of Qt's that asks before it ends.
+// A Qt dialog that lets the library decide whether it closes.
 template <class Base>
 class Asking : public Base {
 public:
@@ -42,7 +42,7 @@ public:
 protected:
     using Controls = std::map<DWORD, std::unique_ptr<ShownControl>>;
 
-    // Answers the new one.
+    // Returns the new control, or null if it needs no widget of its own.
     virtual std::unique_ptr<ShownControl> addControl(const wire::ControlState& state);
     // After each update, when the controls have their states.
     virtual void arrange(const wire::WindowState&, bool /*isMoved*/) {}

@@ -88,7 +88,7 @@ protected:
     }
 
 private:
-    // Qt types the letter when the key's control can't be used.
+    // Access keys are ignored here, because Qt would type the letter if the key's control is disabled.
     static bool isAccessKey(const QKeyEvent& press) {
         return press.modifiers().testFlag(Qt::AltModifier) && hasCharacter(press);
     }
@@ -118,7 +118,7 @@ private:
         send(wire::EventKind::textSelected, other, caret);
     }
 
-    // Qt's own menu; the model must hear of its "Select All", as of what it changes in the text.
+    // Shows Qt's own menu. Tells the model if a command such as "Select All" has changed the selection.
     void showMenu(const QPoint& position) {
         QMenu* menu = field_->createStandardContextMenu();
         menu->setAttribute(Qt::WA_DeleteOnClose);

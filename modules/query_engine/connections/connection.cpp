@@ -39,7 +39,7 @@ constexpr std::pair<TextView, Answer> information[] = {
     {u"Sort Links By Level", Answer::no},
 };
 
-// Returns the differences as bits of `QETableChanges`.
+// Returns how the columns or parameters have changed, as bits of `QETableChanges`.
 template <class Named>
 DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Named>& now) {
     DWORD changes = 0;
@@ -228,8 +228,8 @@ HRESULT Connection::setConnectionString(TextView text) {
         const std::vector<Setting> given = parseConnectionText(text);
         const bool hasPassword = std::ranges::any_of(given, isNameOfSecret, &Setting::name);
         const std::vector<QEPropertyPtr> before = properties_->items;
-        // Removes all properties except secrets. Removes these too if the text has a password, because an old
-        // one with another name could take precedence.
+        // Removes all properties, but secrets only if the new text has a password: an old password with
+        // another name, such as "PWD", could take precedence.
         std::erase_if(properties_->items,
                       [&](const QEPropertyPtr& one) { return hasPassword || !one->isSecret(); });
         for (const Setting& setting : given) {
@@ -312,8 +312,8 @@ void Connection::noteReader() {
 bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) const {
     if (isFileConnection()) return true;
     const Settings &own = settings(), &before = of(former).settings();
-    // Compares the users, because a report's file names the user who read its records, and the report may
-    // still have some of these records.
+    // Requires the same user, because the report may still have records from its file, which were read by the
+    // user whom the file names.
     const bool isNamed = before.hasPassword() ? own.hasSameLogon(before) : own.user == before.user;
     return isNamed && std::ranges::none_of(of(former).kept_.readers, [&](const LinkPool::Reader& one) {
                return pool_->hasOtherReader(one, own, mode);

@@ -3,13 +3,14 @@
 //
 // A connection reads with the first of these logons that exists. If the server refuses it, no other one is
 // tried.
-// - The logon that a host has given to the connection, or to its report for the same database (see
-//   DBDatabaseDefinition). A user without a password may use the same user's open logon for all reports.
-// - The last logon for all reports. It isn't used if the report's file has settings that this logon lacks, or
-//   if hosts want to keep logons apart (`QEMatchMode::sameLogon`). The connection may then use an account of
-//   the data source or the machine, but only for the same user.
-// - Another report's logon for the user whom the report's file names; otherwise an account of the data source
-//   or the machine.
+// 1. The logon that a host has given to the connection, or to its report for the same database (see
+//    DBDatabaseDefinition). If the host has given no password, this may be the user's open logon for all
+//    reports.
+// 2. The last logon for all reports. If it lacks settings that the report's file has, or if hosts want to
+//    keep logons apart (`QEMatchMode::sameLogon`), the connection fails, unless it names the user of this
+//    logon: it may then use that user's account of the data source or the machine.
+// 3. Another report's logon for the user whom the report's file names.
+// 4. An account of the data source or the machine.
 #pragma once
 
 #include "query_engine/connections/settings.h"

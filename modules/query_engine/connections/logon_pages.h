@@ -5,9 +5,8 @@
 
 namespace varnock::engine {
 
-// Returns the properties and pages of a logon dialog. When the user accepts, this set replaces the
-// connection's properties, so it has a copy of each. All properties are at the top level of the set, and
-// those that the dialog shows are also, as the same objects, below one of the two pages.
+// Returns copies of the connection's properties, and the dialog's two pages, which refer to the copies that
+// they show. The copies replace the properties when the user accepts the dialog.
 QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile);
 // Returns the rows of the advanced page, which requests them from this handler; null for other requests.
 QEPropertySetPtr answerLogonRequest(DWORD handler, const QEPropertySet& dialog);

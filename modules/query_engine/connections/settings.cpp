@@ -74,8 +74,8 @@ Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, c
     return settings;
 }
 
-// Whether a report with this driver reads its file with the library's own driver if it is a SQLite database,
-// which may have replaced an older one.
+// Whether the library's own driver is used instead of this one if the data file is a SQLite database, which
+// may have replaced a file of another format.
 bool mayReadSqlite(TextView driverName) {
     constexpr TextView startOfOlderDrivers = u"qvdb_p7";
     return isAmong(odbcDrivers, driverName) || isAmong(fileDrivers, driverName) ||
@@ -93,13 +93,12 @@ CString namedFile(TextView driverName, const QEPropertySet& properties) {
         return properties.firstText(fileNames);
     const CString file = properties.text(property_name::dataFile);
     if (!isAmong(odbcDrivers, driverName)) return file;
-    // Ignores the file if a server is named too, because the report read that file before it moved to the
-    // server.
+    // Ignores the file if a server is named too: it is left over from before the report moved to the server.
     const CString source = odbcSettings(properties).source;
     return source.empty() || source == file ? file : CString();
 }
 
-// If a report's file leads to SQLite's ODBC driver, returns the database file, which the library's own driver
+// If a saved report names SQLite's ODBC driver, returns the database file, which the library's own driver
 // then reads: the ODBC driver could write to any file. Returns none for other drivers and for settings made
 // by the host.
 std::optional<CString> sqliteFileNamedByReport(const Settings& settings, const CString& reportFolder) {

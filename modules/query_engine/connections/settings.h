@@ -31,8 +31,8 @@ struct Settings {
     friend bool operator==(const Settings&, const Settings&) = default;
 
     DriverKind kind = DriverKind::missing;
-    // The file, the ODBC data source or, if there is a setting "Driver", the server's machine. For a missing
-    // driver, the driver's name.
+    // The file, the ODBC data source or, if there is a setting "Driver", the server's machine. If `kind` is
+    // `missing`, the driver's name.
     CString source;
     CString database;
     // Like `database` or, if that is empty, the database that the ODBC data source names.

@@ -26,7 +26,8 @@ bool OdbcSession::isAlive() {
     // it each time.
     constexpr std::chrono::milliseconds longestTrust{50};
     const bool isCurrent = Clock::now() - lastCall_ < longestTrust;
-    // Trusts a driver without a `probe`, because it may have to ask its server for the attribute below.
+    // Doesn't read SQL_ATTR_CONNECTION_DEAD so soon if the driver has no `probe`, because such a driver may
+    // ask its server for this attribute.
     if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);

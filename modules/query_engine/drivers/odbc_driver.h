@@ -26,8 +26,8 @@ public:
     // Returns a statement that every server answers, to test the connection. Empty if the driver notices by
     // itself that its server is lost.
     virtual TextView probe() const { return {}; }
-    // Returns a query whose result is a statement that ends this connection's queries if another connection
-    // runs it. Empty if SQLCancel does this safely.
+    // Returns a query for the statement with which another connection can end this connection's queries, such
+    // as "KILL QUERY 5". Empty if SQLCancel does this safely.
     virtual TextView cancelQuestion() const { return {}; }
     // Returns the quotation mark for names, if it is known before the server has answered; otherwise 0.
     virtual char16_t usualQuote() const { return 0; }

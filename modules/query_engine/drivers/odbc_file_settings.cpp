@@ -62,7 +62,8 @@ constexpr TextView machineWords =
 // like those of ODBC.
 constexpr TextView idleWords =
     u"debug b2 commlog b3 cx network net mode prompt location datatypecompatibility";
-// Settings for files of a desktop program. They are left out because its tables have since moved to a server.
+// Settings of desktop databases such as Access. They are left out, because they remain in reports whose
+// tables have moved to a server.
 constexpr TextView desktopWords =
     u"dbq defaultdir driverid fil maxbuffersize maxscanrows pagetimeout safetransactions threads "
     u"usercommitsync implicitcommitsync extendedansisql exclusive systemdb";
@@ -102,8 +103,8 @@ bool asksForFiles(const Setting& setting) {
 FileSettingRules::FileSettingRules(const Settings& settings, const OdbcDriverEntry& driver)
     : settings_(settings), driver_(driver), words_(wordsOf(driver)) {}
 
-// Whether the setting doesn't lead to another machine. If the connection names a driver, allows its own
-// server and any port, otherwise only values that the data source has itself.
+// Whether the setting leads to no other machine. If the connection names a driver, allows the connection's
+// server and any port, otherwise only values in the data source's own settings.
 bool FileSettingRules::isKnownMachine(const Setting& setting) const {
     if (settings_.driver()) {
         return settings_.source.empty() || setting.name == u"port" ||
@@ -138,8 +139,8 @@ bool FileSettingRules::passes(const Setting& setting) const {
              engine_result::cannotOpen);
     }
     if (isSafe(setting)) return true;
-    // Leaves out OLE DB names, which have blanks, and settings for the driver of a former server. But a
-    // report without its database would read another one, so that setting is never left out.
+    // Leaves out OLE DB names, which have blanks, and settings for the driver of a former server. Fails for
+    // "database" instead, because without it the report would read another database.
     const bool namesOracle = name == u"dbq" && driver_.hasInFileName(u"sqora");
     const bool isIdle = name.find(u' ') >= 0 || isAmongWords(idleWords, name) ||
                         (isAmongWords(desktopWords, name) && !namesOracle) ||

@@ -114,9 +114,9 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
     for (QEField& field : fields) {
         if (!isDeclaredFigure(field)) continue;
         const QEField* const before = known ? known->findField(field.name) : nullptr;
-        // Keeps a column as text if it is text in the report, even if the next customer's table is empty. For
-        // a new column, looks for a word in the query, because a command whose parameters are null may return
-        // no rows.
+        // Keeps a column as text if it is text in the report, because the table may be empty. For a new
+        // column, looks in the query for a word, as in 'Total' AS name, because a command whose parameters
+        // are null may return no rows.
         if (before ? before->type == ValueType::string && before->nativeType.empty()
                    : isWord(QEValue::ofText(text.textNamed(field.name)), field.type)) {
             makeText(field);

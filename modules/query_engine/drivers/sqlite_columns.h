@@ -19,7 +19,7 @@ CString sqliteCollationFor(const SqliteDatabase& database, const QELink& link);
 
 class SqliteMoments {
 public:
-    // See Link::writesAlike.
+    // Whether both columns store dates or times in the same form (see Link::writesAlike).
     bool areWrittenAlike(SqliteDatabase& database, const QELink& link);
 
 private:

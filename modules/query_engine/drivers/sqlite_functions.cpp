@@ -121,8 +121,8 @@ double placeOf(const QEValue& value) {
     return ((at.year * 12.0 + at.month) * 31 + at.day) * 86400 + at.seconds;
 }
 
-// Whether the value, the first argument, is in one of several cells. The second argument has the cells'
-// edges, sorted and separated by commas.
+// Whether the first argument, a value, is in one of several ranges. The second argument has the edges of
+// these ranges, sorted and separated by commas.
 template <ValueType type>
 void reportWithin(sqlite3_context* context, sqlite3_value** arguments) {
     using Places = std::vector<double>;
@@ -223,7 +223,8 @@ void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
     };
     const QEValue& text = textArgumentAsRead(arguments);
     if (text.isNull()) return;
-    // SQLite stores the `Keys` with the constant length for as long as the statement runs.
+    // SQLite stores the `Keys` with the second argument, a constant length, for as long as the statement
+    // runs.
     std::unique_ptr<Keys> made;
     auto* keys = static_cast<Keys*>(sqlite3_get_auxdata(context, 1));
     if (!keys) keys = (made = std::make_unique<Keys>(textRulesOf(context).createSortKeyMaker())).get();

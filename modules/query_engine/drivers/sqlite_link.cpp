@@ -212,8 +212,8 @@ SqliteLink::SqliteLink(std::string path)
     try {
         database_.open(path_,
                        path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
-        // Opens a database with a log as unwritten if possible, because it would otherwise need the log's
-        // files even for reading.
+        // Opens a database as immutable if nobody writes to it now, because SQLite would otherwise need the
+        // files of its write-ahead log even for reading.
         isOpenAsUnwritten_ = database_.hasLog() && isUnwritten(file_);
         if (isOpenAsUnwritten_)
             database_.open(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
@@ -320,8 +320,9 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     const auto held = lockForJob(lock_);
     Sql declarations, marks;
     for (const QEField& column : columns) {
-        // Declares types, so that a number can be linked with a text of digits, as in a file. Only columns of
-        // whole numbers may store 5 as an integer, because SQLite rounds the division of integers.
+        // Declares types, so that a number can be linked with a text of digits, as between tables of a
+        // database file. Only columns of whole numbers may store 5 as an integer, because SQLite rounds the
+        // division of integers.
         const TextView type = isNumericType(column.type)
                                   ? (column.holdsWholeNumbers() ? u" NUMERIC" : u" REAL")
                               : column.type == ValueType::string ? u" TEXT"
@@ -339,9 +340,9 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     for (std::vector<QEValue> row(columns.size()); rows.fetch(row);) {
         if (isJobCancelled()) failAsCancelled();
         for (std::size_t i = 0; i < row.size(); ++i) {
-            // First converts the value to the type in which the report reads it, so that a date that SQLite
-            // stores with a time loses it. Leaves moments of servers as they are: among dates, only an
-            // infinite one has a time there, and must equal an infinite date-time.
+            // First converts the value to the type in which the report reads it, so that a date loses the
+            // time that SQLite may store with it. Doesn't convert dates from servers: only an infinite one
+            // has a time, which it needs to equal an infinite date-time.
             if (read[i].type != columns[i].type && !row[i].isMoment())
                 convertValue(row[i], read[i].type, read[i].length);
             convertValue(row[i], columns[i].type, lengthInRows(columns[i].type, columns[i].length));

@@ -17,7 +17,7 @@ QEField resultColumnOf(const QEOperand& operand) {
     return column;
 }
 
-// An expression of the query, and the column of a copy that has its values.
+// An expression of the query, and the column that has its values in the temporary store.
 struct Computed {
     std::shared_ptr<const QEExpression> expression;
     QEField column;
@@ -61,8 +61,8 @@ std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table)
     return needed;
 }
 
-// Returns the request for the copy of a table. Without a table, the copy is a single row with the expressions
-// that name no table.
+// Returns the request that reads a table's rows for the temporary store. Without a table, it reads a single
+// row with the expressions that name no table.
 Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std::vector<Computed>& computed,
                        const SqlWriter& writer) {
     Request request;
@@ -123,7 +123,8 @@ bool ignoresCase(Link& database, const SqlWriter& writer, const QEQuery& query, 
            database.ignoresCase(writer.describe(end, query.arguments), end.field.name);
 }
 
-// Makes links ignore case if the databases of both columns do. `links` are the databases of the tables.
+// Makes the query's links ignore case if the databases of both columns do. `links` has the connection to the
+// database of each table.
 void joinTextsAsServersDo(SqlWriter& joining, const QEQuery& query, const std::vector<QETablePtr>& tables,
                           const std::vector<LinkPtr>& links, ValueForm form) {
     const auto endIgnoresCase = [&](const QEColumn& end) {
@@ -242,8 +243,9 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
         addTimesToLinkedDates(columns, query, table);
         copies_.push_back({links[i], std::move(request), std::move(columns)});
 
-        // If an outer join finds no row of the table, an expression may still have a value. Only the table's
-        // own database can compute it, so a further copy has the expression's value for a row of nulls.
+        // If an outer join finds no row of the table, an expression such as COALESCE(Price, 0) still has a
+        // value. Only the table's own database can compute it, so a second copy has the values for a row of
+        // nulls.
         const bool hasExpression = std::ranges::find(computed, table, &Computed::table) != computed.end();
         if (!joinsOuter || !table || !hasExpression || copies_.back().request.byName) continue;
         const CString missingRow = storedTableName(links.size() + missingRows.size());

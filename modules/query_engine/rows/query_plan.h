@@ -33,7 +33,7 @@ private:
         std::vector<QEField> columns;  // as the temporary store has them
     };
 
-    // Null if the request reads the copies.
+    // The link that runs the request; null if it runs in a temporary store with the `copies_`.
     LinkPtr link_;
     Request request_;
     std::vector<Copy> copies_;

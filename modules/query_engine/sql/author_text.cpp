@@ -8,10 +8,10 @@ namespace {
 
 constexpr TextView parameterMark = u"{?";
 
-// Returns the pieces of SQL that replace a mark, one for each value.
+// Returns the SQL that replaces a parameter such as {?Name}: a piece for each of its values.
 using MarkReplacer = std::function<std::vector<Sql>(TextView name, bool isQuoted)>;
 
-// Returns the name in the mark at the start of the text.
+// Returns the name of the parameter with which the text begins.
 TextView markedName(TextView text) {
     const std::size_t end = text.find(u'}');
     if (end == TextView::npos || end == parameterMark.size())

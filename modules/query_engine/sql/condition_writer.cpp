@@ -163,8 +163,8 @@ private:
                 count > longestRun ? cellsOf(values, ranges) : std::vector<ValueCell>();
             !cells.empty()) {
             quickTest = dialect_.isWithin(term_, cells, write_).value_or(Sql());
-            // Adds the full list only if an index can use it, which works for up to some hundred ranges. For
-            // whole numbers, the quick test itself can use the index.
+            // Adds conditions for the list's members only if an index can use them, which works for up to
+            // `mostRanges` members. For whole numbers, `quickTest` itself can use the index.
             const bool isEnough =
                 !isBare_ || count > mostRanges || (ranges.empty() && holdsWholeNumbers(condition_.operand));
             if (!quickTest.empty() && isEnough)
@@ -204,7 +204,7 @@ private:
     // Returns the joined cells (value_cells.h) of all members of the list, or none if any member has no cell.
     std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
                                    const std::vector<QERange>& ranges) const {
-        // Moves the edges of decimals as `beyond` does.
+        // Lowers the edges of decimals slightly, for the same reason as `beyond`.
         const bool hasNeighbours = holdsDecimals(condition_.operand) && !dialect_.isExact();
         std::vector<ValueCell> cells;
         const auto add = [&](const QEBound& low, const QEBound& high) {
@@ -225,8 +225,8 @@ private:
         return joinedCells(std::move(cells));
     }
 
-    // Like `cellOf`, but also returns a cell if the database stores just this value. None for texts, other
-    // fields and open ends.
+    // Like `cellOf`, but also returns a cell if the database stores just this value. Returns none for texts,
+    // open ends and bounds that are fields.
     std::optional<ValueCell> exactCellOf(const QEBound& bound) const {
         const QEValue& value = bound.value;
         if (bound.field || value.isNull()) return {};
@@ -319,7 +319,7 @@ private:
             return {};
         const std::optional<QEMoment> next =
             momentAfter(value.moment, hasTimes && !term_.isFolded() ? 1 : oneDay);
-        // Of the dates, only the last one has a cell, because it stands for all later dates in the database.
+        // Returns none for a date unless it is the last one, as which the report reads all later dates.
         if (!hasTimes && next) return {};
         return ValueCell{QEValue::ofMoment(hasTimes ? QEValue::Kind::dateTime : value.kind, value.moment),
                          next ? QEValue::ofMoment(QEValue::Kind::dateTime, *next) : QEValue()};
@@ -421,9 +421,9 @@ private:
     }
 
     // Tells the database that few rows meet the condition, because it would expect nearly all rows to pass a
-    // computed test. With a share of a tenth, SQLite begins with the condition's table, but perhaps not with
-    // a fifth. Marks only one condition per table: with several, SQLite would expect a single row, and scan
-    // all of another table for each row that it finds.
+    // computed test. Says that a tenth of the rows do: SQLite then begins with the condition's table, which
+    // it might not do for a fifth. Marks only one condition per table: with several, SQLite would expect a
+    // single row, and scan all of another table for each row that it finds.
     void tellOf(const QEFilter& filter, Sql& term) {
         if (told_.insert(tableOf(filter)).second)
             term = dialect_.rare(term, admitsOneNumber(filter) ? u"0.01" : u"0.1");

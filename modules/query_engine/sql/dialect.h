@@ -59,8 +59,9 @@ public:
     virtual QEValue unquoted(const QEValue& value) const { return value; }
     // Returns the end of a query that only has to show its columns, so that it gives no rows.
     virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
-    // Returns a query for tables of which the user may read only some columns. Its result is a statement that
-    // has the table's columns, or null for other tables. Empty if the database can't be asked.
+    // Returns a query for tables of which the user may read only some columns. Its result is the text of a
+    // SELECT statement with the table's columns, or null for other tables. Empty if the database can't be
+    // asked.
     virtual Sql columnsByCatalogue(const QETable&, TextView /*source*/) const { return {}; }
     // Whether the statement of `columnsByCatalogue` lacks the columns that the user may not read.
     virtual bool hidesColumns() const { return false; }

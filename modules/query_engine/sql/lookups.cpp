@@ -11,7 +11,7 @@ namespace {
 
 bool canLookUp(const QEOperand& operand, const QEValue& value) {
     if (operand.expression || operand.summary != QESummary::none) return false;
-    // Below this limit, every number that equals a whole number in 15 digits also rounds to it.
+    // Below this limit, a number that is whole in its first 15 digits also rounds to that whole number.
     constexpr double largestKey = 1e14;
     switch (value.kind) {
         case QEValue::Kind::text:

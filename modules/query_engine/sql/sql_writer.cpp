@@ -58,7 +58,8 @@ struct JoinStep {
     std::vector<const QELink*> links;
 };
 
-// Returns the tables in the order of their links, as far as each link has a table that is already joined.
+// Returns the tables in the order of joining. Each link waits until one of its tables has been joined. If all
+// links wait, the first of them begins a new group.
 std::vector<JoinStep> planJoins(const QEQuery& query, const std::vector<QETablePtr>& tables) {
     std::vector<JoinStep> steps;
     const auto stepOf = [&](const QEColumn& end) {
@@ -218,10 +219,11 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
         Sql text;
         bool joinsRight = false;  // by a right or full outer join
     };
-    // Without a selection, SQLite may begin with the smaller of two tables and fetch each row of the larger
-    // one through its index. It doesn't do so if it expects many matching rows, so the link's condition is
-    // marked below. It isn't marked for three tables, because SQLite might then join two that no link joins,
-    // nor in the written-out text, which hosts see and may set again: that must not depend on the selection.
+    // Without a selection, SQLite may begin with the smaller of two tables and slowly fetch each row of the
+    // larger one through its index. It doesn't do so if it expects many matching rows, so the link's
+    // condition is marked below as met by a tenth of them. Not marked are queries of three tables, because
+    // SQLite might then join two that no link joins, and written-out texts, because hosts see these and may
+    // set them again with another selection.
     const bool mayBeginWrongly = tables.size() == 2 && form_ == ValueForm::bound &&
                                  query.selection.kind == QEFilter::Kind::all &&
                                  query.selection.parts.empty() && !query.hostClauses.where;

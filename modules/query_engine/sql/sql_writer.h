@@ -16,8 +16,7 @@ enum class ValueForm { bound, writtenOut };
 void forEachOperand(const QEQuery& query, const std::function<void(const QEOperand&)>& visit);
 // Returns the query's tables, each once, with the linked ones first.
 std::vector<QETablePtr> tablesOf(const QEQuery& query);
-// Returns a table's name in a temporary store: that of a host's rows, or that of the query's table with this
-// index.
+// Returns a table's name in a temporary store: `place` is its index in the query, or 0 for a host's rows.
 CString storedTableName(std::size_t place = 0);
 
 struct SelectStatement : Sql {

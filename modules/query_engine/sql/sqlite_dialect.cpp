@@ -130,10 +130,10 @@ Sql SqliteDialect::openEnd(const Term& term) const {
     return term.sql + u" < ''";
 }
 
-// Avoids calling a function for most rows. Dates may also be stored as numbers, which are less than all
-// texts, or with blanks at the start, which sort before "0" or after "9", so these values pass too. The "+"
-// keeps SQLite from using an index of the file: fetching each row of a long period through it takes several
-// times as long as reading the table.
+// Compares dates as texts, which saves most rows the function call of the exact test. Dates may also be
+// stored as numbers, which are less than all texts, or with blanks at the start, which sort before "0" or
+// after "9", so these values pass too. The "+" keeps SQLite from using an index of the file: fetching each
+// row of a long period through it takes several times as long as reading the table.
 Sql SqliteDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
                            const ValueWriter& write) const {
     const ValueType type = term.operand.type;

@@ -11,8 +11,8 @@ namespace varnock::engine {
 std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
     if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
     if (std::abs(number) >= exactLimit && number == std::trunc(number)) {
-        // Whole numbers with so many digits, such as keys, are compared as they are. But a report may read
-        // two binary numbers as the same one.
+        // Whole numbers with more than 15 digits, such as keys, are compared exactly. But a report may read
+        // two binary numbers as the same one, which then needs a cell.
         const double reports = withPointMoved(number, 2);
         if (!isBinary || !standsForSeveral(reports)) return {};
         const auto isSame = [reports](double other) { return withPointMoved(other, 2) == reports; };

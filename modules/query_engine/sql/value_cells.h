@@ -1,5 +1,5 @@
-// Cells of stored values that the report reads as the same value: 0.30000000000000004 as 0.3, and any time of
-// day as its date.
+// Cells: ranges of stored values that the report reads as one value, such as 0.30000000000000004 as 0.3, and
+// any time of day as its date.
 #pragma once
 
 #include <optional>

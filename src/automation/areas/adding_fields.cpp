@@ -70,7 +70,8 @@ bool givesOwnNames(const RDReportDefinition& report, const RDFieldDefinition& fi
 AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POINT place) {
     constexpr DWORD longestTextSample = 41;
     constexpr DWORD memoSample = 21;
-    // Extra width for fields that are evaluated before reading, whose values may be longer than the sample.
+    // Extra width for fields that are evaluated before records are read, whose values may be longer than the
+    // sample.
     constexpr double earlyFieldRoom = 1.35f;
 
     // In a section of the report or a group, shows the summary of that section's records instead of the given

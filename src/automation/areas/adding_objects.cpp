@@ -266,7 +266,8 @@ AddedObject AddingMembers::ImportSubreport(RDSection& section, TextView path, LO
 void AddingMembers::DeleteObject(RDSection& section, Argument given) {
     requireDesign(section);
     RDReportDefinition& report = reportOf(section);
-    // Observes both, because a host that is notified of the deletion may delete the whole subreport.
+    // Observes the section and the object, because a host that is notified of the deletion may delete the
+    // whole subreport.
     const ObservedPtr<RDSection> living(&section);
     const ObservedPtr<RDReportObject> object(&objectToDelete(section, given));
     if (RDReportObject* heading = findFieldHeading(section, *object.get()))

@@ -13,8 +13,8 @@ class RDSection;
 struct PrintCondition {
     ConditionId id;
     SectionOption option;
-    // The flag of an option that decides about pages, otherwise null. The area has the formulas of these
-    // options, even if a host sets them for a section.
+    // The flag of a page option, such as `newPageBefore`; null for other options. The area has the formulas
+    // of page options, even if a host sets them for a section.
     bool RDSectionOptionsInstance::*pageOption;
 };
 
@@ -23,17 +23,16 @@ const PrintCondition& printConditionOf(const Argument& name);
 // Sets the option's formula. Refuses if the area or section can't have the option.
 void writePrintCondition(RDReportDocument& document, RDSectionOptions& options,
                          const PrintCondition& condition, TextView text);
-// Sets the formula of an option that decides about pages. The area stores it, and the formula of its only
-// section is deleted.
+// Sets the formula of a page option. The area stores it, and the formula of its only section is deleted.
 void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCondition& condition,
                         TextView text);
 
-// Return the other options that decide about pages: for an area those of its only section, for a section
-// those of its area. Null if the area has several sections or can't have the option.
+// Return the other place where a page option may be set: for an area the options of its only section, for a
+// section those of its area. Null if the area has several sections or can't have the option.
 RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option);
 RDSectionOptions* otherPageOptions(RDSection& section, SectionOption option);
 
-// A member for an option that decides about pages. `Kind` is the same as in `Option`.
+// A member for a page option. `Kind` reads and changes the options of an area or section.
 template <class Kind>
 struct PageOption {
     using Owner = typename Kind::Owner;

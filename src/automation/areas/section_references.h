@@ -11,7 +11,7 @@ class RDSection;
 
 // All functions that find something return null if the text names nothing.
 RDArea* findAreaByCode(const RDReportDefinition& report, TextView code);
-// Finds a section by its name, in which case matters, or else by its short name.
+// Finds a section by its name, whose case must match, or else by its short name.
 RDSection* findSectionByText(const RDReportDefinition& report, TextView text);
 // Finds a section by its name in any case, by its letters or by its short name.
 RDSection* findSectionByText(const RDArea& area, TextView text);
