@@ -55,8 +55,8 @@ CString DSChartInstance::getSubtitle() {
     if (level == 0 || !(subtitle.isByDefault || getStyle()->hasMadeTitle(ChartTitle::subtitle)))
         return subtitle.text;
     const std::vector<CString>& names = key().strings;
-    // Doesn't name groups in a special order, because a group such as "Others" would get the name of its
-    // first record.
+    // Names no group in a special order: for a combined group such as "Others", `names` has only the value of
+    // its first record.
     const bool namesGroup =
         fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty() &&
         !values->report().getGroupAreaPair(values->groupLevel() - 1)->groupOptions().hasSpecialGroupOrder();
@@ -85,7 +85,7 @@ ChartDataRange DSChartInstance::getRange() {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid) return {};
     ChartDataRange range{0, 0, grid->getRowCount() - 1, grid->getColumnCount() - 1};
-    // A single pie shows the first group: its slices are the series.
+    // Shows only the first group if there are several series, because each slice is then a series.
     if (type.isSinglePie() && !chart().getValueGridDefinition()->isSingleSeries())
         range.lastColumn = std::min(range.lastColumn, 0);
     return range;
@@ -130,7 +130,7 @@ bool DSChartInstance::setRange(const ChartDataRange& wanted) {
 bool DSChartInstance::checkCell(ChartCell& cell) {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid || !chart().hasValueGridKind(ValueGridKind::group)) return false;
-    // Without a second condition, the rows are summaries, which have no groups of their own.
+    // With one group field, the rows are summaries, so the cell stands for its whole column.
     const WORD conditions = chart().getValueGridDefinition()->getConditionCount();
     if (conditions == 0) return false;
     if (conditions == 1) cell.row = -1;
@@ -140,8 +140,7 @@ bool DSChartInstance::checkCell(ChartCell& cell) {
 // --- Records
 
 void DSChartInstance::ownFields(RecordFields& record, bool& hasOwnStyle) {
-    // Skips what older files contain about single elements: eight words, and two lists of an address and a
-    // number.
+    // Skips what older files contain about single elements of the chart: eight words, and two lists.
     for (int word = 0; word < 8; ++word) record.spare16();
     for (int list = 0; list < 2; ++list) {
         WORD count = 0;

@@ -32,11 +32,11 @@ class DSChartInstance final : public DSObjectInstance, public IChartDataProvider
     ChartDataRange getRange() override;
     // Fails if the part of the values to draw is larger than a chart can show.
     ErrorNumber checkRange();
-    // Sets the part of the values to draw. Cuts its rows to those of the grid, but moves its columns, so that
-    // the same number stays in view.
+    // Sets the part of the values to draw. Leaves out rows that the grid doesn't have, but shifts the columns
+    // back into the grid, so that as many are drawn.
     bool setRange(const ChartDataRange& range) override;
     bool isSplitStyle() override;
-    // Only charts of the report's groups have groups to drill down to.
+    // Whether the cell shows a group of the report: other values have nothing to drill down to.
     bool checkCell(ChartCell& cell) override;
 
     ErrorNumber save(TslvStream& stream) const override;

@@ -11,8 +11,7 @@ namespace varnock {
 class DSDrillDownParameters;
 class RDAnalysisObject;
 
-// Draws an empty frame if there are no values: in the details, without records, and if the values can't be
-// computed.
+// Draws only its frame if there are no values to show, and in the details, which belong to single records.
 class PFFormattedAnalysisObject : public PFFormattedPictureObject {
 public:
     RDAnalysisObject& analysisObject() const noexcept;
@@ -45,8 +44,8 @@ protected:
     // Sets `group` to the group at the point, or leaves it null if there is none.
     virtual ErrorNumber hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
                                          CString& name) const = 0;
-    // Helps `hitTestDrillDown`: sets `group` to the child group with this index or, if there is a `row`, to
-    // the group behind that cell of a chart's values.
+    // Helps `hitTestDrillDown`. Without a `row`, sets `group` to the child group number `index`; with one, to
+    // the group behind the chart's cell in this row and the column `index`.
     ErrorNumber findChildGroup(DWORD index, std::optional<DWORD> row,
                                std::unique_ptr<DSDrillDownParameters>& group) const;
 

@@ -44,8 +44,8 @@ public:
     bool isEquivalentConnection(const QEObjectRef& one) const {
         return connection_->isEquivalent(*one.connection_);
     }
-    // Whether a report's file would describe both connections in the same way. Even equivalent ones may name
-    // their file by different paths, or only one may have a logon from a host.
+    // Whether a report would save both connections in the same way. Equivalent connections may still name the
+    // database's file by different paths, or only one may have a logon from a host.
     bool isWrittenAs(const QEObjectRef& other) const;
 
     CString getDllName() const { return connection_->driverName(); }
@@ -65,9 +65,9 @@ public:
     LogOnInfo readLogOnInfo() const;
     // Returns a text that identifies where the rows come from: it is the same for the same database and user.
     CString getOrigin() const;
-    // Copies the user and the passwords of `other`, and settings that a host has made only there. With
-    // `former`, which is `other` before a change, copies the location of the database and the changed
-    // settings rather than those of the host.
+    // Copies the user and the passwords of `other`, and settings that a host has made for `other` but not for
+    // this connection. If `former` has the state of `other` before a change, copies the changed settings
+    // instead, and the location of the database.
     void takeLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;
     // Sets the values that aren't empty. With `writeEmptyPassword`, an empty password deletes the current
     // one.

@@ -57,7 +57,8 @@ CString QEObjectRef::getOrigin() const {
     for (const QEPropertyPtr& property : getProperties()->items) {
         const CString text = property->text();
         const auto isNamed = [&](TextView name) { return isSameEngineName(name, property->name); };
-        // Skips other properties with the server's or the database's name, because a logon may add them.
+        // Leaves out properties that only repeat the server's or the database's name, because a logon may add
+        // them.
         if (text.empty() || text == info.serverName || text == info.databaseName || isNamed(serverType) ||
             isNamed(sessionUserId))
             continue;
@@ -92,15 +93,15 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     using namespace property_name;
     if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
     const bool readsFile = connection_->isFileConnection();
-    // Takes the database name for the file's name if there is no server name.
+    // Hosts pass a file's name as the server or, without one, as the database.
     const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
     if (!readsFile || !isForOthers(info, place)) {
         if (!place.empty() && place != getProperty(dictionaryLocation))
             moveTo(place, !info.serverName.empty());
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     } else if (!getProperty(dataFile).empty()) {
-        // Stores these names only if the property "Data File" names the file, because they would otherwise be
-        // taken for the file's name.
+        // Stores the server's and the database's name only if the property "Data File" names the file.
+        // Otherwise, the connection would read them as the file's name.
         if (!info.serverName.empty()) setProperty(serverName, info.serverName);
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     }
@@ -116,20 +117,20 @@ bool QEObjectRef::isForOthers(const LogOnInfo& info, const CString& place) const
     const LogOnInfo present = readLogOnInfo();
     const bool isLogon = (!info.serverName.empty() && !info.databaseName.empty()) || !info.userId.empty() ||
                          !info.password.empty();
-    // Takes a name without a logon for a file's, unless the host only passes back a name that it has read
-    // here.
+    // A name without a logon is that of another file, unless it is the connection's current name, which hosts
+    // pass back.
     const bool mayBeServer = isLogon || place == present.serverName || place == present.databaseName;
     return !place.empty() && mayBeServer && !namesFile(place) && !leavesFileFor(place);
 }
 
 void QEObjectRef::moveTo(const CString& place, bool isServer) {
     using namespace property_name;
-    // Doesn't add the property "Data File" if it is missing, as for a command that reads a file: it would
-    // override names that are set later.
+    // Doesn't add a missing property "Data File", because it would override names that are set later.
+    // Commands that read a file have none.
     const TextView name = isServer || !getProperties()->find(dataFile) ? serverName : dataFile;
     const auto change = [&] { setProperty(name, place); };
-    // Changes only this property if a host passes back the name that it has read, because that may be the
-    // database's name.
+    // If a host passes back the server's name from `readLogOnInfo`, leaves related properties unchanged,
+    // because that name may be the database's.
     if (isServer && place == readLogOnInfo().serverName) return change();
     changeProperty(name, change);
 }
@@ -170,7 +171,8 @@ void QEObjectRef::setNamesakes(std::span<const TextView> names, TextView changed
     }
 }
 
-// Updates other names of the changed property, because an old value there could override the new one.
+// Updates the properties that mean the same as the changed one, because an old value there could override the
+// new one.
 void QEObjectRef::followServer(TextView changed, const CString& former, const CString& now) {
     using namespace property_name;
     const std::span<const TextView> servers = getProperties()->namesOfServer();
@@ -197,9 +199,9 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
         }
         return;
     }
-    // Sets both properties that can name the file, because a different value in one of them would be taken
-    // for a server. Also does so if the changed property names a data source or another file, because some
-    // drivers would continue to read the old file.
+    // Updates both properties that can name the file, because a different value in one of them would be read
+    // as a server's name. This is also needed if the changed property names a data source or another file,
+    // because some drivers would otherwise continue to read the old file.
     constexpr TextView namesOfFile[] = {serverName, dataFile};
     if (!isAmong(namesOfFile, changed) && !isAmong(sourceNames, changed) &&
         !(isAmong(databaseNames, changed) && namesFile(now))) {
@@ -207,8 +209,9 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
     }
     setNamesakes(namesOfFile, changed, now);
     if (former.empty()) return;
-    // Updates further properties that contain the old file's path. If the old value is only a name, updates
-    // only `databaseName`: other properties may have it as the name of a server's database.
+    // Updates other properties with the old file's path. If the old value is a name without a folder or
+    // extension, updates only `databaseName`, because elsewhere the same name may be that of a database on a
+    // server.
     const bool isForAll =
         splitPath(former).found & (path_part::drive | path_part::folder | path_part::extension);
     for (const QEPropertyPtr& property : getProperties()->items) {

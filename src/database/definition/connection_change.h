@@ -8,8 +8,8 @@ namespace varnock {
 
 class ConnectionChange {
 public:
-    // Must be created before the change. Calls `noteCompanions`, because a new logon for a table also applies
-    // to its companions.
+    // Must be created before the change. Notes which tables share a logon (`noteCompanions`), because a new
+    // logon for one of them also applies to the others.
     explicit ConnectionChange(DBDatabaseDefinition& database);
 
     // A connection to which the change has given another location or logon.

@@ -169,15 +169,15 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // Finds the companions of tables that have none yet: tables that currently read with the same logon.
     void noteCompanions();
     void beginRun();
-    // Gives the tables of this database the new location or logon that `moves` has for their companions.
-    // Returns the resulting moves.
+    // Applies `moves` to the tables of this database that share a logon with the moved ones. Returns the
+    // resulting moves.
     ConnectionChange::Moves follow(const ConnectionChange::Moves& moves);
-    // Finds new companions for a table that was moved. If it was the last of its former companions in the
-    // main report, those in subreports follow it, unless they were moved separately. Returns whether it was
-    // the last.
+    // Separates a moved table from its companions, the tables that shared its logon. If none of them remain
+    // in the main report, those in subreports stay with the moved table, unless a host has moved them
+    // separately. Returns whether none remained.
     bool leaveCompanions(std::size_t index);
-    // Sets the table's new schema for its companions in subreports too, unless a companion in the main report
-    // still has the `former` schema. Returns the databases of these subreports.
+    // Copies the table's new schema to its companions in subreports that have the `former` one, unless a
+    // companion in the main report still has it. Returns the databases of these subreports.
     std::vector<DBDatabaseDefinition*> followSchema(std::size_t index, const CString& former);
 
     // --- Adding tables (tables/adding_tables.cpp); see also connections/server_logon.h.
@@ -218,7 +218,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber loadFromChunkFile(CZChunkFile& file, ReportDatabaseSettings& settings) override;
     ErrorNumber finishLoading() override;
     bool usesColumnNumbers() const override { return !fromOlderDescription_; }
-    // Returns the value that an older description has for a parameter of a stored procedure, or null.
+    // Returns the value that an older report file has for a parameter of a stored procedure, or null.
     const ValueCopy* findLegacyParameterValue(const CString& name) const;
     ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) override;
     ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) override;

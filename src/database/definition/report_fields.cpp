@@ -126,8 +126,8 @@ ErrorNumber DBDatabaseDefinition::getParameters(std::vector<std::unique_ptr<Data
     for (const auto& table : tables_) {
         for (QEParameter parameter : table->table()->parameters) {
             if (!parameter.isInput()) continue;
-            // Uses the type of the report's field, because commands don't report the types of their
-            // parameters, and databases convert linked values.
+            // Uses the type of the report's field for parameters of commands, whose types databases don't
+            // report, and for parameters of subreport links, whose values databases convert.
             const auto* field = findFieldOf(parameter, *fieldManager());
             if (field && (table->getKind() == QETableKind::command ||
                           (links && links->findLink(field->parameterNumber())))) {
@@ -229,8 +229,8 @@ void DBDatabaseDefinition::renameTableInExpressions(const QETableRef& table, Tex
         auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(*field);
         expression.setSQLText(renamed(expression.sqlText()));
     }
-    // Leaves the host's other clauses unchanged if its FROM clause doesn't define the old alias, because they
-    // use the names from that clause.
+    // If the host has its own FROM clause without the old alias, doesn't rename the table in the host's other
+    // clauses, because they use the names from that clause.
     if (SQLQueryChangeRecord::Entry& from = hostClauses.from; from.changed) {
         const CString own = renameTableInFromClause(from.text, oldAlias, table.getAlias(), quotedAlias);
         if (std::exchange(from.text, own) == own) return;

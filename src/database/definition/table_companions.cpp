@@ -60,8 +60,8 @@ void beginNextUser(const Databases& all) {
     forEachTable(all, [](QETableRef& each, auto&&) { each.logon = std::min(each.logon, OwnLogon::former); });
 }
 
-// Joins the companions of `table` with those of another table that reads with the same logon. A host must
-// have set the other table's logon for the previous user or, if `table` is in a subreport, for the main
+// Joins the companions of `table` with those of another table that reads with the same logon. Considers only
+// tables to which a host has logged on: for the previous user or, if `table` is in a subreport, in the main
 // report.
 void unite(const Databases& databases, const QETableRef& table, const DBDatabaseDefinition& in) {
     forEachTable(databases, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
@@ -153,7 +153,8 @@ bool DBDatabaseDefinition::leaveCompanions(std::size_t index) {
                             return other->companions == former && other->needsConnection();
                         });
     if (!isLeft) return false;
-    // Leaves a table where it is if the new database doesn't have it, because all customers may share it.
+    // Leaves a table in the old database if the new one, such as the next customer's, doesn't have it: all
+    // customers may share that table.
     QEObjectRef place = table.getConnection();
     const auto stays = [&](const QETableRef& each) {
         if (each.hasFollowed || each.getKind() == QETableKind::command) return false;

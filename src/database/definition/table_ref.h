@@ -17,8 +17,8 @@ struct TableCompanions final : Counted<TableCompanions> {
     const bool isGiven;
 };
 
-// Whether a host has logged on to the table itself since the last run: for the previous user, for the current
-// one, or as the latest logon, which later settings complete.
+// Whether a host has logged on to the table itself since the last run: for the previous user (`former`) or
+// for the current one (`present`). `latest` is the last logon of all, which the host may still be completing.
 enum class OwnLogon { none, former, present, latest };
 
 // A table of a report's database. Cheap to copy, but must not outlive its database definition. The object in
@@ -58,8 +58,8 @@ public:
     CountedPtr<const TableCompanions> companions;
     OwnLogon logon = OwnLogon::none;
     bool hasOwnLocation = false;
-    // Whether the table has followed its companions to another database. Its data then belongs to one
-    // customer, so it must follow again when the report moves to the next customer's database.
+    // Whether the table has followed its companions to another database. From then on it always follows them,
+    // even to a database that lacks it, because its data may be that of a single customer.
     bool hasFollowed = false;
 
 private:

@@ -7,9 +7,9 @@
 namespace varnock {
 
 struct QEDebugSwitches {
-    bool queryInfo;  // "WriteQueryInfoToXml"
-    bool rowset;     // "WriteRowsetToXml"
-    bool session;    // "WriteSessionToXml"
+    bool queryInfo;  // the setting "WriteQueryInfoToXml"
+    bool rowset;     // the setting "WriteRowsetToXml"
+    bool session;    // the setting "WriteSessionToXml"
 };
 const QEDebugSwitches& queryEngineDebugSwitches();
 

@@ -98,8 +98,8 @@ public:
     virtual DWORD readersNumber() const = 0;
     // Treats the records that `other` has read as read by this connection.
     virtual void takeReadersOf(const QEConnection& other) = 0;
-    // Whether this connection would use the logon with which the records of `former` were read, including
-    // records from the report's file.
+    // Whether this connection would use the logon with which the report's records were read through `former`.
+    // If the records came from the report's file, the file names their user.
     virtual bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const = 0;
     // Called before a run. Closes the connection if it would now read as another user or from another
     // database, because its settings or the logon for all reports have changed. Returns whether this makes

@@ -34,7 +34,8 @@ constexpr EngineResultRange engineResults[] = {
     {0x80049210, 0x80049210, errors::engineError},
 };
 
-// Chooses between the two general errors, because only the message of `engineError` contains a text.
+// Replaces a general error by `engineError` if there is a text, and else by `unknownEngineError`, whose
+// message has no place for one.
 ErrorNumber generalErrorFor(const CString& text, ErrorNumber error) {
     if (error != errors::engineError && error != errors::unknownEngineError) return error;
     return text.empty() ? errors::unknownEngineError : errors::engineError;
@@ -73,7 +74,7 @@ ErrorNumber reportQueryEngineError(HRESULT result) {
             if (error) recorded = setError(error, recorded, record.description);
         }
     }
-    // Records `answer` last, because callers name it as the cause of their own error.
+    // Puts `answer` above the recorded errors, because callers name it as the cause of their own error.
     if (recorded) return recorded == answer ? answer : setError(answer, recorded);
 
     const CString description = textOfErrorInfo(*info, &IErrorInfo::GetDescription);

@@ -13,7 +13,7 @@ struct QEExpression {
     CString name;
     CString text;
     QEConnectionPtr connection;
-    std::vector<QETablePtr> tables;  // the tables that the text names
+    std::vector<QETablePtr> tables;  // the tables that `text` names
     // The type and length of the result. Set by `QEEngine::validateExpression`.
     QEField result;
 };
@@ -86,8 +86,8 @@ enum class QEOperator : LONG {
 struct QECondition {
     QEOperand operand;
     QEOperator comparison = QEOperator::in;
-    // One for the four comparisons such as `less`, none for `isNull` and `isNotNull`, and any number for the
-    // other operators.
+    // One value for comparisons such as `less`, none for `isNull` and `isNotNull`, and any number of values
+    // for the other operators.
     std::vector<QEBound> values;
     // Only for `in` and `notIn`.
     std::vector<QERange> ranges;

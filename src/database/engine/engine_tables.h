@@ -30,7 +30,7 @@ struct QEField {
 };
 
 enum class QEParameterKind : LONG {
-    undeclared = 0,  // in the text of a query file that doesn't declare it
+    undeclared = 0,  // named in the text of a query file that doesn't declare it
     input = 1,
     output = 2,
     inputOutput = 3
@@ -56,7 +56,7 @@ enum class QETableKind : LONG {
     synonym = 4,
     procedure = 5,
     alias = 6,
-    command = 7  // or, without a command text, the rows of a host
+    command = 7  // an SQL command or, without a command text, the rows of a host
 };
 
 // The engine's copy of a host's rows.

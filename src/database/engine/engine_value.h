@@ -1,4 +1,5 @@
-// A value on its way from or to a database. Numbers are not multiplied by 100, as they are in records.
+// A value on its way from or to a database. Records store numbers times 100, but here they have their real
+// value.
 #pragma once
 
 #include <compare>

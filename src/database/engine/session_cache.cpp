@@ -45,7 +45,8 @@ void DBSessionCache::registerConnection(const QEConnectionPtr& connection) {
     const std::lock_guard hold(lock_);
     if (std::ranges::find(entries_, connection, &Entry::connection) != entries_.end()) return;
     // Removes what the new connection replaces: the connections of closed reports or, for a logon for all
-    // reports, an earlier equal one. Otherwise the cache would grow with each report.
+    // reports, an earlier one of the same user to the same database. Otherwise the cache would grow with each
+    // report.
     std::erase_if(entries_, [&](const Entry& entry) {
         const QEConnection& known = *entry.connection;
         if (known.isShared() || (known.report() == 0) != (connection->report() == 0)) return false;

@@ -16,7 +16,8 @@ public:
 
     void registerConnection(const QEConnectionPtr& connection);
     bool hasConnections() const;
-    // Counts the users of a registered connection. Ignores other connections, which are never idle.
+    // Counts the users of a connection. Ignores connections that aren't registered, for which `isIdle` is
+    // always false.
     void markUse(const QEConnection& connection, bool acquire);
     bool isIdle(const QEConnection& connection) const;
     // Removes closed connections that no report uses.

@@ -146,8 +146,8 @@ Variant wholeNumberToVariant(ValueType type, std::int64_t value) {
 }  // namespace
 
 double toEngineNumber(double value) noexcept {
-    // Most values have no more than four decimals, which this handles faster. Adding and subtracting
-    // `rounder` rounds faster than a function call.
+    // Tries a faster way first, which is exact for up to four decimals. Adding and subtracting `rounder`
+    // rounds faster than a function call.
     constexpr double rounder = 0x1.8p52;
     if (std::abs(value) < 1e11) {
         const double whole = value * 1e4 + rounder - rounder;
@@ -227,7 +227,7 @@ Variant fieldValueToVariant(const void* value, ValueType type) {
     if (!value) return {};
     if (isNumericType(type)) {
         Variant number(numberAt(value, type));
-        // Leaves a number that is too large for the type, such as currency, as it is.
+        // Leaves the number as a double if it is too large for the type, as amounts of currency may be.
         variantChangeType(number, number, 0, variantTypeOf(type));
         return number;
     }

@@ -17,7 +17,7 @@ double fromEngineNumber(double number) noexcept;
 // Writes the value in the stored form of the type. Returns false and writes nothing if it is null or doesn't
 // fit the type. Strings are cut to `size` bytes and lose their trailing spaces.
 bool storeEngineValue(const QEValue& value, ValueType type, BYTE* place, DWORD size) noexcept;
-// Returns a null value if `value` is null, or a missing date or time.
+// Returns a null value if `value` is null or points to a missing date or time.
 QEValue toEngineValue(const void* value, ValueType type);
 
 // Writes the value in the stored form of the type. If it can't be converted, sets `isNull` and fails.
@@ -44,8 +44,8 @@ DATE dateTimeToOleDate(LONG day, LONG seconds) noexcept;
 // Returns a text such as "2002/03/01 14:05:09.25".
 CString formatOleDateTime(DATE date);
 
-// Converts a date, a time or both for a host. Missing parts are `noDay` and `noTime`. The caller passes this
-// function, because the members that hosts call treat early years differently.
+// Converts a date, a time or both for a host. Missing parts are `noDay` and `noTime`. Callers of
+// `storedValueToVariant` pass their own function, because they convert years before 100 differently.
 using MomentToVariant = Variant (*)(LONG day, LONG seconds);
 
 // Returns whole numbers as the byte, short or long that hosts expect for the type, if they fit. Returns an

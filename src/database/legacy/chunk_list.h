@@ -34,8 +34,8 @@ public:
 
     // Returns 0 at the end.
     WORD nextTag() const noexcept { return position < chunks_.size() ? chunks_[position].tag : 0; }
-    // Returns the next chunk, whatever its tag. If it has another tag, `take` throws `MissingChunk`, and
-    // `takeIf` returns null.
+    // Return the next chunk. If it doesn't have the given tag, `take` throws `MissingChunk`, and `takeIf`
+    // returns null.
     const LegacyChunk& takeAny();
     const LegacyChunk& take(WORD tag);
     const LegacyChunk* takeIf(WORD tag) { return nextTag() == tag ? &takeAny() : nullptr; }

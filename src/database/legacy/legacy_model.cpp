@@ -86,7 +86,7 @@ void LegacyConnection::setUp(QEObjectRef& connection) const {
         connection.setProperty(u"PreQEConnectionString",
                                protectedCubeText(block ? blockText : serverType, database), true);
     } else if (connection.setConnectionString(ownText)) {
-        // Ignores an invalid text, because the server, database and user below may be enough.
+        // Ignores an invalid connection string, because the server, database and user below may be enough.
         clearCurrentError();
     }
 

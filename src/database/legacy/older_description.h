@@ -20,7 +20,7 @@ struct LegacyTable {
     std::optional<CString> btrieveServer;
     bool isProcedure = false;
     CString queryText;
-    // In the reverse order of the file, to which the numbers in `indexes` refer.
+    // In the reverse order of the file. `indexes` has positions in this list.
     std::vector<QEField> fields;
     std::vector<QEParameter> parameters;
     // For each index of the table, the positions of its fields. Empty for an index on an expression.

@@ -155,8 +155,8 @@ private:
         skipExtension(tag::afterItem);
     }
 
-    // Reads the query's references to tables. Returns the table's number and the selected items for the
-    // number of each reference.
+    // Reads the query's references to tables. Returns, by the number of each reference, the number of its
+    // table and the fields and formulas selected there.
     std::map<DWORD, std::pair<DWORD, Items>> readReferences(WORD count) {
         std::map<DWORD, std::pair<DWORD, Items>> references;
         for (; count > 0; --count) {

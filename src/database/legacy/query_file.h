@@ -56,7 +56,8 @@ struct LegacyQuery {
     std::vector<Sort> sorts;
     std::vector<Condition> conditions;
 
-    // The columns of the result when the query last ran, after a first element that isn't a column.
+    // The columns of the result when the query last ran. The file's list begins with an element that isn't a
+    // column.
     std::vector<QEField> columns;
     CString columnNames;  // one per line
     std::vector<QEParameter> prompts;

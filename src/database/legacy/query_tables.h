@@ -13,8 +13,8 @@ ErrorNumber makeQueryTable(const ChunkList& chunks, const CString& path, const D
 ErrorNumber convertQueryFile(const CString& path, const DBDatabaseDefinition& database, QETablePtr& table);
 
 bool isQueryFileTable(const QETable& table);
-// Updates a table of a report that was just loaded from its query file. Leaves the table unchanged if that
-// file is missing.
+// Updates a table of a just loaded report from the query file of which it was made. Leaves the table
+// unchanged if the file is missing.
 ErrorNumber refreshQueryTable(QETable& table, const DBDatabaseDefinition& database);
 
 }  // namespace varnock

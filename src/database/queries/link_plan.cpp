@@ -21,8 +21,8 @@ bool isInnerJoin(const QELink* link) {
     return link->joinType == QEJoinType::inner;
 }
 
-// Returns the position in `placed` for the link, or nothing if no link there ends at its source or starts at
-// either of its tables.
+// Returns where the link belongs in `placed`: behind links between the same tables or from the same source,
+// behind a link to its source, or before one from its target. Returns nothing if `placed` has none of these.
 std::optional<LinkOrder::iterator> placeForLink(const QELink* link, LinkOrder& placed, bool innerJoinsFirst) {
     const auto samePair = [&](const QELink* other) {
         return sourceOfLink(other) == sourceOfLink(link) && targetOfLink(other) == targetOfLink(link);
@@ -62,8 +62,8 @@ LinkOrder linksInPaths(LinkOrder pending, bool innerJoinsFirst) {
     return placed;
 }
 
-// Appends the link. With `innerJoinsFirst`, puts an inner join before the other links of the same source, and
-// those on equal values first.
+// Appends the link. With `innerJoinsFirst`, puts an inner join before the outer joins of the same source and,
+// if it compares for equality, before the inner joins that don't.
 void appendToLevel(const QELink* link, LinkOrder& result, bool innerJoinsFirst) {
     const auto givesWay = [&](const QELink* other) {
         return sourceOfLink(other) == sourceOfLink(link) &&

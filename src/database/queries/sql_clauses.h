@@ -41,8 +41,8 @@ struct SQLQueryChangeRecord {
 // Whether the host has written a new statement instead of changing the report's own, which names each column
 // and gives each table an alias.
 bool isWrittenAnew(const SQLClauses& given, const SQLClauses& own);
-// Returns what a host's statement changes in the report's own. Conditions that are added to the report's
-// apply together with the record selection. If the report's own conditions are changed or missing, sets
+// Returns what a host's statement changes in the report's own statement. Conditions that the host has added
+// apply together with the record selection. If the report's conditions are changed or missing, sets
 // `replacesSelection`: the host's conditions then replace the record selection.
 SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClauses& own,
                                           bool& replacesSelection);

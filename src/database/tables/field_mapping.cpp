@@ -19,8 +19,8 @@ std::vector<BYTE> foldedFieldName(TextView name) {
     return key;
 }
 
-// Returns the current name of a field that is named as by older drivers, which put names in quotes and had
-// other names for computed columns.
+// Converts a field's name from older drivers, which put names in quotes and had other names for computed
+// columns. Returns nothing for other names.
 std::optional<CString> presentNameOf(const CString& reportName) {
     const LONG length = reportName.length();
     for (const TextView marks : {u"[]", u"\"\"", u"``"}) {
@@ -54,8 +54,8 @@ bool isOnlyShown(const RDFieldDefinition& field, const RDReportDefinition& repor
            !isComputed(FieldKind::runningTotal);
 }
 
-// Maps a text field that is only shown to a memo column with the same name, because the field would otherwise
-// disappear without notice. Other text fields aren't mapped to memos, which can't be grouped.
+// Maps a text field to a memo column with the same name if the report only shows the field, because it would
+// otherwise disappear without notice. Other text fields aren't mapped to memos, which can't be grouped.
 void takeMemoFor(const ColumnRefPtr& shown, FieldMapping& mapping) {
     const auto memo = std::ranges::find_if(mapping.databaseFields, [&](const ColumnRefPtr& field) {
         return isMemoType(field->valueType()) && isSameEngineName(field->getName(), shown->getName());

@@ -14,8 +14,8 @@ namespace varnock {
 
 namespace {
 
-// Returns the table's parameter for the field, or null. Compares letter case, because another field's
-// parameter may have the same name otherwise.
+// Returns the table's parameter for the field, or null. Names must match exactly, because the parameters of
+// two fields may differ only in letter case.
 const QEParameter* findParameterOf(const RDPromptingVarFieldDefinition& field, const QETable& table) {
     const auto found = std::ranges::find(table.parameters, field.sourceParameterName(), &QEField::name);
     return found == table.parameters.end() ? nullptr : &*found;

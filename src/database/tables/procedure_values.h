@@ -31,7 +31,8 @@ private:
     ParameterValueList values_;
 };
 
-// Appends the values for the table's input parameter that belongs to their field, if there is one.
+// Appends the values of a parameter field as an argument for the table's input parameter of that field. Does
+// nothing if the table has none.
 ErrorNumber passParameterValuesToQueryEngine(const DSPromptingVarValue& values, const QETable& table,
                                              std::vector<QEArgument>& arguments);
 

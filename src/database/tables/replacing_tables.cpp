@@ -53,8 +53,8 @@ void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool b
 }
 
 // Whether both are the same table of their databases, the same command or the same rows of a host. Names
-// aren't enough, because all commands have the same one. For a host's rows from before the report was saved,
-// only the fields can be compared.
+// aren't enough, because all commands have the same one. A saved report has no reference to a host's object,
+// so only the fields of its rows can be compared.
 bool readsSame(const QETable& one, const QETable& other) {
     const bool haveRows = one.hostRows && other.hostRows;
     return one.kind == other.kind && isSameEngineName(one.location(), other.location()) &&

@@ -82,7 +82,8 @@ ErrorNumber DBDatabaseDefinition::verify(bool silent, const ReportParameterValue
 
 ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, DWORD& differences) {
     const DiagnosticsEvent event(u"Verifying database connections");
-    // Fails first if a link has lost its column, because a verification can't replace the link.
+    // Fails before the verification if a link has lost its column, because a verification can't replace the
+    // link.
     if (ErrorNumber error = options.isForRun ? links.checkColumns() : errors::none) return error;
     if (ErrorNumber error = openConnections()) {
         differences = error == errors::logonFailed ? table_difference::serverNotOpened
@@ -173,7 +174,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     // Maps the columns for a run even with `checkOnly`, to find those that are lost.
     if (!options.checkOnly || options.isForRun) {
         if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
-        // Also does so if only unused fields differ, which don't count as differences of the report.
+        // Maps the columns even if only unused fields differ, which don't count as differences of the report.
         if (live.fields != snapshot->fields || changes.fields != 0 ||
             checkTableFields(reportFieldsOf(table.table(), false), table, *fieldManager(), *this) != 0) {
             mapping.emplace(QETableRef(snapshot, this), table);

@@ -27,8 +27,8 @@ ValueType formulaValueType(WORD stored) {
     return ValueType{stored} == ValueType::none ? ValueType::none : plainValueType(stored);
 }
 
-// Converts the type of a special field. The file's numbers leave out the date and time of the data, which
-// were inserted into the list later.
+// Converts the type of a special field. These files are older than `dataDate` and `dataTime`, so their
+// numbers above 3 are lower by two.
 QVSpecialVarType specialVarTypeOf(DWORD number) {
     return upTo(QVSpecialVarType::pageNofM, number > 3 ? number + 2 : number);
 }
@@ -214,8 +214,8 @@ void LegacyReportReader::readFormula(std::vector<ReferenceChain>& usedFields) {
         orThrow(
             fields().createFormulaField(name, formula, upTo(FormulaKind::groupOrder, head.wordOr(12, 0))));
     formula->setFormulaText(text, QVFormulaSyntax::varnock);
-    // Sets the facts from the file. They apply until the formula is compiled, which happens after the whole
-    // report is read.
+    // Sets what the file says about the formula's type and the data that it uses. This applies until the
+    // formula is compiled, which happens after the whole report is read.
     formula->setFacts(
         {.usesRecordData = head.flag(4), .usesSummaries = head.flag(8), .needsPrintTime = head.flag(6)},
         formulaValueType(head.word(0)), head.word(2));
@@ -250,9 +250,9 @@ void LegacyReportReader::orderGroupSortFields() {
     report().groupSort().replaceAll(std::move(ordered));
 }
 
-// Converts a group condition to the model's numbers, which are separate for each type. Files number all
-// conditions in one list, like hosts: those of dates, of Booleans, "any value", those of times. Accepts both
-// numbers, because none has two meanings for one type.
+// Converts a group condition to the model's numbers, which start again for each type. Files, like hosts, have
+// one list for all types: first the conditions of dates, then of Booleans, "any value" and those of times.
+// Accepts numbers of both kinds, because none has two meanings for one type.
 LONG LegacyReportReader::groupConditionFor(const RDFieldDefinition& field, WORD stored) {
     constexpr LONG firstOfBooleans = 8;
     constexpr LONG firstOfTimes = 15;
@@ -294,7 +294,8 @@ void LegacyReportReader::readGroupOptions(RDGroupAreaPair& group) {
     if (records_.isNext(RecordTag::topNOthersName))
         options.setTopNOthersName(records_.readOptionalText(RecordTag::topNOthersName));
 
-    // Skips the group's name and the formula of its order, because the options create both themselves.
+    // Skips the references to the group's name and to the formula of its order, because `RDGroupOptions`
+    // creates both fields itself.
     if (records_.isNext(RecordTag::fieldReference)) {
         const Referent name = readFieldReference();
         require(name.field && name.field->getKind() == FieldKind::groupName);

@@ -53,8 +53,8 @@ ItemFormat::ItemFormat(Record record, bool mayLackRounding)
 }
 
 QVAlignment ItemFormat::alignment() const {
-    // Ignores alignment at the decimal point, which the library doesn't support, because numbers are
-    // right-aligned by default.
+    // Ignores alignment at the decimal point: the library doesn't support it, and aligns numbers to the right
+    // by default.
     constexpr WORD atDecimalPoint = 4;
     QVAlignment alignment = QVAlignment::standard;
     if (const WORD stored = record_.word(8); stored != atDecimalPoint)

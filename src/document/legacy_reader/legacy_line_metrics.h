@@ -14,7 +14,8 @@ struct LineMetrics {
     LONG topBorder = 0;
     LONG bottomBorder = 0;
     LONG shadow = 0;
-    // The ascent and descent of text that isn't converted. A line without other contents keeps this height.
+    // The ascent and descent of text for which no object is created. A line without other contents keeps this
+    // height.
     LONG droppedAscent = 0;
     LONG droppedDescent = 0;
 

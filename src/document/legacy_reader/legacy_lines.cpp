@@ -179,7 +179,8 @@ void LegacyReportReader::readLineText(WORD runs, RDSection& section, LONG top, L
             object = makeStoredText(section, text, font, colour);
         }
     }
-    // Creates no text object for a single run, because even an empty line has one, with the font of its end.
+    // Creates no text object for a single run: every line, even an empty one, has a run for the font at its
+    // end.
     if (runs < 2 || isBlank) {
         metrics.droppedAscent = std::exchange(metrics.ascent, 0);
         metrics.droppedDescent = std::exchange(metrics.descent, 0);

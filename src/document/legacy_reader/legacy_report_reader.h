@@ -79,8 +79,7 @@ private:
     Referent readFieldReference() { return resolve(readReferenceChain()); }
     // Leaves out references that can't be read.
     void readReferenceList(DWORD count, std::vector<ReferenceChain>& chains);
-    // Resolves references without using the results, because this also tells the saved data where its columns
-    // are.
+    // Resolves references only to register where the saved data has the values of their database fields.
     void resolveAndDrop(const std::vector<ReferenceChain>& chains);
     RDFieldDefinition* resolveDatabaseField(const StoredReference& reference);
     RDFieldDefinition* resolveSummary(std::span<const StoredReference> chain);

@@ -38,7 +38,7 @@ SectionRecord SectionRecord::read(RecordSource& records) {
 
 void SectionRecord::giveKeepTogether(RDSection& section) const {
     section.ownOptions().keepTogether = keepTogether;
-    // Keeps unused guidelines, because even an empty line has one.
+    // Turns off the deletion of unused guidelines, because even an empty line of text has a guideline.
     section.ownOptions().guidelineSetting = false;
 }
 

@@ -164,7 +164,7 @@ void keepLinkSelection(RDReportDefinition& subreport, SpecialFormula which) {
         if (isSound ? std::ranges::count(used, parameter) > 0
                     : text.findNoCase(parameter->getFormulaForm()) >= 0)
             continue;
-        // Ignores errors, which are reported for the whole text.
+        // Ignores errors, which are reported when the completed selection is compiled.
         addLinkSelection(subreport, *field, *parameter).ignore();
     }
 }

@@ -21,9 +21,9 @@ SpecialFormula selectionByLinkTo(const RDFieldDefinition& field);
 // Returns the other report's field of the same kind, name and type, or null if there is none.
 RDFieldDefinition* findMatchingField(const RDFieldDefinition& field, RDReportDefinition& other);
 
-// Creates links from the same main fields to the new report. Adds missing parameters and the links'
-// conditions to that report. The old links don't change. Sets `matchedField` if any new link compares a
-// field.
+// Creates links for a subreport that was imported again, from the same fields of the main report as the old
+// links, which don't change. Adds missing parameters and the links' conditions to `subreport`. Sets
+// `matchedField` if any new link compares a field.
 ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RDReportDefinition& subreport,
                                     std::unique_ptr<RDSubreportPromptingVarLinkObject>& links,
                                     bool& matchedField);

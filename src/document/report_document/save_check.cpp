@@ -123,7 +123,7 @@ ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     if (refreshPooledParameters(allDone, processed, false)) return errors::none;
 
     // Doesn't ask the user if all data was prepared before, or if the report is unchanged since it was
-    // opened: then only the current date and time may differ, which each run updates anyway.
+    // opened: then only values such as the current date may be out of date, and each run updates them anyway.
     const MessageBoxButton answer = dataSourceManager().allChanged(true) ? MessageBoxButton::yes
                                     : !isIncomplete && !anyModified()
                                         ? MessageBoxButton::no

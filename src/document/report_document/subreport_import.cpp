@@ -91,8 +91,8 @@ ErrorNumber RunningDocument::loadImportedSubreport(TextView path, RunningDocumen
     if (isSubreport() || !reportDefinition()) return setError(errors::notSupported);
     subreport = static_cast<RunningDocument*>(createSubdocument());
     if (!subreport) return setErrorWithCause(errors::memoryFull, getCurrentError());
-    // Restores these options after loading, which sets them for the whole report. Leaves out the file's data,
-    // because the subreport runs with other parameters.
+    // Restores the options for saving data afterwards, because `openDocument` changes them for the whole
+    // report. Doesn't load the subreport's saved data, because the subreport runs with other parameters.
     const bool savesData = getSaveDataWithReport();
     const bool savesSummaries = getSaveSummariesWithReport();
     const ErrorNumber error = subreport->openDocument(path, AccessMode::withoutSavedData, false);

@@ -45,8 +45,8 @@ public:
     ExportStatus getSectionRecord(const void* record, const ExportSectionOptionsRecord** options);
     ExportStatus getGroupPath(WORD level, ExportGroupPath* path);
     ExportStatus getSubreportName(const void* record, ExportText* name);
-    // Calls `run` to export the subreport. If the subreport has already run for its shared variables, `run`
-    // gets these as they were before, and they are restored afterwards.
+    // Calls `run` to export the subreport. If the subreport has already run to set its shared variables,
+    // `run` starts with their values from before that, and the current values are restored afterwards.
     void runExported(const RDSubreportObject& subreport, const std::function<void()>& run);
 
     // --- value_services.cpp
@@ -93,7 +93,7 @@ private:
     public:
         ShownValue(const RecordOrigin& origin, RecordCursor& cursor);
         void setValue(const void* given) { view_ = {type, value = given}; }
-        // Reads the value of the cursor's record. `name` is the buffer for a group's name.
+        // Reads the field's value in the cursor's record. `name` is the buffer for a group's name.
         ShownValue& fetch(CString& name);
         ShownValue& fetch() { return fetch(ownName_); }
 
@@ -124,8 +124,9 @@ private:
     // --- section_services.cpp
     void findRunningObjects(const PFAreaWorkEntry& area);
     ExportStatus push(bool check);
-    // Enters sections that the module has pushed, until `count` of them are entered. Completes each section,
-    // with its subreports, before it enters the next one.
+    // Enters the first `count` of the pushed sections, which the module is writing: runs their formulas and
+    // events, and evaluates their options. Completes each section, with its subreports, before it enters the
+    // next one.
     void enterSections(std::size_t count);
     // Returns what the record describes. All services call this, because it enters the section of the record
     // first.
@@ -161,8 +162,9 @@ private:
     // --- format_services.cpp
     template <class Service>
     ExportStatus atRecord(DWORD recordNumber, Service service);
-    // Whether the object's formats are evaluated only once for a pushed section, because their formulas may
-    // have counters. This excludes the cells of a grid, where each value has its own formats.
+    // Whether the object's formats are evaluated only once while the module writes its section, so that
+    // counters in their formulas don't count twice. This excludes the cells of a grid, where each value has
+    // its own formats.
     bool keepsFormatsOf(const RDReportObject& object) const {
         return !pushed_.empty() && !isAtOtherRecord_ && !object.isInGrid();
     }
@@ -196,9 +198,10 @@ private:
     std::unordered_map<const void*, KeptFormats> keptFormats_;  // by object, or by element of a text
     bool isAtOtherRecord_ = false;
     std::vector<RDSubreportObject*> sharingSubreports_;  // the subreports that share variables
-    // Subreports that change variables which formats of later objects in their section use.
+    // Subreports that must run before the formats of later objects in their section, which use variables that
+    // the subreports change.
     std::unordered_set<const RDReportObject*> subreportsAhead_;
-    // The subreports of the pushed sections that have run, with the variables from before the run. Null once
+    // For each subreport that has run in the pushed sections, the variables from before the run. Null once
     // the module has exported the subreport.
     std::unordered_map<const RDSubreportObject*, CountedPtr<FLFormulaVariableSet>> ranSubreports_;
     DWORD pageNumber_ = 1;
@@ -224,7 +227,8 @@ private:
     std::optional<GridCells> gridCells_;
 
     const std::shared_ptr<const PFReportWorkLists> workLists_;
-    // Sections with objects that change variables which formats of other objects may use.
+    // Sections whose objects must be run in order, because formats or subreports change variables that later
+    // formats may use.
     std::unordered_map<const RDSection*, const PFSectionWorkEntry*> orderedSections_;
 };
 

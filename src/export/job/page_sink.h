@@ -20,7 +20,7 @@ private:
     // Exports the pages from the current one to `last`; 0 means the report's last page. With `asks`, asks the
     // module which pages it needs.
     ErrorNumber runRange(DWORD last, bool asks, bool& done, const bool* pause);
-    // Set `isLast` if the report ends with the current page, or has ended before it.
+    // Both set `isLast` to whether the report ends with the current page, or has ended before it.
     ErrorNumber exportPage(bool& isLast);
     ErrorNumber skipPage(bool& isLast);
     ErrorNumber handOverPage(bool isLast);

@@ -16,11 +16,10 @@ class RecordCursor;
 
 using SectionOptionsPtr = CountedPtr<const RDSectionOptionsInstance>;
 
-// Enters one section after another.
 class SectionRun {
 public:
-    // Without `runsFormulas`, the caller runs the formulas that are evaluated while printing. Notifies hosts
-    // that listen to the section in `document`, unless `document` is null.
+    // Runs the section's formulas, notifies hosts that listen to the section in `document`, and evaluates the
+    // options. Without `runsFormulas`, the caller runs the formulas. If `document` is null, notifies no one.
     ErrorNumber enter(RDSection& section, RecordCursor& cursor, bool runsFormulas, PagedDocument* document,
                       SectionOptionsPtr& options);
     // Returns the options of the last section's area, which are evaluated once for all of its sections.

@@ -11,7 +11,8 @@
 
 namespace varnock {
 
-// Returns the standard name of a module, such as "x7fpdf" for "OXFPDF.DLL" and for a file "qvxf_pdf.so".
+// Returns one name for all names of a module: "x7fpdf" for "OXFPDF.DLL", which hosts use, and for the file
+// "qvxf_pdf.so".
 CString exportModuleName(TextView name);
 
 class ExportModule : public CZThreadAwareDLL {
@@ -23,8 +24,8 @@ public:
     CString knownName() const { return exportModuleName(path()); }
 
     // Calls a function of the module. If the function is missing or the module can't be loaded, returns
-    // exportFailed for a status and otherwise 0; the thread's last error has the reason. `entry` is read only
-    // after loading, which may set it.
+    // exportFailed, or 0 if the function doesn't return an `ExportStatus`; the thread's last error has the
+    // reason. `entry` is read only after loading, which may set it.
     template <class Result, class... Parameters, class... Arguments>
     Result invoke(Result (*const& entry)(Parameters...), Arguments... arguments) {
         Result result{};
@@ -69,8 +70,8 @@ private:
 
 class ExportFormatModule final : public ExportModule {
 public:
-    // Modules before `versionWithAreas` get lines and columns. Since `versionWithKinds`, the formats of a
-    // module state their kind.
+    // Modules before `versionWithAreas` get lines and columns instead of areas. Since `versionWithKinds`, a
+    // module's formats state which `ExportKind` of data they need.
     static constexpr WORD versionWithAreas = 0x0500;
     static constexpr WORD versionWithKinds = 0x0800;
 

@@ -145,11 +145,12 @@ constexpr BlockKind dominoBlock = blockKind<ExportDominoOptions>([](auto match, 
     match(block.comments, v.lotusDominoComments);
 });
 
-// `indexThatComesBack` finds the row for a module's index, and may differ from `index`, because hosts rely on
-// both. These special values match any index, or none.
+// Special values of `TypeRow::indexThatComesBack`: the row stands for any index of its module, or for none.
 constexpr LONG anyIndex = -1;
 constexpr LONG noIndex = -2;
 
+// `indexThatComesBack` finds the type for a module's index. It may differ from `index`, because hosts rely on
+// both.
 struct TypeRow {
     constexpr TypeRow(auto named, const char16_t* madeBy, DWORD place, const BlockKind* options, LONG back)
         : type(static_cast<LONG>(named)),
@@ -230,8 +231,8 @@ bool chooseSide(TypeRows rows, LONG type, const Values& values, ExportModuleChoi
     return row != nullptr;
 }
 
-// Names the HTML file if there are several, because the disk destination takes only one file, so the format
-// must write them itself.
+// Names separate HTML pages after the disk file. The format must write them itself, because the disk
+// destination takes only one file.
 Values withNamesOfSeveralFiles(Values values) {
     if (values.destinationType == ExportDestinationType::diskFile && values.htmlEnableSeparatedPages &&
         values.htmlFileName.empty())

@@ -25,7 +25,7 @@ CString conflictOfDelimiters(const ExportOptionValues& options) {
            u" can't stand between fields: set another CharStringDelimiter or CharFieldDelimiter.";
 }
 
-// Refuses a range of pages, because a host that wants one page must not get all records.
+// Refuses a range of pages: workbooks have no pages, and a host that wants one page must not get all records.
 CString conflictOfSheets(const ExportOptionValues& options) {
     constexpr WORD lastOfReport = 0xFFFF;
     const bool hasAll = options.excelExportAllPages ||

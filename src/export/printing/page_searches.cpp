@@ -66,8 +66,8 @@ ErrorNumber goOnToDetails(ExportPageJobContext& job, DWORD record, SearchPlace& 
     }
 }
 
-// Finds the group, or else the innermost group around it that this source has. If the server groups the
-// records, separate sources read the groups inside the outer ones.
+// Finds the group or, if `source` doesn't have it, the innermost group around it. If the server groups the
+// records, the source has only the outer groups, and separate sources read those inside them.
 bool findReadGroup(DSDataSourceBase& source, GroupPath& path, std::optional<TotallerGroup>& group) {
     if (path.count() > source.reportContext().report().getGroupCount()) return false;
     while (!source.getGroupForPath(path, group)) {
@@ -89,7 +89,7 @@ ErrorNumber findPageOfGroup(ExportPageJobContext& job, GroupPath path, DWORD& pa
     SearchPlace place;
     if (ErrorNumber error = findEarliestPageOf(job, record, place.page)) return error;
     const ErrorNumber error = walkPages(job, false, place, {}, [&](const PFFormattedPage& shown) {
-        // Accepts a page that continues after the group's records, because the group may show nothing.
+        // Also accepts the first page with later records, because the group may show nothing.
         place.isMatch = path.count() == 0 || shown.findSectionOfGroup(path.count(), record) ||
                         shown.lastRecordNumber() > lastRecord ||
                         (shown.lastRecordNumber() > record &&

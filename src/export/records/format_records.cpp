@@ -137,7 +137,8 @@ void matchMembers(auto match, ExportStringFormatRecord& r, auto& f) {
     match(r.textFormat, f.textFormat, r.textFormatFormula, Id::textInterpretation);
 }
 
-// Visits each record of the block that values of the type use, together with the same part of the format.
+// Calls `visit` for each record of the block that applies to the type, and the part of the format with the
+// same options.
 template <class Format, class Visit>
 void forPartsOfType(const ExportRecordBlock& block, Format& format, ValueType type, Visit visit) {
     if (isNumericType(type))

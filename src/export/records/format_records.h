@@ -32,7 +32,8 @@ void fillRecord(ExportSectionOptionsRecord& record, const RDSectionOptionsInstan
 void fillRecords(const ExportRecordBlock& block, const RDFieldFormatInstance& format, ValueType type,
                  RecordArena* arena);
 
-// Creates a block with the common record and that for the type or, without a type, with all records.
+// Creates a block with the common record and the record for the type. Without a type, adds the records for
+// all types.
 ExportRecordBlock& makeRecordBlock(RecordArena& arena, const RecordOrigin& origin,
                                    std::optional<ValueType> type);
 // Copies what a module has changed in the records to the format.

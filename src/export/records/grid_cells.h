@@ -28,7 +28,7 @@ struct ShownFormats {
     CountedPtr<const RDFieldFormatInstance> field;
 };
 
-// Owns the records of the cells. Rows and columns are both called lines, which run along their axis.
+// Owns the records of the cells. "Line" means a row or a column, depending on the axis.
 class GridCells {
 public:
     // `textOf` returns the text that a label shows.
@@ -80,9 +80,8 @@ private:
     std::deque<ShownFormats> formats_;  // of cells with formulas
     std::unordered_set<const RDReportObject*> withoutFormulas_;
     PerAxis<std::vector<Line>> lines_;
-    // The number of headers before each line, and whether the names of the summaries follow them.
-    PerAxis<WORD> headerCount_;
-    PerAxis<bool> hasLabels_;
+    PerAxis<WORD> headerCount_;  // the number of headers before each line
+    PerAxis<bool> hasLabels_;    // whether the names of the summaries follow the headers
     WORD summaryCount_ = 0;
 };
 

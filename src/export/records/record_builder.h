@@ -105,8 +105,8 @@ private:
     const ExportSectionRecord& describeSection(RDSection& section);
     ExportSectionOptionsRecord& describeOptions(RDArea& area, RDSection* section);
     static WORD areaCodeOf(const RDArea& area);
-    // Adds an empty formula if a host listens to the section, because the host may show what the design
-    // hides.
+    // If a host listens to the section, adds an empty formula, so that modules don't leave out a section that
+    // the design hides: the host may show it.
     static void allowForListener(ExportText& shownFormula, const RDSection* section);
 
     // --- object_records.cpp

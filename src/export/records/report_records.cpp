@@ -20,7 +20,7 @@ bool hasListener(const RDSection& section) {
 }
 
 // Returns the areas, pair by pair, each header before its footer. Leaves out areas that are never shown,
-// unless other formulas may use the variables of their formulas, or a host listens.
+// unless their formulas may change variables or a host listens to their sections.
 std::vector<RDArea*> areasThatCount(const RDReportDefinition& report) {
     const auto lists = static_cast<PagedDocument*>(report.document())->workLists();
     std::vector<RDArea*> areas;

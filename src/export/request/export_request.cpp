@@ -28,7 +28,7 @@ ExportRequest::~ExportRequest() = default;
 
 void ExportRequest::setStatus(PrintingProgress status) {
     const bool wasRunning = status_.exchange(status) == PrintingProgress::inProgress;
-    // Suspends the sections of the main report even if a subreport runs alone, because both share pages,
+    // Prevents hosts from changing the main report even if a subreport runs alone, because both share pages,
     // parameters and the printer.
     if (status == PrintingProgress::inProgress) {
         document_.rootReport().suspendSections();
@@ -88,7 +88,7 @@ HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     if (isCancel) return S_OK;
     if (chain && chain->hasCode(sourceErrors::firstPass)) report_->undoUnfinishedRefresh();
     const CString formula = chain ? describeFailedFormula(*chain, document_.rootData()) : CString();
-    // `memoryFull` and `notImplemented` have their own results, which have no text.
+    // Adds no formula to `memoryFull` and `notImplemented`, whose result codes have no text.
     if (formula.empty() || error == errors::memoryFull || error == errors::notImplemented)
         return setComErrorFromEngineError(caller, error);
 

@@ -49,7 +49,7 @@ public:
     ExportRequest& operator=(const ExportRequest&) = delete;
 
     // --- State
-    // The document's sections are suspended while the status is `inProgress`.
+    // While the status is `inProgress`, hosts can't change the report (see `suspendSections`).
     PrintingProgress status() const noexcept { return status_; }
     void setStatus(PrintingProgress status);
     // Return the counts of the current job or, if none is running, of the last one.

@@ -22,7 +22,7 @@ public:
     HRESULT load();
     void unload();
 
-    // The styles are numbered as for hosts.
+    // `pageStyle` is a `QVHTMLPageStyle`, and `toolbarStyle` has flags of `QVHTMLToolbarStyle`.
     HRESULT translatePage(TextView sourceFile, TextView targetFile, std::span<const LONG> groupPath,
                           LONG pageStyle, LONG toolbarStyle, bool drillDownLinks, TextView baseUrl);
     HRESULT translateGroupTree(TextView sourceFile, TextView targetFile, std::span<const LONG> rootPath,

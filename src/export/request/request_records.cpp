@@ -98,8 +98,8 @@ HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
     RDReportDefinition* report = document_.reportDefinition();
     if (!report) return returnHResult(E_POINTER);
     const JobScope scope(document_.jobCancel());
-    // Prevents hosts from discarding the records when they are notified that preparing the query has verified
-    // the tables.
+    // Preparing the query may verify the tables, and hosts are notified of this. Prevents them from
+    // discarding the records meanwhile.
     const RDReportDocument::Operation operation(document_);
     const ErrorNumber error = guarded([&] {
         CString present;

@@ -153,7 +153,7 @@ HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, 
                                      VARIANT& bytes, const IID& caller) {
     CZMapDWordToDWord options;
     options.setAll(renderOptions_);
-    // Keeps the lines if the option is 0, which is also its value as long as no host has set it.
+    // Keeps the lines of wrapped texts even without `keepsLines` if the host has set no options for values.
     if (keepsLines || getValueFormatOptions() == 0)
         options.setAt(pageOption::values, pageOption::richStrings);
     CZTempFile file;
@@ -295,7 +295,7 @@ HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const G
     return runOnPages(view, caller, [&](ExportPageJobContext& job) {
         if (isBeside(shown, root)) return setError(totallerErrors::groupNotFound);
         GroupTreeRequest request;
-        // Uses the view's group as the root of the tree, even if the source has the records of all groups.
+        // Lists no groups outside the view's group, even if the source has the records of all groups.
         request.openPath = root.count() < shown.count() ? &shown : &root;
         request.viewLevels = shown.count();
         request.startChild = static_cast<DWORD>(std::max(startingChild, 1) - 1);

@@ -37,7 +37,8 @@ private:
     ErrorNumber runHeadersAndDetails();
     LONG innermostLevel() const { return isThere_ ? lists_->groupCount() : 0; }
     ErrorNumber runArea(const PFAreaWorkEntry& area);
-    // Evaluates formats that count and runs subreports that share variables, in the same order as pages do.
+    // Evaluates formats whose formulas may change variables, and runs subreports that share variables, in the
+    // same order as pages do.
     ErrorNumber runObjects(const PFSectionWorkEntry& section);
 
     RecordCursor cursor_;

@@ -1,4 +1,5 @@
-// Reads optional arguments of hosts. A missing argument has its default; the result for a wrong type is none.
+// Reads optional arguments of hosts. Returns the default for a missing argument, and an empty optional for
+// one of a wrong type.
 #pragma once
 
 #include <optional>

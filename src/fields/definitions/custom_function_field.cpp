@@ -38,8 +38,8 @@ RDCustomFunctionFieldDefinition::RDCustomFunctionFieldDefinition(RDFieldManagerB
 }
 
 const FLFunctionSignature* RDCustomFunctionFieldDefinition::getCompiledSignature() {
-    // Compiles, which sets the signature. Ignores the error, because it is reported when the function itself
-    // is compiled.
+    // Compiles the function to get its signature. Ignores the error, which is reported when the function is
+    // compiled for other reasons.
     if (!compiledSignature_ && owner()) compile().ignore();
     return compiledSignature_.get();
 }
@@ -86,7 +86,7 @@ void RDCustomFunctionFieldDefinition::syncArgumentInfo() {
 }
 
 // Adapts the argument descriptions to a new signature. An argument keeps its description and default values
-// if it has moved, was renamed at its position, or has come back.
+// if it has moved, was renamed at its position, or was removed earlier and added again.
 void RDCustomFunctionFieldDefinition::mergeArgumentInfo(const FLFunctionSignature& signature) {
     const std::vector<FLFunctionArgument>& arguments = signature.arguments;
     std::vector<FLFunctionArgumentInfo> old;

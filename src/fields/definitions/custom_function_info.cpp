@@ -3,7 +3,7 @@
 namespace varnock {
 
 CString RDCustomFunctionInfo::getRepositoryUri() const {
-    // References have the form SCHEMA="scheme://address/{item}...".
+    // References to a repository have the form SCHEMA="scheme://address/{item}...".
     constexpr TextView schema = u"SCHEMA=\"";
     constexpr TextView afterScheme = u"://";
     const TextView reference = repositoryReference;

@@ -63,7 +63,7 @@ void RDFieldDefinition::addUse() {
 
 void RDFieldDefinition::releaseUse() {
     if (useCount_ > 0 && --useCount_ == 0) {
-        // Doesn't notify a report that is closing, because that must not need memory.
+        // Doesn't notify a report that is closing, because closing must not need memory.
         if (ReportInterface* report = listenerToUses()) {
             // Holds the field while the document is notified, because a listener that holds and releases it
             // would otherwise delete it.

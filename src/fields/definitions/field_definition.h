@@ -38,7 +38,6 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // Returns the document of the owner's report, or null.
     OwnerDocument* getDocument() const override;
 
-    // The kind of the field, and when its value can be computed.
     virtual FieldKind getKind() const { return FieldKind::none; }
     virtual bool isFormulaBased() const { return false; }
     virtual bool usesRunningTotals() const { return false; }
@@ -98,8 +97,9 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual RDFieldDefinition* getSummarizedField() const { return nullptr; }
     // Which special variable this is (fields/definitions/special_variable_field.h); -1 for other fields.
     virtual QVSpecialVarType getSpecialVarType() const { return QVSpecialVarType{-1}; }
-    // For a group name: the field of the group, and whether it is a row or column group of a cross-tab.
+    // Returns the field of the group whose name this field shows; null for other fields.
     virtual RDFieldDefinition* getGroupField() const { return nullptr; }
+    // Whether the field shows the name of a row or column group of a cross-tab.
     virtual bool namesGridGroup() const { return false; }
 
     virtual bool usesNonLocalVariablesWhilePrinting() const { return false; }

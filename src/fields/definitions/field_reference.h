@@ -22,7 +22,7 @@ public:
         : FieldReference(claim, dependant) {
         set(field);
     }
-    // The copy has the same claim, but no dependant.
+    // The copy has the same `FieldClaim`, but notifies no dependant.
     FieldReference(const FieldReference& other) : FieldReference(other.field_, other.claim_) {}
     FieldReference& operator=(const FieldReference& other) {
         set(other.field_);

@@ -89,8 +89,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context = {});
     const FLValue& result() const noexcept { return result_; }
     // Run the formula and convert its result. If the formula returns none, `context.valueSource` supplies the
-    // value; if that has none either, `out` is 0 or empty. Numbers out of bounds are error 28931, and so are
-    // fractions, except for `double` and `int16`.
+    // value; if that has none either, `out` is 0 or empty. Numbers out of bounds fail with "Bad formula
+    // result" (28931). So do fractions, but a `double` can hold them, and `evaluateToInt16` cuts them off.
     ErrorNumber evaluateToDouble(DSRecordCursor* records, const EvaluationContext& context, double& out);
     ErrorNumber evaluateToInt16(DSRecordCursor* records, const EvaluationContext& context, std::int16_t& out);
     ErrorNumber evaluateToString(DSRecordCursor* records, const EvaluationContext& context, CString& out);
@@ -105,8 +105,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     ErrorNumber evaluateToInt32(DSRecordCursor* records, const EvaluationContext& context, LONG& out);
     ErrorNumber evaluateToColour(DSRecordCursor* records, const EvaluationContext& context, COLORREF& out);
 
-    // For the compiler. A formula stores its code and the objects that it uses only while it is in use
-    // itself.
+    // What the compiler has found out about the formula. The code and the objects that it uses are stored
+    // only while the formula is in use.
     const FormulaFacts& facts() const noexcept { return facts_; }
     // Notifies no one: the compiler calls `announceChanges` when the formula is ready.
     void setFacts(const FormulaFacts& facts, ValueType type, DWORD length, DWORD usualLength = UINT32_MAX);
@@ -128,8 +128,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     void setUserLibraryFunctions(std::vector<WORD> functions);
     void setValueType(ValueType type);
     void setValueLength(DWORD length);
-    // Custom functions have a signature. Only a report's own formulas refer to alerts and can be edited as a
-    // form.
+    // Only custom functions store a signature, and only `RDFormulaFieldDefinition` stores alerts and the
+    // expert value. Other classes ignore them.
     virtual const FLFunctionSignature* getCompiledSignature() { return nullptr; }
     virtual void setCompiledSignature(std::unique_ptr<FLFunctionSignature> signature);
     virtual void setAlerts(std::vector<CountedPtr<ReportAlert>> alerts);

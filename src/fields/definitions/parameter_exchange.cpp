@@ -37,7 +37,7 @@ void fromNumber(double number, ParameterMoment& limit) {
     limit.seconds = static_cast<DWORD>(std::fmod(seconds, secondsPerDay));
 }
 
-// For dates and times, calls `use` with the two limits of parameters of the type.
+// For dates and times, calls `use` with the smallest and the largest value that the parameter accepts.
 template <class Options, class Use>
 void withLimits(ValueType type, Options& options, Use&& use) {
     if (type == ValueType::date) use(options.minimumDate, options.maximumDate);

@@ -12,7 +12,8 @@ constexpr RecordKind writtenRecord{.tag = 122, .version = 0x0701, .width = Lengt
 constexpr RecordKind readRecord{.tag = 122, .version = 0x0900, .width = LengthWidth::four};
 constexpr ErrorNumber parameterFileError{28933};
 
-// Reads or writes the limits of dates and times, which records and archives store in the same order.
+// Reads or writes the limits of dates and times, which have the same order in records and in the archives of
+// the oldest files.
 template <class Fields>
 void momentFields(Fields& fields, ParameterOptions& options) {
     fields.int32(options.minimumDate);

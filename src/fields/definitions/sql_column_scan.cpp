@@ -59,8 +59,7 @@ std::vector<CString> findReferencedColumns(TextView expression,
     std::vector<CString> words;
     if (!splitWords(expression, words)) return {};
 
-    // For each column name, the first table with such a column; below, the tables by name. Keys are in lower
-    // case.
+    // Maps each column's name to the first table with such a column. Keys are in lower case.
     std::unordered_map<CString, const CString*> tableOfColumn;
     std::unordered_map<CString, const CString*> tables;
     for (const CatalogueColumn& entry : catalogue) {

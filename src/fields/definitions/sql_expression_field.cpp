@@ -45,7 +45,7 @@ ErrorNumber RDSQLExpressionFieldDefinition::prepare() {
     std::vector<CatalogueColumn> catalogue;
     for (const DatabaseColumnPtr& column : columns)
         catalogue.push_back({column->tableName(), column->columnName()});
-    // Collects the columns that the search recognizes; the database checks everything else.
+    // Collects the columns that `findReferencedColumns` recognizes; the database checks everything else.
     std::vector<RDFieldDefinition*> used;
     for (const CString& reference : findReferencedColumns(sqlText_, catalogue)) {
         RDFieldDefinition* field = nullptr;

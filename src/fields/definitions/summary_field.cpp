@@ -59,7 +59,8 @@ LONG RDSummaryFieldDefinition::getGroupLevel() const {
 WORD RDSummaryFieldDefinition::percentageOfLevel() const {
     if (!areaPair_) return percentageOfLevel_;
     if (!whole_) return 0;
-    // Uses the next outer group if `whole_` isn't outside the summary's own group, because groups were moved.
+    // Uses the next outer group if groups were moved, so that `whole_`, whose total is 100%, no longer
+    // contains the summary's own group.
     const bool isOfItself = whole_ == areaPair_ && !isOfGroupAround_;
     const LONG innermost = isOfItself ? getGroupLevel() : getGroupLevel() - 1;
     return static_cast<WORD>(std::max<LONG>(std::min(whole_->groupLevel(), innermost), 0));
@@ -253,8 +254,8 @@ void RDSummaryFieldDefinition::fields(RecordFields& record) {
         storedLocation_ = location;
         storedIndex_ = index;
     }
-    // Also stores the level of `whole_` if that is inside the summary's own group, as happens while groups
-    // are swapped. The level stored above is then that of the next outer group.
+    // Also stores the level of `whole_` if groups were moved, so that it is inside the summary's own group.
+    // The record above then has the level of the next outer group (see `percentageOfLevel`).
     record.whileBytesRemain();
     const bool isInside = areaPair_ && whole_ && whole_->groupLevel() > getGroupLevel();
     WORD wholeInside = isInside ? static_cast<WORD>(whole_->groupLevel()) : 0;

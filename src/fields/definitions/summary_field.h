@@ -37,12 +37,12 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     DWORD hierarchicalSummaryType() const noexcept { return hierarchicalType_; }
     // Returns the settings that would create an equal summary.
     virtual SummarySettings settings() const;
-    // Changes all settings but the place. An operation that doesn't suit the field becomes a count. Always
-    // notifies the dependants, so that a formula that names the old summary looks for another one. Deletes
-    // the summary if this ends its last use.
+    // Changes all settings but the group, cross-tab or chart to which the summary belongs. An operation that
+    // doesn't suit the field becomes a count. Always notifies the dependants, so that a formula that names
+    // the old summary looks for another one. If nothing uses the summary then, it is deleted.
     void change(const SummarySettings& settings);
     // Whether a count temporarily replaces another operation, because the field's values don't suit that one.
-    // `keepOperation` makes the count permanent.
+    // `keepOperation` keeps the count, even if they suit it later.
     bool isStandIn() const noexcept { return interrupted_.has_value(); }
     void keepOperation() noexcept { interrupted_.reset(); }
     // Returns 0 for the report and -1 for the page or no place; groups count from 1.
@@ -133,7 +133,7 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     CString getFormulaForm() const override;
     CString getHeadingName(bool plain) const override;
     CString getQualifiedName() const override;
-    // Return, as formula texts, the two summaries whose quotient a percentage is.
+    // Return the dividend and the divisor of a percentage, which are summaries, as formula texts.
     CString getPercentageNumeratorText() const;
     CString getPercentageDenominatorText() const;
 
@@ -144,9 +144,9 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     ErrorNumber writeDescription(TslvStream& stream) const override;
     // Finds the place that the record refers to, when the whole report is loaded.
     ErrorNumber resolveLocation();
-    // Sets `grid` as the place of this loaded summary if it is the same as `stored`, which comes from the
-    // grid's record. Otherwise returns false. Needed because the report's list doesn't say to which chart or
-    // map a summary belongs.
+    // Makes `grid` the place of this loaded summary if the summary equals `stored`, which comes from the
+    // grid's record. Otherwise returns false. Needed because the summary's own record doesn't say to which
+    // chart or map it belongs.
     bool takeStoredPlace(ReportValueGrid& grid, const RDSummaryFieldDefinition& stored);
 
 protected:

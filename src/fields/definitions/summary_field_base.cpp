@@ -10,8 +10,8 @@ VARNOCK_CLASS_RECORD(RDSummaryFieldDefinitionBase, RDFieldDefinition)
 
 namespace {
 
-// Whether the operation works with values of the type. Values that aren't numbers can be counted; memos and
-// blobs can only be counted.
+// Whether the operation works with values of the type. Memos and blobs can only be counted; texts and dates
+// also have a maximum, for example.
 bool suits(QVSummaryType operation, ValueType type) {
     if (isMemoType(type)) return isCount(operation);
     if (isBlobOrGraphicType(type)) return operation == QVSummaryType::count;
@@ -113,8 +113,8 @@ void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
 
 namespace {
 
-// Limits the recursion when summaries notify each other: a file may have a chain of thousands of running
-// totals, although a total of totals never has a value.
+// Limits the recursion when summaries notify each other, because a file may have a chain of thousands of
+// running totals. Stopping early does no harm: a total of totals never has a value.
 class ChangeInRow {
 public:
     static bool isTooLong() noexcept { return length_ == 200; }
@@ -159,8 +159,8 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
         if (isOther || valueType() != oldType || valueLength() != oldLength)
             announceChange(oldType, oldLength);
     } else if (hint1 == hint::evaluationTimeChanged) {
-        // Notifies the formulas that name this total, so that they are checked again: they may only name
-        // totals of values that differ from record to record.
+        // Notifies the formulas that name this total, so that they are checked again: formulas may only name
+        // totals of fields that have a value for each record.
         notifyDependants(hint1, hint2);
     }
 }

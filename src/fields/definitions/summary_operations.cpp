@@ -13,7 +13,7 @@ constexpr LONG percentageMessage = 22174;
 
 enum class Result : BYTE {
     number,
-    amount,  // currency for currency, else a number
+    amount,  // currency if the field has that type, else a number
     value,   // as `amount`, but values other than numbers keep their type
     count
 };

@@ -21,7 +21,7 @@ const FormatDescription& RDCommonFieldFormatInstance::description() {
     return description;
 }
 
-// Sets a third bit, although it has no option, because stored masks have it.
+// Sets a third bit of the option mask, although no option has it, because the masks in files have it.
 RDCommonFieldFormatInstance::RDCommonFieldFormatInstance() {
     setOptionMask(0x7);
 }

@@ -96,7 +96,7 @@ enum class ConditionId : LONG {
     cssClassText = 87,
     chartColour = 88,
     displayString = 89,
-    // The horizontal offset of an area or section. Files and hosts have no id for it.
+    // Despite its name, the horizontal offset of an area or section. Files and hosts have no id for it.
     areaNumber = 0x7FFF
 };
 
@@ -120,7 +120,7 @@ enum class FormatRecordKind : BYTE {
 struct ConditionDescription {
     const char16_t* name;     // of the formula
     WORD displayName;         // id in the string table
-    FormatRecordKind record;  // the option set that accepts the formula by its id
+    FormatRecordKind record;  // the option set whose `setConditionFormula` accepts the formula
     BYTE attributeCode;       // what the formula computes, which determines its type
 };
 

@@ -20,7 +20,7 @@ public:
 
     // Run the formula and replace the option's value with its result. The formula sees the old value as its
     // default, which stays if the formula returns nothing. For LONG and COLORREF, numbers out of bounds or
-    // with a fraction are error 28931.
+    // with a fraction fail with "Bad formula result" (28931).
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, bool& flag) const;
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, LONG& number,
                          LONG minimum, LONG maximum) const;

@@ -89,7 +89,7 @@ template <class Options>
 class ConditionedFormat : public Options {
 public:
     ConditionedFormat() { this->setOptionMask(this->optionMask() | conditionBits()); }
-    // Copies the options, for exchange and defaults. This format keeps its own formulas.
+    // Copies the options, but keeps this format's own formulas.
     void copyOptions(const Options& other) {
         const DWORD formulas = this->optionMask() & 0xFFFF0000;
         Options::operator=(other);

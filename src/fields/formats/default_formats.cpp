@@ -145,7 +145,7 @@ void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType
         format.suppressIfZero = own.suppressIfZero;
         format.allowFieldClipping = own.allowFieldClipping;
         format.useOneSymbolPerPage = own.useOneSymbolPerPage;
-        // Uses the currency's options for the symbol if plain numbers show one.
+        // If plain numbers show a currency symbol, uses the symbol and position of currency values.
         if (type != ValueType::currency && own.currencySymbolType != CurrencySymbolType::noSymbol) {
             const RDNumericFieldFormat& money = system_.currency();
             format.currencySymbolType = money.currencySymbolType;

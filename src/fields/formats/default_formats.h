@@ -34,8 +34,8 @@ public:
     void applySystemDefaults(RDFieldFormat& target, ValueType type,
                              SymbolPlace place = SymbolPlace::column) const;
     // If the format follows the user's settings, updates its options to what they would be after saving and
-    // reopening the report. Keeps only a currency symbol that a host has set for plain numbers, because
-    // `SavedFormat` saves it.
+    // reopening the report. Doesn't change a currency symbol that a host has set for plain numbers, because
+    // the report's file keeps it (see `SavedFormat`).
     void settle(RDFieldFormat& format, ValueType type, SymbolPlace place = SymbolPlace::column) const;
     bool hasOwnSymbol(const RDFieldFormat& format, ValueType type, SymbolPlace place) const;
     // Converts the format of a field whose values have changed their type. If the types have nothing in

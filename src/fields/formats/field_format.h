@@ -95,8 +95,8 @@ class RDFieldFormat : public RDFieldFormatInstance {
     ErrorNumber bindConditions(ReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
-    // Replaces each part that the outside format has, and removes its formulas. Returns the result of the
-    // last request.
+    // Replaces each part that the outside format has, and removes its formulas. Returns the result of reading
+    // the last part.
     HRESULT importFromObject(IOutsideFieldFormat& source);
 
     // The options that the last change of the values' type replaced, in case the values get the old type

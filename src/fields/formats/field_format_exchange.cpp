@@ -91,7 +91,8 @@ void moveOptions(ComponentProperties<IOutsideParagraphFormat>& properties,
     properties.move(&I::get_FirstLineIndent, &I::put_FirstLineIndent, format.firstLineIndent);
     properties.move(&I::get_LeftIndent, &I::put_LeftIndent, format.leftIndent);
     properties.move(&I::get_RightIndent, &I::put_RightIndent, format.rightIndent);
-    // Exports exact line spacing as single spacing, because the component only has multiples of a line.
+    // Exports exact line spacing as single spacing, because the outside component only has multiples of a
+    // line.
     double lines = format.lineSpacingType == LineSpacingType::multiple
                        ? static_cast<double>(format.lineSpacing) / format.singleLineSpacing
                        : 1;

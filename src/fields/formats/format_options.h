@@ -120,10 +120,10 @@ struct FormatDescription {
     // The stored record of the options, and the record around it, which adds the references to the formulas.
     RecordKind valuesRecord;
     RecordKind record;
-    std::span<const ConditionId> storedConditions;  // in the order of `record`
-    std::size_t oldestConditions;                   // the number of references that all files have
+    std::span<const ConditionId> storedConditions;  // in the order of their references in the record
+    std::size_t oldestConditions;                   // how many of these references the oldest files have
     RecordKind pageRecord;                          // for the formatted pages of a report
-    bool takesOnlyConditions = false;  // ignores formulas in files that aren't condition formulas
+    bool takesOnlyConditions = false;               // ignores ordinary formulas to which a file refers
 };
 
 // The base of each class of options. `Self` has the options as members, and these functions:

@@ -38,7 +38,7 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
     WORD rotation = 0;  // in degrees: 0, 90 or 270
     CString cssClass;
     CString displayString;
-    // Loaded and saved for page formatting, outside components and other programs that read the report.
+    // The tool tip that files and outside components have. It is shown if `toolTipText` is empty.
     CString secondText;
     bool flagA = false;
     bool flagB = false;
@@ -68,7 +68,7 @@ class RDReportObjectFormat : public ConditionedFormat<RDReportObjectFormatInstan
         conditions_.set(ConditionId::rotation, formula);
     }
     RDFormulaFieldDefinition* rotationFormula() const { return conditions_.get(ConditionId::rotation); }
-    // Whether the object can grow or be visible, if only by a formula.
+    // Whether the object can grow, always or by a formula.
     bool mayGrow() const { return canGrow || conditions_.isActive(ConditionId::expand); }
     bool mayBeVisible() const { return visible || conditions_.isActive(ConditionId::objectVisibility); }
     // Whether a formula uses values that depend on the page, such as the page number.

@@ -10,7 +10,8 @@ VARNOCK_CLASS_RECORD(RDStringFieldFormat, RDStringFieldFormatInstance)
 const FormatDescription& RDStringFieldFormatInstance::description() {
     using Self = RDStringFieldFormatInstance;
     using Id = ConditionId;
-    // Merging ignores formulas with the condition bit 0, which only come from files.
+    // Formulas with the condition bit 0 only come from files. Merging the formats of several objects ignores
+    // them.
     static constexpr FormatOption options[] = {
         withConditionBit(formatOption<&Self::wordWrap>(0x01, Id::wordWrap), 0),
         withConditionBit(formatOption<&Self::firstLineIndent>(0x02, Id::firstLineIndent), 0),
