@@ -107,8 +107,8 @@ void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::fun
     const Moves moves = connections.moves();
     Followers followers(database, moves);
     if (moveCubes(database, moves)) followers.ofCubes.push_back(&database);
-    // Moves the subreports' tables, too, if only the path to the same file has changed, or if none of the
-    // report's tables is left in the old place.
+    // Moves the subreports' tables, too, if the new path leads to the same records, or if no table of the
+    // report still reads from the old database.
     if (!moves.empty() && (!followers.bringOtherRecords() || database.leaveCompanions(index)))
         followers.takeSubreports(database, moves);
     for (DBDatabaseDefinition* subreport : database.followSchema(index, schema)) followers.add(*subreport);

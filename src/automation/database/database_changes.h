@@ -62,7 +62,7 @@ void changeConnection(RDReportDocument& document, const std::function<void()>& c
 // Moves one table to another place, along with the cubes that read from its old place. Once none of the
 // report's tables is left there, those of its subreports are moved, too.
 void moveTable(DBDatabaseDefinition& database, std::size_t index, const std::function<void()>& move);
-// Makes the table read its rows from an object, if `tag` is 3. Texts and other tags have no effect.
+// Makes the table read its rows from the object `data`. Has no effect if `data` is a text or `tag` isn't 3.
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data);
 inline constexpr LONG rowsObjectTag = 3;
 

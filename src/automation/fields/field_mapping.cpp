@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// A copy of the field from when the event was fired.
+// A field as it was when the FieldMapping event was fired.
 struct MappedField : OfReport {
     FieldMappingEvent::Field field;
 };

@@ -21,8 +21,8 @@ public:
     Model* subject() const noexcept { return static_cast<Model*>(this->getModelObject()); }
 };
 
-// An automation object that is created for each request. `Place` says what it represents (parents.h), and has
-// the functions `subject` and `document`.
+// An automation object that is created each time a host gets it. `Place` says what it represents (parents.h),
+// and has the functions `subject` and `document`.
 template <class Place, template <class, class> class Face, class Members>
 class Wrapper final : public Automates<CZDualWrapperObject, Face<Wrapper<Place, Face, Members>, Members>>,
                       public Place {

@@ -38,7 +38,8 @@ private:
 
     CCmdTarget& object_;
     const IID& interface_;
-    // The last error of the operation whose event handler makes this call. It is restored at the end.
+    // The thread's last error before this call, restored after it: the caller may be an event handler in the
+    // middle of an operation.
     CZErrorInfoPtr outerError_;
 };
 

@@ -1,4 +1,4 @@
-// Members that need no function of their own. Each is a row: a constant that can be called like a function.
+// Members written as function objects (rows) instead of functions, such as `Constant Kind{host::qvDetail}`.
 #pragma once
 
 #include "automation/frame/member_frame.h"

@@ -54,8 +54,8 @@ T& existing(T* object, Outcome failure = E_POINTER) {
 void requireNoOperation(const RDReportDocument& document);
 // Refuses with E_ACCESSDENIED while a job runs the report or an operation is in progress.
 void requireNoJob(const RDReportDocument& document);
-// Refuses with E_ACCESSDENIED. The advice depends on whether an event of the job or another thread has
-// called.
+// Refuses with E_ACCESSDENIED. The error's text says what to do instead, which depends on whether an event of
+// the job or another thread has called.
 [[noreturn]] void refuseDuringJob();
 
 // A result that is returned with a success code other than S_OK.

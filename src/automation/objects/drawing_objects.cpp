@@ -151,7 +151,7 @@ void closeAtPageBreak(RDBoxObject& box) {
 
 struct CornerOfBox {
     LONG operator()(RDBoxObject& box) const { return box.getBorderFormat().*length; }
-    // Removes the shadow of a box with round corners, and closes it at the ends of pages.
+    // Rounded corners remove the box's shadow, and set CloseAtPageBreak.
     void operator()(RDBoxObject& box, LONG twips) const {
         requireDesign(sectionOf(box));
         requireBetween(twips, mayBeNegative ? -longestLength : 0, longestLength);

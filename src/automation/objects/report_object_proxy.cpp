@@ -50,8 +50,8 @@ void stretchDrawing(RDDrawingObject& drawing, POINT end) {
     moveEnds(drawing, start, end);
 }
 
-// Keeps the height that a host has set for a field's line, which otherwise changes with the font. In a turned
-// field, the line's height is the object's width.
+// Keeps the height that a host has set for a field's line, which otherwise changes with the font. In a
+// rotated field, the line's height is the object's width.
 void keepGivenHeight(RDReportObject& object, bool isWidth) {
     auto* const field = objectCast<RDFieldObject>(&object);
     if (field && !field->isInFormatEvent() && isWidth == (object.getObjectFormat().rotation != 0))
@@ -59,7 +59,7 @@ void keepGivenHeight(RDReportObject& object, bool isWidth) {
 }
 
 // Whether the object is a field of one line, or a text that is as large as its words. If such an object is
-// turned, its width and height must be exchanged, or its words would be wrapped.
+// rotated, its width and height must be exchanged, or its words would be wrapped.
 bool isAsLargeAsLines(const RDReportObject& object) {
     if (const auto* text = objectCast<const RDTextObject>(&object)) return isAsLargeAsWords(*text);
     const RDFontColour* const look = object.getFontColour();
@@ -256,7 +256,7 @@ void ReportObjectMembers::TextRotationAngle(RDReportObject& object, host::QVRota
     const ObservedPtr<RDReportObject> turned(liesOnSide && isAsLargeAsLines(object) ? &object : nullptr);
     ObjectFormat{}.change(object, [&](RDReportObjectFormat& format) {
         format.rotation = rotationDegrees[angle];
-        // Marks the text as changed, because turning it has changed the length of its lines.
+        // Marks the text as changed, because the rotation has changed the length of its lines.
         if (auto* text = objectCast<RDTextObject>(&object)) text->contentChanged();
     });
     if (!turned) return;

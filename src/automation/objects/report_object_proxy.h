@@ -19,7 +19,7 @@ class RDDrawingObject;
 inline constexpr LONG smallestObjectLength = 60;
 
 RDSection& sectionOf(const RDReportObject& object);
-// Moves the object to `rect`, and makes its section higher if necessary.
+// Moves the object to `rect`, and makes its section taller if necessary.
 void moveObject(RDReportObject& object, const RECT& rect);
 // Moves both ends of a line or box, and makes their sections high enough. `end` is relative to the top of the
 // section in which the object ends.

@@ -147,7 +147,7 @@ void letLinesGrow(RDTextObject& text, SIZE room) {
     text.setGrowsForLines(true);
 }
 
-// Converts between the size of the object and that of its lines: exchanges width and height if it is turned.
+// Converts between the size of the object and that of its lines: exchanges width and height if it is rotated.
 SIZE turnedWith(const RDTextObject& text, SIZE size) {
     return isTurned(text) ? SIZE{size.cy, size.cx} : size;
 }

@@ -7,8 +7,8 @@
 
 namespace varnock {
 
-// Returns the length and height of the text's lines, even if these are turned. With `wraps`, lines that
-// aren't turned are wrapped at the right end of the section.
+// Returns the width and height of the text's lines before any rotation. With `wraps`, lines that aren't
+// rotated are wrapped at the right edge of the section.
 SIZE sizeOfWords(const RDTextObject& text, bool wraps);
 // Returns the size of a text after a move of its left edge to `left`. If it is as wide as its words, they are
 // wrapped again.

@@ -111,7 +111,8 @@ struct ViewerMembers {
 
     static HRESULT Export(HostedReport& report, LONG window, TextView branch, TextView subreportContext,
                           TextView formula, Argument);
-    // These have no effect, because the user chooses the file and the format.
+    // The other members of IVarnockReportExport have no effect: `Export` exports this report, and the user
+    // chooses the file and the format.
     static void SetReportSource(HostedReport*, IUnknown*) {}
     static CString GetFileName(HostedReport*) { return {}; }
     static void SetFileName(HostedReport*, TextView) {}

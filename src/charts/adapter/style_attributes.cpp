@@ -43,7 +43,7 @@ Choice readChoice(const ChartGraphHolder& graph, chart::Attribute<short> attribu
 // --- Labels of data points
 
 constexpr short labelsOutside = 4;
-// Bits of the mode for the position of a label, not for its text.
+// Bits of `valueLabelMode` for the position of a label, not for its text.
 constexpr short labelAbove = 0x100;
 constexpr short labelPlaceBits = labelAbove | 0x4;
 

@@ -123,7 +123,7 @@ bool DSMapControl::buildDataset(const MapValues& values, const CString& layerNam
                                 describeMapFields(values).variant(), Variant::missing());
     });
     orThrow(error);
-    // Accepts names without a region if every region has found its name.
+    // Ignores unmatched names if every region has been matched, because no region is left for them.
     const auto matched = std::ssize(values.rows) - std::ssize(map.unmatchedNames);
     map.hasMismatches =
         !map.unmatchedNames.empty() && (!dataset_ || matched != dataset_.get(&IMapDataset::get_RowCount));

@@ -77,7 +77,7 @@ private:
     void captureMapState();
     void restoreDataLayer(const DSMapLayer& record);
 
-    // map_dataset.cpp
+    // Defined in map_dataset.cpp:
     ErrorNumber buildMap();
     ErrorNumber bindValues(const MapValues& values, RegionLists& members);
     // Returns false if the control finds no layer for the values.
@@ -89,7 +89,7 @@ private:
     // Returns the name that was matched with the region in this row, or none.
     std::optional<CString> nameInRow(LONG row) const;
 
-    // map_theme.cpp
+    // Defined in map_theme.cpp:
     void applyTheme();
     void configureTheme();
 

@@ -29,7 +29,8 @@ class DSMapInstance final : public DSObjectInstance {
     // --- The values.
     const DSGridValueBase* getValueGrid() const;
     void setValueGrid(CZObjectWithDependencies* grid) override;
-    // Whether a group may stand for several regions.
+    // Whether the map shows an OLAP grid, or its groups are lists of values. A group may then stand for
+    // several regions.
     bool isOlapOrSpecial() const;
     // Returns the name by which the control searches for the region of a group. Returns an empty text if the
     // group has no region.

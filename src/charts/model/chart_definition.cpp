@@ -40,7 +40,7 @@ RDChartStyle::HighlightingItems RDChartDefinition::getHighlightingItems() const 
     return style_->highlightingItems();
 }
 
-// Adds the fields that highlighting rules test, because nothing else may use them.
+// Includes the fields that highlighting rules test, because the chart's values don't always contain them.
 void RDChartDefinition::collectFields(FieldCollector& collector) const {
     RDAnalysisObjectDefinition::collectFields(collector);
     for (const auto& rule : getHighlightingItems()) {

@@ -25,7 +25,7 @@ constexpr LONG bubble = 17547;
 constexpr LONG scatter = 17548;
 }  // namespace titleText
 
-// The generated titles. A title that is none keeps its previous text.
+// The generated titles. An empty optional keeps the previous title.
 struct DefaultTitles {
     std::optional<CString> title = CString();
     std::optional<CString> groups = CString();
