@@ -14,7 +14,7 @@ int main(int count, char** arguments) try {
 
     using Choice = std::function<Report(bool withDetails)>;
     const Choice plain = [&](bool withDetails) { return ordersReport(Application(), database, withDetails); };
-    // One average keeps a report from being grouped on the server.
+    // Deletes the averages, because a report with an average can't be grouped on the server.
     const Choice withoutAverages = [&](bool withDetails) {
         const auto report = plain(withDetails);
         for (const auto& [footer, place] : {std::pair("GF2", 3), {"GF1", 3}, {"RF", 2}}) {

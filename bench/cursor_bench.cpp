@@ -1,4 +1,4 @@
-// From a SQLite file through selection, sorting and totals to a cursor.
+// Measures the way from a SQLite file through selection, sorting and totals to a cursor.
 #include <benchmark/benchmark.h>
 
 #include "allocation_count.h"
@@ -10,8 +10,8 @@
 namespace varnock {
 namespace {
 
-// Unsorted rows, two groups and five totals on each level. Arguments: the rows; whether they are sorted here
-// and not by SQLite; whether the details are passed over.
+// Reads unsorted rows, with two groups and five totals on each level. Arguments: the number of rows; whether
+// the library sorts them instead of SQLite; whether the cursor skips the details.
 void groupedWalk(benchmark::State& state) {
     SalesReport sales(static_cast<int>(state.range(0)));
     // Sets a record limit, because only then is SQLite asked to sort.
@@ -84,7 +84,7 @@ void linkedSubreports(benchmark::State& state) {
     }
     state.counters["peak MiB"] = peakMebibytes();
 }
-// Once each: a second round would find its memory ready, which halves the time.
+// Runs each size once: a second run would find its memory ready, which halves the time.
 BENCHMARK(linkedSubreports)
     ->Arg(2000)
     ->Arg(20000)

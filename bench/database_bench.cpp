@@ -1,6 +1,6 @@
-// A million rows of six columns into record buffers, side by side with a bare loop over libsqlite3: as they
-// stand, with a condition, sorted by two texts, and from PostgreSQL. `grownMiB` is what the process's peak
-// grew by.
+// Measures reading a million rows of six columns into record buffers, compared with a bare loop over
+// libsqlite3: unsorted, with a condition, sorted by two texts, and from PostgreSQL. `grownMiB` is the growth
+// of the process's peak memory.
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
@@ -91,7 +91,7 @@ void intoRecords(benchmark::State& state, TestDriver driver, Work work) {
     releaseSharedQueryEngine();
 }
 
-// As a subreport asks, once for each group.
+// Opens a query for one key, as a linked subreport does for each group.
 void queryByKey(benchmark::State& state) {
     const TempFolder folder;
     runSqlite(folder.path("keys.db"),

@@ -1,4 +1,5 @@
-// From a database to a file, beside what the database takes to send its rows in the order of the groups.
+// Measures exports from a database to a file, compared with the time that the database needs to return its
+// rows in the order of the groups.
 #include <benchmark/benchmark.h>
 
 #include <chrono>
@@ -19,7 +20,8 @@ double secondsOf(Work work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// Five fields of each order, in two levels of groups with sums. Arguments: the rows; the format's type.
+// Exports five fields of each order, in two levels of groups with sums. Arguments: the number of rows; the
+// format's type.
 void exportOfAListing(benchmark::State& state) {
     PagedSales sales(static_cast<int>(state.range(0)), 2);
     LONG left = 0;

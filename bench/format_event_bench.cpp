@@ -1,4 +1,5 @@
-// A listing whose host colours every other record and makes it bold, beside the same listing left alone.
+// Compares a listing whose host program makes every other record bold and coloured with the same listing
+// without an event handler.
 #include <optional>
 
 #include "road_report.h"

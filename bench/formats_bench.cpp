@@ -1,4 +1,4 @@
-// The listing of road_bench in other formats, beside the PDF. Each figure is the best of ten runs.
+// Compares the listing of road_bench in other formats with the PDF. Each figure is the best of ten runs.
 // Argument: another number of rows.
 #include "road_report.h"
 

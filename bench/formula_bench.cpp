@@ -1,5 +1,5 @@
-// A formula run for every record of a report, beside the same function in Lua. Memory that is allocated per
-// record shows as a counter.
+// Compares a formula that runs for every record of a report with the same function in Lua. A counter shows
+// the memory allocations per record.
 #include <benchmark/benchmark.h>
 
 #include <lua.hpp>
@@ -32,7 +32,7 @@ constexpr Calculation calculations[] = {
      "return string.find(s, 'ba', 50, true) end"},
 };
 
-// One record whose amount changes; stands for what record processing keeps in memory.
+// A record source with one record, whose amount changes. Replaces the records of a report.
 class OneRecord final : public DSRecordCursor {
 public:
     OneRecord() : variables_(new FLFormulaVariableSet) {}

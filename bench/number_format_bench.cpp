@@ -1,5 +1,5 @@
-// Amounts of money as reports show them, with separators and a currency symbol, beside the C library's plain
-// number with two decimals.
+// Compares formatting amounts of money as reports show them, with separators and a currency symbol, with the
+// C library's plain numbers with two decimals.
 #include <benchmark/benchmark.h>
 
 #include <cstdio>

@@ -1,4 +1,4 @@
-// From records that have been read to pages.
+// Measures making pages from records that have already been read.
 #include <benchmark/benchmark.h>
 
 #include "allocation_count.h"
@@ -8,8 +8,8 @@
 namespace varnock {
 namespace {
 
-// Five plain fields in each row, a logo and "Page N of M" on each page. Arguments: the rows; whether the
-// pages are drawn into a PDF file, or only laid out.
+// Makes pages with five plain fields in each row, and a logo and "Page N of M" on each page. Arguments: the
+// number of rows; whether the pages are drawn into a PDF file or only laid out.
 void pagesOfAListing(benchmark::State& state) {
     PagedSales sales(static_cast<int>(state.range(0)));
     LONG left = 0;
@@ -20,7 +20,7 @@ void pagesOfAListing(benchmark::State& state) {
     }
     sales.addPicture(*Bitmap::create(300, 200), sales.pageHeader(), {0, 0, 900, 600});
     sales.addField(sales.special(QVSpecialVarType::pageNofM), sales.pageFooter(), {0, 0, 3000, 250});
-    // This reads the records.
+    // Requests the last page, which reads all records before the measurement.
     const DWORD pages = sales.page(std::numeric_limits<LONG>::max())->pageNumber();
 
     const double peakBefore = peakMebibytes();
@@ -41,7 +41,8 @@ void pagesOfAListing(benchmark::State& state) {
 }
 BENCHMARK(pagesOfAListing)->ArgsProduct({{1000000}, {0, 1}})->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Each row has a caption, a short string that may grow, and one that is broken into three lines.
+// Makes pages whose rows have a caption, a short text that can grow, and a long text that wraps to three
+// lines.
 void pagesOfWrappedTexts(benchmark::State& state) {
     PagedSales sales(static_cast<int>(state.range(0)));
     sales.addText(u"Ordered in", sales.details(), {0, 0, 1400, 250});

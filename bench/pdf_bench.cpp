@@ -1,4 +1,5 @@
-// A listing drawn straight into a PDF file: what is left of an export when reading and layout cost nothing.
+// Measures drawing a listing straight into a PDF file, which is what an export costs without reading and
+// layout.
 #include <benchmark/benchmark.h>
 
 #include "foundation/drawing/font_manager.h"
@@ -28,7 +29,7 @@ std::vector<CString> cellTexts() {
     return texts;
 }
 
-// The argument says whether every page has a logo.
+// Draws the pages. Argument: whether each page has a logo.
 void listing(benchmark::State& state) {
     const std::vector<CString> texts = cellTexts();
     const TempFolder folder;

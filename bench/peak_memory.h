@@ -1,4 +1,4 @@
-// The most memory that a benchmark's process has had at once.
+// The peak memory of a benchmark's process.
 #pragma once
 
 #include <sys/resource.h>

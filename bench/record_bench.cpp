@@ -1,5 +1,5 @@
-// Writing and reading back records of small fields, without compression. Memory that is allocated per field
-// shows as a counter.
+// Measures writing and reading records of small fields, without compression. A counter shows the memory
+// allocations per field.
 #include <benchmark/benchmark.h>
 
 #include "allocation_count.h"

@@ -1,4 +1,4 @@
-// Large reports: built, saved, loaded, and their objects found by name.
+// Measures building, saving and loading large reports, and finding their objects by name.
 #include <benchmark/benchmark.h>
 
 #include "foundation/text/number_text.h"
@@ -9,7 +9,7 @@
 namespace varnock {
 namespace {
 
-// As many objects as the range says, a hundred in each section.
+// Returns a report with this number of objects, a hundred in each section.
 CountedPtr<StoredReport> build(std::int64_t objects) {
     auto document = StoredReport::create();
     RDReportDefinition& report = document->report();

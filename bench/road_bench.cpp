@@ -1,5 +1,5 @@
-// The whole road, from a database to a PDF, beside the time that the database's own program needs to sort the
-// rows. Each figure is the best of three runs. Arguments: other numbers of rows.
+// Measures whole exports, from a database to a PDF, compared with the time that the sqlite3 program needs to
+// sort the rows. Each figure is the best of three runs. Arguments: other numbers of rows.
 #include <vector>
 
 #include "road_report.h"

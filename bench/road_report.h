@@ -1,4 +1,4 @@
-// The reports of the benchmarks that go the whole road, from a database to a file, as a host makes them.
+// The reports for benchmarks of whole exports from a database to a file, made as a host program makes them.
 #pragma once
 
 #include <sys/resource.h>
@@ -16,7 +16,7 @@ namespace varnock::road {
 
 using namespace host;
 
-// Beside the benchmark's program, where databases are kept for the next run.
+// Returns the path of a file in the folder `road` of the build, where databases are kept for the next run.
 inline std::string workFile(const std::string& name) {
     const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "road";
     std::filesystem::create_directories(folder);
@@ -75,14 +75,15 @@ Cost measure(Work&& work, int runs = 3) {
     return best;
 }
 
-// What any engine must at least do: have all rows in the order of the groups.
+// Measures the least that any report engine must do: fetch all rows in the order of the groups.
 inline Cost measureFloor(const std::string& database) {
     return measure([&] {
         runShell("sqlite3 '" + database + "' 'SELECT * FROM Orders ORDER BY Region, Customer' >/dev/null");
     });
 }
 
-// Grouped by region and customer, with five totals at each level. Without details it is the summary.
+// Returns a report that is grouped by region and customer, with five totals at each level. This is the
+// listing or, without details, the summary.
 inline Report ordersReport(Application application, const std::string& database, bool withDetails) {
     const auto report = application.NewReport();
     report.PaperSize(qvPaperLetter).DisplayProgressDialog(false);

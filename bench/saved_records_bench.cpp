@@ -1,5 +1,5 @@
-// A million wide records are stored, sorted on two texts and fetched in order; and the first page's records
-// are read from a file that holds them all.
+// Measures storing a million wide records, sorting them by two texts and fetching them in order, and reading
+// the first page's records from a file that contains them all.
 #include <benchmark/benchmark.h>
 
 #include <random>

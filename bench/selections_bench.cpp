@@ -1,5 +1,6 @@
-// Selections by days and texts, from one table and from two that are linked, beside the time that SQLite's
-// own program needs to print the same rows without an index. Argument: another number of sales.
+// Measures record selections by days and texts, from one table and from two linked tables, compared with the
+// time that the sqlite3 program needs to print the same rows without an index. Argument: another number of
+// sales.
 #include "road_report.h"
 
 using namespace varnock;
@@ -34,7 +35,7 @@ std::string salesDatabase(int sales) {
     return file;
 }
 
-// Its only page has the number of sales and their sum.
+// Returns a report whose only page shows the number of sales and their sum.
 Report totalsReport(const std::string& database, bool isLinked, const Selection& selection) {
     const auto report = Application().NewReport();
     report.DisplayProgressDialog(false);

@@ -1,5 +1,5 @@
-// Writing and reading back compound files, side by side with libgsf doing the same: 10,000 streams of 4 KiB,
-// and one of 200 MiB that is moved in pieces of 64 KiB.
+// Compares writing and reading compound files with libgsf: 10,000 streams of 4 KiB, and one stream of 200 MiB
+// in pieces of 64 KiB.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <gsf/gsf-infile-msole.h>

@@ -1,5 +1,5 @@
-// Customers, each with a linked subreport of its ten orders, from a database to a PDF. Arguments: other
-// numbers of customers.
+// Measures exporting customers, each with a linked subreport of its ten orders, from a database to a PDF.
+// Arguments: other numbers of customers.
 #include <vector>
 
 #include "road_report.h"
@@ -11,7 +11,8 @@ namespace {
 
 constexpr int ordersPerCustomer = 10;
 
-// The orders are scattered. Each names its customer by a number and by a text.
+// Returns a database in which the orders of a customer are scattered. Each order names its customer by a
+// number and by a text.
 std::string customersDatabase(int customers, bool isIndexed) {
     const std::string count = std::to_string(customers);
     const std::string file = workFile("customers" + count + (isIndexed ? "_indexed.db" : ".db"));

@@ -1,4 +1,5 @@
-// Measuring a page of text, as layout does: word by word, and whole lines letter by letter.
+// Measures how fast the width of a page of text is computed, as layout does it: word by word, and letter by
+// letter for whole lines.
 #include <benchmark/benchmark.h>
 
 #include "foundation/drawing/draw_context.h"
@@ -29,7 +30,7 @@ public:
     explicit Page(TextView letters) : words_(page(letters)) {
         context_.selectFont(
             fonts_.getFont(u"Times New Roman", fontFamily::roman, fontPitch::variable, {220}));
-        measure();  // the first page reads the fonts
+        measure();  // reads the fonts before the measurement
     }
     LONG measure() {
         LONG width = 0;

@@ -1,4 +1,5 @@
-// Threads that run their own reports, beside one thread that runs as many as each of them.
+// Compares several threads, each with its own reports, with a single thread that runs as many reports as each
+// of them.
 #include <thread>
 #include <vector>
 

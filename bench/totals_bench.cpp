@@ -14,7 +14,7 @@ namespace {
 
 constexpr DWORD totalledRecords = 1'000'000;
 
-// One record for each city, which is given again and again with another amount.
+// Totals one record again and again, each time with another amount and one of the cities.
 void totalRecords(benchmark::State& state, TotalledReport& run, DWORD cities, bool sorted) {
     for (DWORD city = 0; city < cities; ++city)
         run.addOrder(u"North", numberedName(u"Customer ", city).c_str(), 0);

@@ -1,4 +1,4 @@
-# find_package(Varnock) gives the target Varnock::varnock. It finds everything from its own place.
+# Defines the target Varnock::varnock for find_package(Varnock). All paths are relative to this file.
 get_filename_component(prefix ${CMAKE_CURRENT_LIST_DIR}/../../.. ABSOLUTE)
 if(NOT TARGET Varnock::varnock)
   add_library(Varnock::platform SHARED IMPORTED)
@@ -8,7 +8,7 @@ if(NOT TARGET Varnock::varnock)
       IMPORTED_LOCATION ${prefix}/lib/varnock/libqelvrun.so
       INTERFACE_INCLUDE_DIRECTORIES ${prefix}/include/varnock
       INTERFACE_COMPILE_FEATURES cxx_std_20
-      # CMake takes its own such path away when it installs the host.
+      # Set as a linker option, because CMake removes its own run paths when it installs the host.
       INTERFACE_LINK_OPTIONS LINKER:-rpath,${prefix}/lib/varnock
       INTERFACE_LINK_LIBRARIES Varnock::platform)
 endif()

@@ -1,4 +1,4 @@
-# The platform layer stands on these libraries; no other folder sees their headers.
+# The libraries that platform/ wraps. No other folder includes their headers.
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
@@ -16,7 +16,7 @@ pkg_check_modules(ODBC REQUIRED IMPORTED_TARGET odbc odbcinst)
 # Only the map control reads JSON.
 find_package(nlohmann_json 3.11 REQUIRED)
 
-# These ship no pkg-config file on every release.
+# In some releases, these libraries have no pkg-config file.
 find_library(TIDY_LIBRARY tidy REQUIRED)
 find_library(CUPS_LIBRARY cups REQUIRED)
 

@@ -1,5 +1,5 @@
-# The program that shows the library's dialogs, where Qt is installed. The library looks for it in its own folder,
-# and never links Qt.
+# The program that shows the library's dialogs; it is built only if Qt is installed. The library looks for it in its own
+# folder, and never links Qt.
 find_package(Qt6 QUIET COMPONENTS Widgets)
 pkg_check_modules(XCB QUIET IMPORTED_TARGET xcb)
 if(NOT Qt6Widgets_FOUND OR NOT XCB_FOUND)
@@ -15,6 +15,6 @@ target_compile_options(dialog_program PRIVATE ${VARNOCK_WARNINGS})
 target_link_libraries(dialog_program PRIVATE Qt6::Widgets PkgConfig::XCB)
 varnock_unite(dialog_program 1 ${sources})
 
-# Who builds only the library, as the demo does, doesn't wait for it.
+# Optional, so that those who build only the library, as the demo does, needn't build this program.
 install(TARGETS dialog_program RUNTIME DESTINATION lib/varnock OPTIONAL)
 add_dependencies(automation_tests dialog_program)

@@ -1,19 +1,21 @@
-# Warnings are errors in the presets for work on the library. Who only builds it may have a newer compiler.
+# Warnings are errors only in the presets for work on the library, because its users may have a newer compiler.
 set(VARNOCK_WARNINGS -Wall -Wextra -Wsuggest-override -Wimplicit-fallthrough)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-  # On ARM, it notes that an older release of itself passed some arguments otherwise.
+  # Without -Wno-psabi, GCC reports for ARM that an older release passed some arguments differently.
   list(APPEND VARNOCK_WARNINGS -Wshadow=local -Wno-psabi)
   if(VARNOCK_SANITIZE)
-    # The sanitizers' own code makes the compiler see uninitialized values in the standard library.
+    # The code that the sanitizers add causes false warnings about uninitialized values in the standard library.
     list(APPEND VARNOCK_WARNINGS -Wno-maybe-uninitialized)
   endif()
 else()
-  # The standard library's stable_sort uses what it calls deprecated, and some warnings are the other compiler's alone.
+  # The standard library's stable_sort uses functions that it calls deprecated, and Clang doesn't know all warnings of
+  # GCC.
   list(APPEND VARNOCK_WARNINGS -Wno-deprecated-declarations -Wno-unknown-warning-option)
 endif()
 set(VARNOCK_ALL_DEFINED -Wl,-z,defs CACHE STRING "How the linker is told to refuse a library that lacks a function")
 
-# The precompiled header of a target. Its checksum stands beside it, so that ccache needn't read 60 MB a compile.
+# Gives the target its precompiled header. Stores the header's checksum, so that ccache needn't read 60 MB for each
+# file.
 function(varnock_precompile target)
   target_precompile_headers(${target} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/precompiled.h ${ARGN})
   file(SHA256 ${PROJECT_SOURCE_DIR}/cmake/precompiled.h checksum)
@@ -21,8 +23,8 @@ function(varnock_precompile target)
       "${checksum} ${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE} ${VARNOCK_SANITIZE} ${ARGN}")
 endfunction()
 
-# The compiler takes a precompiled header only with the options that made it: libraries share one, and test programs
-# another.
+# The compiler accepts a precompiled header only with the options that it was made with, so the libraries share one
+# header and the test programs another.
 add_library(library_headers OBJECT cmake/precompiled.cpp)
 set_target_properties(library_headers PROPERTIES CXX_VISIBILITY_PRESET hidden)
 varnock_precompile(library_headers)
@@ -31,15 +33,15 @@ target_link_libraries(program_headers PRIVATE GTest::gtest)
 varnock_precompile(program_headers <gtest/gtest.h>)
 
 # varnock_unite(target parts source...)
-# Compiles the sources of each subfolder together, in at most that many parts, so that headers are read once for all
-# of them. A file's part follows from its name alone: a new file changes no other unit.
+# Compiles the sources of each subfolder together, in at most `parts` units, so that each unit reads the headers only
+# once. A file's unit depends only on its name, so a new file changes no other unit.
 function(varnock_unite target parts)
   if(NOT VARNOCK_UNITY)
     return()
   endif()
   set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
   if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-    # The compiler would take the sources that a unit includes for headers.
+    # GCC takes the sources that a unit includes for headers, and would warn about their file-local types.
     target_compile_options(${target} PRIVATE -Wno-subobject-linkage)
   endif()
   foreach(source ${ARGN})
@@ -55,7 +57,7 @@ function(varnock_unite target parts)
 endfunction()
 
 # varnock_test_parts(name number)
-# Runs the tests of `name`_tests in so many processes, which begin before the others.
+# Splits the tests of `name`_tests into `number` processes, which start before other tests.
 function(varnock_test_parts name number)
   foreach(part RANGE 1 ${number})
     math(EXPR index "${part} - 1")
@@ -66,11 +68,11 @@ function(varnock_test_parts name number)
 endfunction()
 
 # varnock_folder(name [USES folder...] [TEST_PARTS number])
-# Makes the library of src/<name> and its test program <name>_tests. A program that takes longer than all others runs in
-# parts, beside each other.
+# Builds the library of src/<name> and its test program <name>_tests. TEST_PARTS splits the longest test program into
+# processes that run side by side.
 function(varnock_folder name)
   cmake_parse_arguments(FOLDER "" "TEST_PARTS" "USES" ${ARGN})
-  # Each before those that it uses itself.
+  # Lists each folder before the folders that it uses itself.
   set(used "")
   foreach(folder ${FOLDER_USES})
     list(APPEND used ${folder} ${VARNOCK_USED_BY_${folder}})
@@ -83,15 +85,16 @@ function(varnock_folder name)
 
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp)
   if(name STREQUAL platform)
-    # Runtime, loadable modules and hosts must share one handle table and one error state.
+    # This library is shared, because the runtime, loadable modules and hosts must have one handle table and one error
+    # state.
     add_library(${name} SHARED ${sources})
     varnock_last(${name})
     target_link_libraries(${name} PRIVATE platform_dependencies)
     target_link_options(${name} PRIVATE ${VARNOCK_ALL_DEFINED})
     set_target_properties(${name} PROPERTIES OUTPUT_NAME varnock_${name} VISIBILITY_INLINES_HIDDEN ON)
-    # Nobody replaces its functions, so they may call each other directly, and be inlined.
+    # Lets its functions call each other directly and be inlined, because no other library replaces them.
     target_compile_options(${name} PRIVATE -fno-semantic-interposition)
-    # On some systems, the libraries below it ask for options of their own.
+    # It can't share a precompiled header, because on some systems its libraries need compiler options of their own.
     varnock_precompile(${name})
   else()
     add_library(${name} STATIC ${sources})
@@ -126,8 +129,8 @@ function(varnock_folder name)
 endfunction()
 
 # varnock_modules(folder file...)
-# Each folder of modules/ is a module that the library loads from its own folder when it needs it; modules/kit/ is
-# what they have in common.
+# Builds each folder of modules/ as a module, which the library loads from its own folder when it needs it. All modules
+# share the code in modules/kit/.
 function(varnock_modules)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS modules/kit/*.cpp)
   add_library(kit STATIC ${sources})
@@ -140,7 +143,7 @@ function(varnock_modules)
     target_link_libraries(${folder} PRIVATE -Wl,--as-needed kit)
     target_link_options(${folder} PRIVATE ${VARNOCK_ALL_DEFINED})
     varnock_module_options(${folder} ${sources})
-    # It is opened once to see what it is, and again to be used.
+    # Keeps the module loaded, because the library opens it once to identify it and again to use it.
     varnock_last(${folder})
     list(APPEND VARNOCK_MODULES ${folder})
   endwhile()
@@ -175,8 +178,8 @@ function(varnock_test_modules)
 endfunction()
 
 # varnock_link(program folder...)
-# Links the folders, and platform always. Classes are created by name from files, so no object file of a folder may be
-# dropped at the link.
+# Links the folders, and always platform. Keeps all object files, even if nothing refers to them, because classes are
+# also created by the names in report files.
 function(varnock_link program)
   list(REMOVE_ITEM ARGN platform)
   if(ARGN)
@@ -187,13 +190,14 @@ function(varnock_link program)
 endfunction()
 
 # varnock_last(library)
-# Threads of the host may still run in the library when the host unloads it, or ends: it stays, with its statics.
+# Keeps the library and its static objects in memory until the process has ended, because threads of the host may still
+# run in the library when the host unloads it or exits.
 function(varnock_last library)
   target_sources(${library} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/lasting_statics.cpp)
   target_link_options(${library} PRIVATE -Wl,-z,nodelete)
 endfunction()
 
-# The library that hosts load: every folder in one file, with only the named entry points visible.
+# The library that hosts load: all folders in one file, which exports only the listed functions.
 function(varnock_runtime)
   add_library(runtime SHARED)
   varnock_last(runtime)

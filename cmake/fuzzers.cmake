@@ -1,5 +1,5 @@
-# The preset "fuzz" builds these programs alone. Its tests run them for some seconds, scripts/fuzz for long. They begin
-# with the inputs that are kept beside their sources.
+# The fuzzers, which are all that the preset "fuzz" builds. Its tests run them for some seconds, and scripts/fuzz for
+# some minutes. Each begins with the inputs that are stored beside its source.
 
 # The words of the formula language, which no fuzzer would guess.
 file(STRINGS src/formula/builtin_functions/functions.inc functions REGEX "^(FUNCTION|CONSTANT|ALIAS)\\(")
@@ -7,7 +7,7 @@ list(TRANSFORM functions REPLACE "^(ALIAS\\(|[A-Z]+\\([0-9]+, )([A-Za-z0-9_]+).*
 file(STRINGS src/formula/lexer/keywords.cpp keywords REGEX "word\\(u\"")
 list(TRANSFORM keywords REPLACE ".*word\\(u(\"[^\"]+\").*" "\\1\n")
 file(WRITE ${CMAKE_BINARY_DIR}/formulas.words ${functions} ${keywords})
-# Lengths and places at their limits, with the highest byte first as in report files.
+# Lengths and offsets at their limits, with the highest byte first as in report files.
 set(limits [["\x7F\xFF\xFF\xFF"]] [["\x80\x00\x00\x00"]] [["\x7F\xFF"]] [["\xFF\xFF"]])
 list(TRANSFORM limits APPEND "\n")
 file(WRITE ${CMAKE_BINARY_DIR}/reports.words ${limits})
@@ -34,7 +34,7 @@ foreach(name reports formulas markup rich_text pictures maps settings)
   set_tests_properties(${name} PROPERTIES TIMEOUT 1000000)
 endforeach()
 
-# Hosts reach these only through a module.
+# Compiles these sources into the fuzzer, because hosts reach them only through a module.
 set(map_sources geojson.cpp layer_content.cpp shapes.cpp)
 list(TRANSFORM map_sources PREPEND modules/map_control/)
 target_sources(fuzz_maps PRIVATE ${map_sources})

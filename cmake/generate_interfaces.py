@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""Makes C++ of the descriptions in *.interfaces files; docs/interfaces.md tells how they are written.
+"""Generates C++ code from the descriptions in *.interfaces files; docs/interfaces.md explains how to write them.
 
-generate_interfaces.py ROOT OUTPUT FILE...   All files of one build, so that they may name each other's types.
+generate_interfaces.py ROOT OUTPUT FILE...   All files of a build at once, because they may use each other's types.
 """
 import re
 import sys
@@ -10,7 +10,7 @@ from pathlib import Path
 
 from host_classes import HostClasses, comment_lines
 
-# The type's name in C++ and as a value.
+# For each type, its C++ type and its VARIANT type.
 TYPES = {
     'short': ('std::int16_t', 'VT_I2'),
     'long': ('LONG', 'VT_I4'),
@@ -29,9 +29,9 @@ TYPES = {
     'IFontDisp': ('IFontDisp*', 'VT_DISPATCH'),
     'IPictureDisp': ('IPictureDisp*', 'VT_DISPATCH'),
 }
-# The types of that table which platform/com/stock_objects.interfaces describes.
+# The types in TYPES that platform/com/stock_objects.interfaces describes.
 STOCK_OBJECTS = {'IFontDisp', 'IPictureDisp'}
-# What a member gets in place of an argument of that type.
+# How slots convert arguments of these types for the members.
 READERS = {'BSTR': 'bstrView({})', 'VARIANT_BOOL': '{} != 0', 'VARIANT': 'Argument({})'}
 KINDS = {
     'get': 'DISPATCH_PROPERTYGET',
@@ -42,7 +42,7 @@ KINDS = {
 PASSING = ('in', 'optional', 'inout', 'out')
 RESERVED = {'default', 'delete', 'new', 'operator', 'register', 'template', 'this', 'private', 'public', 'class',
             'export', 'out', 'call', 'iid'}
-# The folder whose interfaces get faces, and classes for hosts.
+# The folder for whose interfaces faces (docs/interfaces.md) and host classes are generated.
 FACED_FOLDER = 'automation'
 MAX_PARAMETERS = 16
 GUID = r'\{([0-9A-Fa-f]{8})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{12})\}'
@@ -67,7 +67,7 @@ class Member:
     id: int
     name: str
     parameters: list
-    result: str  # '' for none
+    result: str  # '' for a method without a result
     comment: str = ''
 
     def method(self):
@@ -87,11 +87,11 @@ class Type:
     file: Path
     guid: str = ''
     members: list = field(default_factory=list)
-    interface: str = ''  # of a class, as its events
+    interface: str = ''  # only of a class, like `events`
     events: str = ''
     comment: str = ''
-    comments: dict = field(default_factory=dict)  # of an enumeration's members
-    is_combined: bool = False  # an enumeration whose values hosts add up
+    comments: dict = field(default_factory=dict)  # of an enumeration's members, by name
+    is_combined: bool = False  # an enumeration whose values hosts combine with |
     is_creatable: bool = False
 
 
@@ -117,7 +117,7 @@ def parse_parameters(text):
 
 
 def parse_members(line, needs_id):
-    """The accessors of one line, in the order of their slots."""
+    """Yields the members that a line describes, in the order of their slots."""
     match = MEMBER.match(line)
     if not match:
         raise Fault(f'"{line}" is no member')
@@ -144,7 +144,7 @@ class Descriptions:
 
     def read(self, file):
         current = None
-        comment = []  # what stands right above, and behind
+        comment = []  # the remark above the line or behind it
         for number, line in enumerate(file.read_text().splitlines(), 1):
             text, mark, remark = line.partition('#')
             text = text.rstrip()
@@ -199,7 +199,7 @@ class Descriptions:
                 current.members.append(member)
 
     def finish(self):
-        """When all files are read."""
+        """Resolves declared types and included blocks, after all files have been read."""
         for name, declared in self.declared.items():
             self.types.setdefault(name, declared)
         for type_ in self.types.values():
@@ -268,7 +268,7 @@ class Descriptions:
         return [self.find(name, described[0]) for name in sorted(self.used_names(described) - TYPES.keys())]
 
     def includes(self, file, described):
-        """Of the other files whose types these use."""
+        """Returns the #include lines for the types that come from other files."""
         headers = {self.include_path(used.file) for used in self.used_types(described) if used.file != file}
         return [f'#include "{header}"' for header in sorted(headers)]
 
@@ -307,7 +307,7 @@ class Descriptions:
                         f'extern const CoclassDescription describe{type_.name};']
             elif type_.kind != 'block':
                 base = 'IUnknown' if type_.kind == 'custom' else 'IDispatch'
-                # The remarks of other interfaces stand at the classes of hosts.
+                # The remarks of other interfaces are written to the host classes.
                 remarks = comment_lines if type_.kind == 'custom' else lambda *_: []
                 out += [*remarks(type_.comment), f'class {type_.name} : public {base} {{', 'public:',
                         f'    static constexpr IID iid{type_.guid};',
@@ -321,7 +321,7 @@ class Descriptions:
         return out + ['', '}  // namespace varnock', '']
 
     def slot(self, member, user):
-        """Hands the call to the member of the same name; see automation/frame/member_frame.h."""
+        """Returns a slot that calls the member of the same name; see automation/frame/member_frame.h."""
         arguments = ['frame::selfOf<FaceObject>(*this)']
         prepared = []
         for p in member.parameters:
@@ -406,7 +406,7 @@ class Descriptions:
 
 
 def write(path, lines):
-    """Unchanged files keep their time, so that what includes them isn't built again."""
+    """Doesn't write unchanged files: a new file time would rebuild everything that includes them."""
     text = '\n'.join(lines)
     path.parent.mkdir(parents=True, exist_ok=True)
     if not path.exists() or path.read_text() != text:

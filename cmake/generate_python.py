@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Adds to python/varnock.py what the *.interfaces files describe: a class for each interface and enumeration.
+"""Makes the Python module: adds to python/varnock.py a class for each interface and enumeration in *.interfaces files.
 
 generate_python.py ROOT SOURCE OUTPUT FILE...
 """
@@ -14,12 +14,12 @@ from host_classes import class_name
 TYPES = {
     'short': 'int', 'long': 'int', 'OLE_COLOR': 'int', 'double': 'float', 'CY': 'float', 'BSTR': 'str',
     'VARIANT_BOOL': 'bool', 'DATE': 'datetime.datetime', 'VARIANT': 'Any', 'IDispatch': 'Any',
-    # Such an object comes as what it is: a chart, a cross-tab ...
+    # Returned as an object of its own class, such as a chart or a cross-tab.
     'IReportObject': 'Any',
 }
-# Where an argument may be more than the answer.
+# Types whose arguments accept more than the type of a result.
 TAKEN = {'DATE': 'datetime.date | datetime.time'}
-# The library would take None for 0, False or midnight.
+# Types for which None must not reach the library, which would take it for 0, False or midnight.
 NUMBERS = ('short', 'long', 'double', 'CY', 'VARIANT_BOOL', 'DATE')
 
 
@@ -37,7 +37,7 @@ class PythonClasses:
                      for type_ in types.values() if type_.kind == 'class' and type_.is_creatable}
 
     def answered(self, type_):
-        """As hosts name it, since a member beside it may have the name of that class."""
+        """Returns the type of a result, with its module, because a member of the class may have the same name."""
         return TYPES.get(type_) or f'varnock.{type_ if type_ in self.numbers else class_name(type_)}'
 
     def taken(self, type_, name, passing='in'):
@@ -48,7 +48,7 @@ class PythonClasses:
         return given + ' | None' * (is_object or is_optional and given != 'Any') + ' = None' * is_optional
 
     def passing(self, type_):
-        """The function that an argument goes through, if any."""
+        """Returns the name of the function that converts arguments of the type, or '' if there is none."""
         return '_colour' if type_ == 'OLE_COLOR' else '_number' * (type_ in NUMBERS or type_ in self.numbers)
 
     def passed(self, type_, value):
@@ -59,7 +59,7 @@ class PythonClasses:
         return f'{type_}({value})' if type_ in self.numbers else value
 
     def property(self, name, kinds):
-        """What can only be written has a getter, too, which fails."""
+        """Returns a property. One that can only be written has a getter as well, which fails."""
         get, put = kinds.get('get'), kinds.get('put') or kinds.get('putref')
         result = get.result if get else put.parameters[-1].type
         is_indexed = get and get.parameters
@@ -135,8 +135,8 @@ def main():
     descriptions.finish()
     fonts_and_pictures.read(root / 'platform/com/stock_objects.interfaces')
     types = descriptions.types | {name: fonts_and_pictures.types[name] for name in sorted(STOCK_OBJECTS)}
-    # `import *` brings no modules: they would take the place of a host's own `datetime`, or of its variable `c`.
-    # Type checkers know a list of names only when it is written out.
+    # `import *` must not import modules, which would replace a host's own `datetime`, or its variable `c`. Type
+    # checkers don't see this list, because they understand only lists that are written out.
     exported = ['if not TYPE_CHECKING:',
                 '    __all__ = [name for name in dir()',
                 "               if name[0] != '_' and getattr(globals()[name], '__module__', None) == __name__]"]

@@ -1,8 +1,8 @@
-"""The classes by which C++ hosts call the described interfaces, and the slots behind their members."""
+"""Generates the classes through which C++ hosts call the described interfaces."""
 import re
 import textwrap
 
-# The type of an argument, and what the slot gets of it.
+# For each type, the C++ type of an argument, and the expression that the slot receives.
 ARGUMENTS = {
     'short': ('short', '{}'),
     'long': ('int', '{}'),
@@ -15,7 +15,8 @@ ARGUMENTS = {
     'VARIANT': ('const host::Value&', '{}.variant()'),
     'IDispatch': ('const host::GivenField&', '{}'),
 }
-# The type of an answer, the variable that the slot writes, how the slot gets it, and what the host gets of it.
+# For each type, the C++ type of a result, the variable that the slot fills, the expression by which the slot receives
+# it, and the expression that the host receives.
 ANSWERS = {
     'short': ('short', 'short {} = 0', '&{}', '{}'),
     'long': ('int', 'int {} = 0', '&{}', '{}'),
@@ -27,9 +28,9 @@ ANSWERS = {
     'VARIANT_BOOL': ('bool', 'VARIANT_BOOL {} = 0', '&{}', '{} != 0'),
     'VARIANT': ('host::Value', 'host::Value {}', '{}.out()', '{}'),
 }
-# An argument that the slot changes.
+# For arguments that the slot changes, their C++ type, and the expression that the slot receives.
 CHANGED = {'VARIANT': ('host::Value', '{}.inOut()'), 'long': ('int', '&{}')}
-# What the handler of an event is given, by value and by reference.
+# The C++ types of the arguments of event handlers.
 HEARD = {'long': 'int', 'VARIANT': 'host::Value', 'VARIANT_BOOL': 'bool'}
 
 
@@ -38,7 +39,7 @@ def comment_lines(text, indent=''):
 
 
 def folded(line):
-    """Between arguments."""
+    """Wraps the line, but only between arguments."""
     whole = re.sub(r'(?<!,) ', '\0', line)
     return [part.replace('\0', ' ') for part in textwrap.wrap(whole, 112, subsequent_indent=' ' * 8)] or ['']
 
@@ -48,7 +49,7 @@ def class_name(interface):
 
 
 def shown_name(parameter):
-    """Without the p of a pointer."""
+    """Returns the parameter's name without the p of a pointer."""
     return re.sub(r'^p+(?=[A-Z])', '', parameter.name)
 
 
@@ -71,7 +72,7 @@ class HostClasses:
         return ANSWERS.get(type_) or (made, made + ' {}(nullptr)', 'answerOf({})', '{}')
 
     def parameter(self, parameter, with_default):
-        """As the host sees it; what the slot only writes is none."""
+        """Returns the declaration of a parameter, which must not be `out`, as hosts see it."""
         changed = parameter.passing == 'inout'
         type_ = CHANGED[parameter.type][0] if changed else self.argument(parameter.type)[0]
         default = ''
@@ -80,7 +81,7 @@ class HostClasses:
         return f'{type_} {shown_name(parameter)}{default}'
 
     def member(self, owner, member):
-        """Its declaration, which may need a struct, and its definition."""
+        """Returns the declaration, with a struct if the member has several results, and the definition."""
         variables, passed, answers = [], [], []
         if member.result:
             answers.append((member.result, 'result'))
@@ -121,13 +122,13 @@ class HostClasses:
                              f'    throwIfFailed({slot});', f'    return {answered};', '}']
 
     def collection(self, owner, members):
-        """For walks through all, and to one."""
+        """Returns the members for loops through a collection, and for access to one element."""
         by_place = next(member for member in members if member.name == 'Item')
         element = self.answer(by_place.result)[0]
         declared = [f'host::Elements<{element}> begin() const;',
                     'calling::EndOfElements end() const { return {}; }',
                     'std::size_t size() const { return static_cast<std::size_t>(Count()); }']
-        # Each page is laid out when a walk reaches it.
+        # Reads pages one at a time, because each page is laid out when a loop reaches it.
         takes_all = 'false' if element == 'host::Page' else 'true'
         defined = [f'inline host::Elements<{element}> {owner}::begin() const {{',
                    '    CountedPtr<IUnknown> elements;',
@@ -185,7 +186,7 @@ class HostClasses:
                 ''], definitions
 
     def headers(self, interface_headers):
-        """The declarations, for people to read, and the definitions."""
+        """Returns the lines of host_classes.h, which people read, and of host_members.h."""
         declared, defined = [], []
         for type_ in self.interfaces:
             declaration, definition = self.one_class(type_)

@@ -1,12 +1,12 @@
-# What `cmake --install` puts under a prefix. Nothing in it names the prefix, so it can be moved as a whole.
+# What `cmake --install` copies to a prefix. No installed file contains the prefix, so the whole folder can be moved.
 
-# Modules are found beside the platform library, so all share one folder.
+# All share one folder, because the library looks for modules beside the platform library.
 set(installed runtime platform ${VARNOCK_MODULES})
 set_target_properties(${installed} PROPERTIES INSTALL_RPATH "$ORIGIN")
 install(TARGETS ${installed} LIBRARY DESTINATION lib/varnock)
 install(DIRECTORY modules/map_control/maps DESTINATION lib/varnock)
 
-# Python looks for the library beside its module.
+# The Python module is in the same folder, because it looks for the library there.
 file(GLOB_RECURSE described CONFIGURE_DEPENDS src/automation/*.interfaces)
 set(python_module ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/varnock.py)
 add_custom_command(
@@ -16,13 +16,15 @@ add_custom_command(
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     VERBATIM)
 install(FILES ${python_module} DESTINATION lib/varnock)
-# Else each process of a host that may not write there compiles the module anew. Copies keep no times, but hashes.
+# Compiles the Python module now: otherwise each process would do so again if it may not write there. Hashes show
+# whether the result is current, because copies don't keep file times.
 install(CODE "execute_process(COMMAND ${PYTHON} -m compileall -q -d . --invalidation-mode checked-hash
     \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/lib/varnock/varnock.py\")")
 add_custom_target(library DEPENDS ${installed} ${python_module})
 
 configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
-# Beside the library, so that programs find it in whatever is left of the prefix, and where pkg-config looks by itself.
+# One copy is beside the library, so that it is still found if only parts of the prefix are moved. The other one is
+# where pkg-config looks by default.
 foreach(place IN ITEMS varnock pkgconfig)
   install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/${place})
 endforeach()
@@ -30,13 +32,13 @@ include(CMakePackageConfigHelpers)
 write_basic_package_version_file(VarnockConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES cmake/VarnockConfig.cmake ${CMAKE_BINARY_DIR}/VarnockConfigVersion.cmake DESTINATION lib/cmake/Varnock)
 
-# The headers of all interfaces that hosts call, and of the classes by which they do.
+# The generated headers of all interfaces, and of the classes through which C++ hosts call them.
 set(generated ${CMAKE_BINARY_DIR}/interfaces/src)
 install(DIRECTORY ${generated}/automation ${generated}/platform DESTINATION include/varnock
     FILES_MATCHING PATTERN *_interfaces.h PATTERN host_*.h)
 
 # varnock_install_header(file destination)
-# Installs a header with those of src/ that it includes.
+# Installs a header and all headers of src/ that it includes.
 function(varnock_install_header file destination)
   get_property(done GLOBAL PROPERTY VARNOCK_INSTALLED_HEADERS)
   if(file IN_LIST done OR NOT EXISTS ${file})
@@ -53,7 +55,7 @@ function(varnock_install_header file destination)
 endfunction()
 
 varnock_install_header(${PROJECT_SOURCE_DIR}/include/varnock.h include/varnock)
-# For hosts that hear of changes, or show pages as a viewer control.
+# For hosts that handle notifications of changes, or show pages as a viewer control.
 varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/interface_object.h include/varnock/platform/com)
 # For hosts in other languages, and for the authors of export modules.
 varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/c_values.h include/varnock/platform/com)
@@ -62,8 +64,8 @@ install(DIRECTORY src/export/protocol DESTINATION include/varnock/export FILES_M
 varnock_install_header(${PROJECT_SOURCE_DIR}/src/formula/function_libraries/manager_entries.h
     include/varnock/formula/function_libraries)
 
-# The tests build and run the examples against an installed copy, with the sanitizers that the library has. A shell takes
-# the folders as one word each.
+# The tests build and run the examples with an installed copy, and with the library's sanitizers. The folders are
+# quoted, because a shell would split them at blanks.
 set(host_compiler ${CMAKE_CXX_COMPILER})
 execute_process(COMMAND ${PYTHON} -c "import sys; print(sys.executable, end='')" OUTPUT_VARIABLE python_host)
 if(VARNOCK_SANITIZE)

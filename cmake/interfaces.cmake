@@ -1,7 +1,7 @@
 find_program(PYTHON python3 REQUIRED)
 
 # varnock_interfaces(target root folder)
-# Adds to the target what the *.interfaces files below root/folder describe. The header of
+# Adds to the target the code that is generated from the *.interfaces files below root/folder. The header of
 # root/folder/sections.interfaces is included as "folder/sections_interfaces.h". See docs/interfaces.md.
 function(varnock_interfaces target root folder)
   set(output ${CMAKE_BINARY_DIR}/interfaces/${root})
@@ -38,7 +38,7 @@ function(varnock_interfaces target root folder)
     set_source_files_properties(${generated} PROPERTIES UNITY_GROUP interfaces)
   endif()
   if(root STREQUAL src)
-    # Later folders include the headers too.
+    # Lets the targets of later folders wait for the headers, which they include.
     add_custom_target(${target}_interfaces DEPENDS ${generated})
     set_property(GLOBAL APPEND PROPERTY VARNOCK_INTERFACES ${target}_interfaces)
     add_dependencies(${target} ${target}_interfaces)

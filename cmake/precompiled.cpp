@@ -1,2 +1,2 @@
-// The source that the owners of the precompiled headers need.
+// The only source of the targets that own the precompiled headers.
 int main() {}

@@ -1,4 +1,4 @@
-# The program that makes whole reports from seeds, as a host of the library, and holds them against its laws.
+# The program that makes whole reports from seeds, as a host of the library, and checks them against laws.
 file(GLOB_RECURSE tests CONFIGURE_DEPENDS tests/reports/*.cpp)
 add_executable(reports_tests ${tests})
 target_include_directories(reports_tests PRIVATE tests include ${CMAKE_BINARY_DIR}/interfaces/src)

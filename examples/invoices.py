@@ -42,10 +42,10 @@ def add_band(section, left, top):
 
 
 def lay_out(report):
-    report.PaperSize = varnock.qvPaperLetter  # A4 is narrower: let its margins have 334 twips less
+    report.PaperSize = varnock.qvPaperLetter  # A4 is 334 twips narrower: reduce the margins
     report.LeftMargin = report.RightMargin = 1080
     report.TopMargin = report.BottomMargin = 900
-    # Two customers can have one name, or none. So it only sorts them.
+    # Groups by the ID, because two customers can have the same name, or none. The name only sorts the groups.
     report.AddGroup(0, '{Customers.Id}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
     report.GroupSortFields.Add('Maximum({Customers.Name}, {Customers.Id})', varnock.qvAscendingOrder)
     report.Areas['GF1'].NewPageAfter = True

@@ -1,5 +1,5 @@
-// Tells each customer of the database in sales.sql what they ordered in 2025: a letter a page, on paper with
-// a letterhead. docs/layout.md explains how it is laid out.
+// Writes a letter to each customer in the database of sales.sql, with their orders in 2025: one letter per
+// page, on paper with a letterhead. docs/layout.md explains the layout.
 //
 //     g++ -std=c++20 examples/letter.cpp $(pkg-config --cflags --libs varnock) -o letter
 //     ./letter build/demo/sales.db letters.pdf
@@ -16,7 +16,7 @@ namespace {
 constexpr int margin = 3000, lineWidth = 7080;
 constexpr int navy = 0x5B3A1E, mist = 0xF7F0EA;
 
-// Words and {fields} in one text, which grows with them.
+// Adds a text of words and {fields}, which grows with its contents.
 TextObject write(Section section, int top, std::initializer_list<std::string> pieces) {
     const auto isField = [](const std::string& piece) { return piece.starts_with('{'); };
     std::string words;
@@ -24,7 +24,7 @@ TextObject write(Section section, int top, std::initializer_list<std::string> pi
     const TextObject text = section.AddTextObject(words, margin, top);
     text.Width(lineWidth).CanGrow(true).Font().Size(11);
 
-    // Characters count, not bytes: "é" is one of two bytes, of which only the first begins a character.
+    // Counts characters and not bytes: "é" has two bytes, of which only the first begins a character.
     const auto beginsCharacter = [](char byte) { return (byte & 0xC0) != 0x80; };
     int position = 1;
     for (const auto& piece : pieces) {
@@ -71,13 +71,15 @@ void addOrders(Section headings, Section order, Section total) {
 
 void layOut(Report report) {
     report.PaperSize(qvPaperLetter).LeftMargin(1080).RightMargin(1080).TopMargin(900).BottomMargin(720);
-    // Two customers can have one name, or none. So it only sorts them.
+    // Groups by the ID, because two customers can have the same name, or none. The name only sorts the
+    // groups.
     report.AddGroup(0, "{Customers.Id}", qvGCAnyValue, qvAscendingOrder);
     report.GroupSortFields().Add("Maximum({Customers.Name}, {Customers.Id})", qvAscendingOrder);
     for (const char* unused : {"RH", "RF", "PF"}) report.Sections().Item(unused).Suppress(true);
     addLetterhead(report.Sections().Item("PH"));
 
-    // What stands below words that grow has a section of its own, and so has what only some letters say.
+    // Uses a separate section for whatever is below a text that grows, which would print over it, and for
+    // whatever only some letters have.
     const Sections header = report.Areas().Item("GH1").Sections();
     const Sections footer = report.Areas().Item("GF1").Sections();
     const Section letter = header[1], headings = header.Add();

@@ -44,7 +44,7 @@ public:
         check(DBDatabaseDefinition::of(report())->addTableFromDescription(u"qvdb_sqlite.dll", logon, table));
     }
 
-    // Two dimensions down the pages, below a chart of the regions.
+    // Adds a grid with two dimensions down the pages, below a chart of the regions.
     void addOverview() {
         RDSection& header = *report().getSection(AreaPairKind::report, 0, 0, true);
         auto& title = place(
@@ -63,7 +63,7 @@ public:
               header, {0, top, pageWidth, top + 4000});
     }
 
-    // The group's field chooses the slice of the cube.
+    // Adds a grid to each region's group. The group's field chooses the slice of the cube.
     void addGridOfEachRegion() {
         RDFieldDefinition* region = nullptr;
         check(report().getFieldManager()->findFieldByFormulaName(u"Customers.Region", region));
@@ -109,7 +109,7 @@ private:
         for (const auto& cell : made->definition().cells()) cell->getObjectAt(0)->setSize({1000, lineHeight});
         for (const auto& row : made->definition().groups(GridAxis::rows))
             row->headerObject()->setWidth(rowHeaderWidths.at(row->index()));
-        // The line of all products.
+        // Colours the line of all products.
         made->getEntry(GridAxis::rows, made->getEntryCount(GridAxis::rows) - 2u)->setBackColor(mist);
         made->getSectionHeading().place = OlapHeadingPlace::above;
         made->getSectionHeading().showDimensionNames = true;
@@ -125,7 +125,7 @@ private:
         return RDOlapGridQualifyDimCondition(*field, member);
     }
 
-    // With a label above the grid.
+    // Limits the grid to the condition, and adds a label for it above the grid.
     void hold(RDOlapGridObject& grid, const RDOlapGridQualifyDimCondition& condition,
               const CString& text) const {
         RDOlapGridSectionHeadingObject& heading = grid.getSectionHeading();

@@ -27,7 +27,7 @@ struct Table {
     std::size_t current = 0;
 };
 
-// The library calls the members of such an object by their names, some with a number.
+// An object whose members the library calls by their names, some of them with a number.
 class Named : public InterfaceObject<IDispatch> {
 public:
     using Members = std::vector<std::pair<std::u16string, std::function<Value(LONG)>>>;
@@ -53,7 +53,8 @@ private:
     Members members_;
 };
 
-// The table must live as long as the report, which reads it again after `DiscardSavedData`.
+// Returns the table as the library expects it. The table must live as long as the report, which reads it
+// again after `DiscardSavedData`.
 Value rowsOf(Table& table) {
     const auto field = [&table](LONG place) {
         const Column& column = table.columns[place];

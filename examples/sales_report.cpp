@@ -30,14 +30,14 @@ struct Look {
     int colour = 0;
 };
 
-// One band of the report, and the line of texts and fields in it.
+// A section of the report, and the line where its next texts and fields are added.
 struct Band {
     Band(Report report, const char* name, int height, int lineTop, Look lineLook = {})
         : section(report.Sections().Item(name)), top(lineTop), look(lineLook) {
         section.Height(height);
     }
 
-    // Another line of the same band.
+    // Returns another line of the same section.
     Band at(int lineTop, Look lineLook) const {
         Band other = *this;
         other.top = lineTop;
@@ -59,7 +59,7 @@ struct Band {
     auto field(const auto& shown, Column column) const {
         return place(section.AddFieldObject(shown, column.left, top), column);
     }
-    // The band decides which group it is the sum of.
+    // Adds a sum. It includes the records of the section's group, or in the report footer all records.
     auto sum(const char* summed, Column column, QVSummaryType kind = qvSTSum) const {
         return place(section.AddSummaryFieldObject(summed, kind, column.left, top), column);
     }
@@ -105,7 +105,8 @@ void chooseData(Report report, const std::string& source) {
     report.RecordSortFields().Add("{Orders.Id}", qvAscendingOrder);
 }
 
-// A footer: its sums, and their share of those `shareOf` levels down from the whole report.
+// Adds sums to a footer, and their percentage of the sums at group level `shareOf`: 0 is the whole report,
+// and -1 adds no percentage.
 void addTotals(const Band& footer, const char* label, int shareOf) {
     footer.text(label, product);
     decimals(footer.sum("{Orders.Quantity}", quantity), 0);
@@ -116,7 +117,7 @@ void addTotals(const Band& footer, const char* label, int shareOf) {
     decimals(footer.place(percentage, share), 1);
 }
 
-// Without the titles that it would make of the names of its fields.
+// Adds a chart without the titles that it would make of the names of its fields.
 GraphObject addChart(const Band& band, QVGraphDataType data, Column column, int height) {
     const auto chart = band.section.AddGraphObject(data, column.left, band.top);
     for (const FontDisp& font : {chart.LegendFont(), chart.GroupLabelFont(), chart.DataLabelFont()})
@@ -128,7 +129,7 @@ GraphObject addChart(const Band& band, QVGraphDataType data, Column column, int 
         .IsDataTitleByDefault(false);
 }
 
-// The first page: the year in three figures, two charts and a cross-tab.
+// Fills the first page: the year in three figures, two charts and a cross-tab.
 void addOverview(Report report) {
     const Band page(report, "RH", 13100, 0, {24, true, navy});
     page.section.NewPageAfter(true);
@@ -220,7 +221,7 @@ void exportPdf(Report report, const std::string& file) {
         .FormatType(qvEFTPortableDocFormat)
         .DestinationType(qvEDTDiskFile)
         .DiskFileName(file);
-    // No dialogs: neither for progress, nor for the options.
+    // Shows no dialogs, neither for the progress nor for the options.
     report.DisplayProgressDialog(false).Export(false);
 }
 
@@ -239,7 +240,7 @@ int main(int argc, char** argv) try {
         exportPdf(report, folder + "/sales.pdf");
         report.Save(folder + "/sales.rpt");
     }
-    // The report was saved with its data, so it needs the database no more.
+    // Needs no database, because the report was saved with its data.
     exportPdf(application.OpenReport(folder + "/sales.rpt"), folder + "/sales_again.pdf");
 
     std::cout << folder << "/sales.pdf        the report\n"

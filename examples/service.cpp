@@ -2,7 +2,8 @@
 //
 //   service sales.rpt 1 2 3
 //
-// The report is the one that docs/guide.md saves: it asks for a customer. Here each answer goes into a file.
+// The report is the one that docs/guide.md saves, with a parameter for the customer. This example writes each
+// answer to a file.
 #include <varnock.h>
 
 #include <chrono>
@@ -17,7 +18,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Cancels the report's work until it is ended: a cancel doesn't reach what begins later.
+// Cancels the report's work when the time is up. Repeats this until it is destroyed, because a cancel doesn't
+// affect work that begins later.
 class TimeLimit {
 public:
     TimeLimit(const Report& report, std::chrono::milliseconds limit)
@@ -37,7 +39,7 @@ private:
     std::jthread thread_;
 };
 
-// Each thread opens reports of its own.
+// Returns the orders of a customer as a PDF. Opens a report for each call, because threads can't share one.
 std::string pdfFor(const Application& application, const std::string& file, int customer) {
     const Report report = application.OpenReport(file);
     const TimeLimit limit(report, 10s);

@@ -10,7 +10,7 @@ from urllib.parse import parse_qsl, urlsplit
 
 import varnock
 
-# Links of the tree show their pages in the frame of that name.
+# Links in the tree show their pages in the frame with this name.
 FRAMES = b"""<!DOCTYPE html><html lang="en"><title>Report</title>
 <style>body{margin:0;display:flex;height:100vh}iframe{border:0;flex:4}iframe:first-of-type{flex:1}
 @media print{html,body{overflow:hidden}iframe{flex:none;width:101%;height:101%}iframe:first-of-type{display:none}}
@@ -20,7 +20,8 @@ FRAMES = b"""<!DOCTYPE html><html lang="en"><title>Report</title>
 onload="paper.textContent = contentDocument.body.innerHTML.match(/@page{.*?}/)"></iframe>"""
 
 
-# The views of subreports that were clicked. After a refresh, the same point may lead to another subreport.
+# The views of subreports that users have opened. Links use their numbers, because after a refresh, the same point of a
+# page may show another subreport.
 subreports = {}
 
 
@@ -29,7 +30,7 @@ def path_of(text):
 
 
 def open_view(engine, group, subreport):
-    """A group's view, or the whole: of the report, or of a subreport that was clicked."""
+    """Returns the view of a group, or of all pages, in the report or in a subreport that was opened."""
     if not subreport:
         return engine.CreatePageGenerator(group)
     if subreport not in subreports:
@@ -47,7 +48,7 @@ def with_subreports(report):
 
 
 def refresh(report):
-    """The report reads its records anew, with the values that its parameters have, and those of its subreports."""
+    """Reads the records again, with the current values of all parameters, including those of subreports."""
     values = []
     for field in (field for part in with_subreports(report) for field in part.ParameterFields):
         values += [(field.AddCurrentValue, [field.GetNthCurrentValue(number)])
@@ -58,13 +59,13 @@ def refresh(report):
             values.append((field.SetCurrentValue, [None]))
     report.DiscardSavedData()
     for number, (add, value) in enumerate(values):
-        # A range that was given twice is refused the second time.
+        # Leaves out repeated ranges, because the library refuses them.
         if (add, value) not in values[:number]:
             add(*value)
 
 
 def answer(report, query):
-    """The document behind one link."""
+    """Returns the HTML page for a link."""
     command, group, page = query.get('cmd'), path_of(query.get('group', '')), int(query.get('page', 1))
     if not command:
         return FRAMES
@@ -86,13 +87,13 @@ def answer(report, query):
     elif command == 'goto':
         page = view.GetPageNumberForGroup(group)
     elif command == 'search':
-        # The next page with the text, or else the first one. It fails when there is none.
+        # Finds the next page with the text, or else the first one. Fails if no page has it.
         is_found, place = view.FindText(query['text'], varnock.qvForward, page + 1)
         page = place if is_found else view.SearchForText(query['text'], varnock.qvForward, 1)
     base = f'/?in={subreport}' if subreport else '/'
     html = view.Pages[page].RenderHTML(True, varnock.qvToolbarAtTopPageStyle, varnock.qvToolbarRefreshButton
                                        | varnock.qvToolbarSearchBox, base, varnock.qvUISafeArrayType)
-    # The tree has the old groups.
+    # Reloads the tree, which still shows the old groups.
     return html + b'<script>parent[0].location.reload()</script>' if command == 'refresh' else html
 
 
@@ -100,7 +101,8 @@ class Viewer(BaseHTTPRequestHandler):
     def do_GET(self):
         try:
             length = int(self.headers.get('Content-Length', 0))
-            # A page whose own name leads here could read the report through its reader's browser.
+            # Refuses other host names: a web page whose name leads to this address could otherwise read the report
+            # through its visitor's browser.
             if self.headers.get('Host', '').partition(':')[0] not in ('127.0.0.1', 'localhost') \
                     or not 0 <= length <= 10_000:
                 raise ValueError('This request is refused.')
@@ -120,7 +122,8 @@ class Viewer(BaseHTTPRequestHandler):
 
 
 def main(report_file, port=8000):
-    # Browsers keep connections open without a request, so each has a thread. One at a time uses the report.
+    # Each connection has a thread, because browsers keep connections open without a request. Only one thread at a time
+    # uses the report.
     server = ThreadingHTTPServer(('127.0.0.1', int(port)), Viewer)
     server.turn = threading.Lock()
     server.report = varnock.Application().OpenReport(report_file)

@@ -1,4 +1,4 @@
-// All that a C++ host needs of the Varnock report run-time library; docs/guide.md tells how it is used.
+// Everything that a C++ host needs to use the Varnock report run-time library; see docs/guide.md.
 //
 //     const varnock::host::Report report = varnock::host::Application().OpenReport("sales.rpt");
 //     report.RecordSelectionFormula("{Orders.Amount} > 100").Export(false);
@@ -11,7 +11,7 @@
 #if __cplusplus < 202002L
 #error "Varnock needs C++20: compile with -std=c++20"
 #else
-// Macros of ODBC and X11, whose headers a host may include first.
+// Hides macros of the ODBC and X11 headers, which a host may include first.
 #pragma push_macro("BOOL")
 #undef BOOL
 #pragma push_macro("Bool")

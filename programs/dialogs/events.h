@@ -7,7 +7,7 @@
 
 namespace varnock::dialogs {
 
-// Ends the program when the library is gone.
+// Sends the event to the library. Ends the program if the library has ended.
 void sendEvent(wire::Event event);
 
 inline QString toQt(const wire::Text& text) {

@@ -17,8 +17,9 @@ class AskingFileDialog final : public Asking<QFileDialog> {
 public:
     using Asking::Asking;
 
-    // Qt gives an extension only to names without a dot, such as "Sales", but not to "Sales 12.2025". Where
-    // all files are shown, what follows the dot may be the extension that the user wants.
+    // Adds the default extension to names such as "Sales 12.2025", because Qt adds it only to names without a
+    // dot. If the filter shows all files, leaves the name alone: the text after the dot may be the extension
+    // that the user wants.
     void accept() override {
         const QString extension = u'.' + defaultSuffix();
         const QString path = selectedFiles().value(0);
@@ -31,7 +32,7 @@ public:
         Asking::accept();
     }
 
-    // Qt has checked the name, and asked about a file that would be replaced.
+    // Sends the chosen path. Qt has already checked the name and asked before replacing a file.
     void done(int result) override {
         if (result != Accepted || selectedFiles().empty()) return;
         sendEvent({.kind = wire::EventKind::pathChosen,
@@ -69,7 +70,7 @@ public:
         QList<QUrl> places{QUrl(QStringLiteral("file:")), QUrl::fromLocalFile(QDir::homePath())};
         for (const wire::Text& place : choice.places) places += QUrl::fromLocalFile(toQt(place));
         dialog_.setSidebarUrls(places);
-        // Qt's own widths cut sizes and dates in this font.
+        // Adapts the column widths, because Qt's defaults cut off sizes and dates in this font.
         if (const auto* details = dialog_.findChild<QTreeView*>(QStringLiteral("treeView"))) {
             details->header()->setStretchLastSection(false);
             details->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
@@ -87,7 +88,7 @@ public:
     }
 
 private:
-    // Buttons stand in a row, and the others below them.
+    // Puts buttons in a row, and other controls below them.
     std::unique_ptr<ShownControl> addControl(const wire::ControlState& state) override {
         if (!pane_) makePane();
         std::unique_ptr<ShownControl> control = ShownWindow::addControl(state);

@@ -1,4 +1,4 @@
-// The X11 windows of the host.
+// Access to the X11 windows of the host program.
 #pragma once
 
 #include "platform/base/types.h"
@@ -9,7 +9,8 @@ namespace varnock::dialogs {
 
 // Whether this is the number of an existing X11 window. Returns false on other window systems.
 bool isHostWindow(LONG window);
-// False, and nothing happens, when the window has gone.
+// Makes the host's window the owner of the dialog. Returns false and does nothing if the window no longer
+// exists.
 bool makeTransientFor(QWidget& dialog, LONG window);
 
 }  // namespace varnock::dialogs

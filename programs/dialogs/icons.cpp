@@ -18,7 +18,7 @@ void drawSheet(QPainter& painter, const QRectF& sheet) {
         painter.drawLine(QPointF(sheet.left() + 2, y), QPointF(sheet.right() - 2, y));
 }
 
-// On a square of 16 units.
+// Draws the icon on a square of 16 by 16 units.
 void drawIcon(QPainter& painter, wire::Icon icon) {
     using enum wire::Icon;
     painter.setPen(QPen(iconInk, icon == portrait || icon == landscape ? 0.5 : 1));

@@ -1,4 +1,4 @@
-// The pictures that items and controls have.
+// The icons of list items and controls.
 #pragma once
 
 #include <QIcon>

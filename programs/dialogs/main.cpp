@@ -62,12 +62,13 @@ private:
     std::map<DWORD, std::unique_ptr<ShownWindow>> windows_;
 };
 
-// Without a display Qt aborts, which would leave a core file.
+// Exits on a fatal message: without a display, Qt would abort and leave a core file.
 void endQuietlyWhenFatal(QtMsgType type, const QMessageLogContext&, const QString&) {
     if (type == QtFatalMsg) ::_exit(EXIT_FAILURE);
 }
 
-// A host may have chosen a platform without a screen for a Qt of its own. Dialogs there would wait for ever.
+// Ignores QT_QPA_PLATFORM if the host chose a platform without a screen for its own use of Qt: dialogs there
+// would wait for ever.
 void insistOnScreen() {
     const QByteArray platforms = qgetenv("QT_QPA_PLATFORM");
     for (const QByteArray& platform : platforms.split(';')) {

@@ -1,4 +1,4 @@
-// Buttons for those who would rather pick a day or a time than type it.
+// Buttons that open a calendar or a clock, so that users needn't type a date or a time.
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QCalendarWidget>
@@ -21,7 +21,7 @@ QDate dateOf(LONG days) {
 class ShownPicker final : public ShownControl {
 public:
     ShownPicker(DWORD window, QToolButton* button) : ShownControl(window, button), button_(*button) {
-        // The field keeps the keyboard.
+        // Leaves the keyboard focus in the edit field.
         button_.setFocusPolicy(Qt::NoFocus);
         button_.setPopupMode(QToolButton::InstantPopup);
         button_.setStyleSheet(QStringLiteral("QToolButton::menu-indicator { image: none; }"));
@@ -60,7 +60,7 @@ private:
         drop(calendar);
     }
 
-    // The hours, and below them the minutes of the chosen one.
+    // Shows the hours, and below them the minutes of the chosen hour.
     void addClock() {
         auto* clock = new QWidget;
         auto* rows = new QVBoxLayout(clock);

@@ -67,7 +67,7 @@ private:
         const QRect room(0, 0, state().place.width(), state().place.height());
         return label_.fontMetrics().boundingRect(room, Qt::TextWordWrap, text).height() <= room.height();
     }
-    // As much as there is room for, with a sign that there is more.
+    // Returns as much of the text as fits, with an ellipsis at the end.
     QString beginningOf(const QString& text) const {
         const auto cut = [&](qsizetype length) { return text.left(length) + QChar(0x2026); };
         qsizetype length = 0;
@@ -98,7 +98,8 @@ private:
     QLabel& label_;
 };
 
-// A thin line around other controls, with a title in it; when it is flat, just the line.
+// A thin outline around other controls, with a title in it. If it is less than a line high, only a horizontal
+// line.
 class Outline final : public QWidget {
 public:
     explicit Outline(QWidget* parent) : QWidget(parent) { setAttribute(Qt::WA_TransparentForMouseEvents); }

@@ -1,4 +1,4 @@
-// The widget of one control: it takes the model's states, and tells what the user does.
+// A control in a dialog: shows the states that the model sends, and sends what the user does.
 #pragma once
 
 #include <QAbstractItemView>
@@ -16,7 +16,7 @@ public:
     ~ShownControl() override;
 
     QWidget* widget() const { return widget_; }
-    // Without its items.
+    // The current state, without the control's items.
     const wire::ControlState& state() const { return state_; }
     bool hasStyle(DWORD style) const { return (state_.style & style) != 0; }
 
@@ -36,17 +36,17 @@ private:
 };
 
 std::unique_ptr<ShownControl> makeControl(DWORD window, const wire::ControlState& state, QWidget* parent);
-// Edit fields and combo boxes.
+// Creates an edit field or a combo box.
 std::unique_ptr<ShownControl> makeTextControl(DWORD window, const wire::ControlState& state, QWidget* parent);
-// Lists and trees.
+// Creates a list or a tree.
 std::unique_ptr<ShownControl> makeListControl(DWORD window, QWidget* parent);
-// Buttons that drop a calendar or a clock.
+// Creates a button that opens a calendar or a clock.
 std::unique_ptr<ShownControl> makePicker(DWORD window, QWidget* parent);
 // Returns markup that shows the text unchanged, because Qt might take the text itself for markup.
 inline QString plainTip(const QString& text) {
     return QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped());
 }
-// Shows the whole text of an item that is cut.
+// Shows the whole text of an item as a tool tip if the item is cut off.
 void addTitleTips(QAbstractItemView& list);
 
 }  // namespace varnock::dialogs

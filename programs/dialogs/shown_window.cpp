@@ -48,7 +48,8 @@ void ShownWindow::apply(const wire::WindowUpdate& update) {
         const bool hasOwner = dialog_->parentWidget() || makeTransientFor(*dialog_, state_.hostWindow);
         dialog_->setWindowModality(hasOwner ? Qt::WindowModal : Qt::NonModal);
         if (QWindow* native = dialog_->windowHandle()) native->setModality(dialog_->windowModality());
-        // The user may be writing elsewhere, and a space there must press no button here.
+        // Takes the keyboard focus only if code waits for an answer: the user may be typing in another
+        // program, where a space must not press a button of this window.
         dialog_->setAttribute(Qt::WA_ShowWithoutActivating, !state_.asks);
         if (!state_.asks) {
             for (QPushButton* button : dialog_->findChildren<QPushButton*>()) {
@@ -117,7 +118,8 @@ private:
         }
     }
 
-    // The access key of a label leads to the next control, which screen readers call by the label's text.
+    // Connects a label with the next control: its access key moves the focus there, and screen readers use
+    // its text as the control's name.
     static void nameFor(QWidget& widget, QLabel* label) {
         if (!label) return;
         if (label->buddy() != &widget) label->setBuddy(&widget);
@@ -144,7 +146,7 @@ private:
     PlacedDialog& dialog_;
 };
 
-// Its label is the message.
+// A message box, whose message is the model's only label.
 class MessageWindow final : public ShownWindow {
 public:
     MessageWindow(DWORD window, QMessageBox* box) : ShownWindow(window, box), box_(*box) {

@@ -1,4 +1,4 @@
-// One open window. It never closes by itself: it tells the library, which decides.
+// An open window. It never closes by itself: it sends the user's wish to the library, which decides.
 #pragma once
 
 #include <QDialog>
@@ -35,7 +35,7 @@ public:
     ShownWindow(DWORD window, QDialog* dialog) : window_(window), dialog_(dialog) {}
     virtual ~ShownWindow();
 
-    // None once its parent has gone.
+    // Null if the parent window has been deleted, and the dialog with it.
     QWidget* widget() const { return dialog_; }
     void apply(const wire::WindowUpdate& update);
 
@@ -44,7 +44,7 @@ protected:
 
     // Returns the new control, or null if it needs no widget of its own.
     virtual std::unique_ptr<ShownControl> addControl(const wire::ControlState& state);
-    // After each update, when the controls have their states.
+    // Runs after each update, when the controls have their new states.
     virtual void arrange(const wire::WindowState&, bool /*isMoved*/) {}
 
     const DWORD window_;

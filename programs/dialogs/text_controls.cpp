@@ -54,7 +54,7 @@ public:
     }
 
 protected:
-    // None for a combo box that only has its list.
+    // Sets the edit field, which is null for a combo box with only a list.
     void setField(QLineEdit* field) {
         if (std::exchange(field_, field) == field || !field) return;
         if (field != widget()) field->installEventFilter(this);
@@ -123,7 +123,8 @@ private:
         QMenu* menu = field_->createStandardContextMenu();
         menu->setAttribute(Qt::WA_DeleteOnClose);
         for (QAction* action : menu->actions()) {
-            // Unlike the menu's own signal, this comes when the action is done.
+            // Uses the signals of the actions, because they arrive after the command has run, unlike the
+            // menu's own signal.
             connect(action, &QAction::triggered, this, [this, former = field_->selectedText().size()] {
                 if (field_->selectedText().size() != former) sendSelection();
             });
@@ -135,7 +136,7 @@ private:
         send(wire::EventKind::key, static_cast<LONG>(key), withShift, characters);
     }
 
-    // False for keys that change no text, such as Tab and Enter.
+    // Returns false for keys that don't change the text, such as Tab and Enter.
     bool passToModel(const QKeyEvent& press) {
         if (press.matches(QKeySequence::Paste)) {
             send(wire::EventKind::pasted, 0, 0, QApplication::clipboard()->text().left(longestTypedText));
@@ -157,7 +158,7 @@ private:
         return true;
     }
 
-    // What menus, the middle button of the mouse and dropped texts have changed.
+    // Sends the model a change made by a menu, the middle mouse button or dropped text.
     void passToModel(const QString& edited) {
         const QString former = toQt(state().text);
         const auto first = std::mismatch(former.begin(), former.end(), edited.begin(), edited.end());
@@ -185,7 +186,7 @@ private:
     void show(const wire::ControlState&, bool hasNewValue) override { showField(hasNewValue); }
 };
 
-// Only for reading.
+// A read-only text of several lines.
 class ShownLines final : public ShownControl {
 public:
     ShownLines(DWORD window, QPlainTextEdit* lines) : ShownControl(window, lines), lines_(*lines) {
@@ -207,7 +208,7 @@ public:
         list->setUniformItemSizes(true);
         addTitleTips(*list);
         setView(list);
-        // A list with a scroll bar, and no menu as high as the screen.
+        // Shows a list with a scroll bar instead of a menu as high as the screen.
         setStyleSheet(QStringLiteral("QComboBox { combobox-popup: 0; }"));
         list->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
         setMaxVisibleItems(15);
@@ -251,7 +252,8 @@ private:
         showField(hasNewValue);
     }
 
-    // On Wayland the key press that closes the list comes to the box as well, where it would end the dialog.
+    // Ignores the key press that closes the list: on Wayland it also reaches the box, where it would end the
+    // dialog.
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (watched == box_.view()) {
             if (event->type() == QEvent::ShortcutOverride)

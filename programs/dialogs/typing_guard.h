@@ -1,5 +1,5 @@
-// A question may appear while the user is writing in another program. Until they pause, their keys were meant
-// for that.
+// An event filter for questions that appear while the user is typing in another program. It ignores keys,
+// which were meant for that program, until the user pauses.
 #pragma once
 
 #include <QApplication>
@@ -8,7 +8,6 @@
 
 namespace varnock::dialogs {
 
-// Watches all events of the program.
 class TypingGuard final : public QObject {
 public:
     explicit TypingGuard(QApplication& program) { program.installEventFilter(this); }
@@ -27,7 +26,8 @@ private:
                 }
                 return false;
             }
-            // A busy desktop shows the question before it gives it the keyboard.
+            // Starts the pause again, because a busy desktop shows the question before it gives it the
+            // keyboard focus.
             case QEvent::WindowActivate:
                 if (pause_.isValid() && !std::exchange(hasKeyboard_, true)) pause_.start();
                 return false;
@@ -54,10 +54,10 @@ private:
 
     // In milliseconds.
     static constexpr int shortestPause = 500;
-    // Who has just answered one question is ready for the next.
+    // For so long after an answer, the next question accepts keys at once, because the user is ready for it.
     static constexpr int timeToNextQuestion = 2000;
 
-    QElapsedTimer pause_;  // valid while keys are turned down
+    QElapsedTimer pause_;  // valid while keys are ignored
     bool hasKeyboard_ = false;
     QElapsedTimer lastInput_;
 };
