@@ -192,14 +192,14 @@ class HostClasses:
             declaration, definition = self.one_class(type_)
             declared += declaration
             defined += definition
-        return ['// The classes of hosts, made of the *.interfaces files.', '#pragma once', '',
+        return ['// The classes for C++ hosts, generated from the *.interfaces files.', '#pragma once', '',
                 *(f'#include "{header}"' for header in interface_headers),
                 '#include "platform/com/stock_objects_interfaces.h"', '#include "platform/hosts/arguments.h"',
                 '#include "platform/hosts/elements.h"', '#include "platform/hosts/listening.h"', '',
                 'namespace varnock::host {', '',
                 *(f'class {class_name(type_.name)};' for type_ in self.interfaces), '',
                 *declared, '}  // namespace varnock::host', '', '#include "automation/host_members.h"', ''], [
-            '// How the members of host_classes.h call their slots.', '#pragma once', '',
+            '// The definitions of the members in host_classes.h.', '#pragma once', '',
             '#include "automation/host_classes.h"', '#include "automation/server/create_object.h"',
             '#include "platform/text/code_page.h"', '',
             'namespace varnock::host {', '', *defined, '', '}  // namespace varnock::host', '']

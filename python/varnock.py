@@ -48,8 +48,8 @@ _ASKED_MEANWHILE = {'CancelPrinting', 'PrintingStatus', 'Progress', 'NumberOfRec
                     'NumberOfRecordPrinted'}
 # The texts for failures for which the library has none.
 _PLAIN_FAILURES = {
-    0x80004001: 'The library has nothing for this.',
-    0x80004003: 'The object, or one that it needs, is not there.',
+    0x80004001: "The library doesn't support this.",
+    0x80004003: 'The object, or another one that it needs, is missing.',
     0x8007000E: 'Memory full.',
     0x80020005: 'An argument has the wrong type.',
     0x8002000A: 'A number is too large.',
@@ -205,7 +205,7 @@ def _read(variant, turn=None) -> Any:
     if kind == _DISPATCH:
         _add_reference(variant.pointer)
         return _adopt(globals().get(_take_text(_interface_name(variant.pointer))[1:], Object), variant.pointer, turn)
-    raise TypeError(f'the library answers a value of the type {kind}')
+    raise TypeError(f'the library returned a value of the unknown type {kind}')
 
 
 def _read_date(date):
@@ -258,7 +258,7 @@ def _write(variant, value):
             raise Error(0x80070057, 'A text is not UTF-8. If it names a file, rename that first.')
         if '\0' in text:
             # The name of a file would end here, so a check of its extension would see another name.
-            raise Error(0x80070057, 'A text has a zero character in it.')
+            raise Error(0x80070057, 'A text contains a null character.')
         units = text.encode('utf-16-le', 'surrogatepass')
         variant.type, variant.pointer = _TEXT, _allocate_text(units, len(units) // 2)
     elif isinstance(value, (datetime.date, datetime.time)):
@@ -278,7 +278,7 @@ def _write(variant, value):
         for element, item in zip((_Variant * len(items)).from_address(array[0].data or 0), items):
             _write(element, item)
     else:
-        raise TypeError(f'the library takes no {type(value).__name__}')
+        raise TypeError(f"the library doesn't accept a value of the type {type(value).__name__}")
 
 
 def _number(value):
@@ -378,13 +378,13 @@ class Object:
     __slots__ = ('_pointer', '_turn', '__weakref__')
 
     def __new__(cls):
-        raise TypeError(f'the library makes each {cls.__name__} itself: begin with varnock.Application()')
+        raise TypeError(f'only the library can create a {cls.__name__}: begin with varnock.Application()')
 
     def __del__(self, release=_release):
         (self._turn.drop if self._turn else release)(self._pointer)
 
     def __reduce__(self):
-        raise TypeError('an object of the library can neither be copied nor pickled: hand over the name of its file')
+        raise TypeError('an object of the library can neither be copied nor pickled: pass the name of its file instead')
 
     def __repr__(self):
         with contextlib.suppress(AttributeError, Error):

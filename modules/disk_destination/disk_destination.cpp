@@ -38,7 +38,8 @@ public:
         const std::span files(output.entries, output.entryCount);
         const auto streams = std::ranges::count(files, 0U, &ExportOutputEntry::isWrittenByModule);
         if (streams > 1)
-            throw Failure{exportMessage, u"This format writes several files, and the disk takes one."};
+            throw Failure{exportMessage,
+                          u"This format writes several files, but an export to disk can write only one."};
         // Asks the user for the file if there are no options and dialogs can be shown.
         if (streams == 0 || (!given && !dialogView())) return;
         if (!given) {

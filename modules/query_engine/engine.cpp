@@ -56,11 +56,11 @@ public:
             } catch (const Failure& failure) {
                 if (!isBesideCommand) throw;
                 fail(failure.reason +
-                         u". This server works out no SQL expression of a command's columns: "
-                         u"write it into the command, or take a formula.",
+                         u". This server can't evaluate SQL expressions with a command's columns: write the "
+                         u"expression into the command, or use a formula.",
                      failure.result);
             }
-            if (columns.size() != 1) fail(u"An SQL expression must give exactly one value.");
+            if (columns.size() != 1) fail(u"An SQL expression must return exactly one value.");
             expression.result = columns.front();
             expression.result.name = expression.name;
         });

@@ -153,7 +153,7 @@ void Workbook::flushCells() {
 template <class Fill>
 void Workbook::addCell(WORD type, const CellLook& look, Fill fill) {
     if (column_ == columnsInSheet)
-        throw Failure{exportMessage, u"The report has more than the 256 columns that a sheet holds."};
+        throw Failure{exportMessage, u"The report has more than the 256 columns that a sheet can have."};
     Sheet& sheet = sheets_.back();
     BiffRecord record(cells_, type);
     fill(record.word(sheet.rowCount - 1).word(column_++).word(styles_.numberOf(look)));

@@ -211,7 +211,7 @@ TEST_F(Logon, AFileCannotLeadThePasswordForADataSourceToAnotherMachine) {
         errors::none);
     document = DatabaseReport::open(saveAndForget());
     ASSERT_EQ(database().setTableLogOnInfo(0, postgresLogon().info), errors::none);
-    EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("isn't taken from a report's file"));
+    EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("isn't accepted from a report's file"));
 }
 
 TEST_F(Logon, AFileCanGiveTheDriverNoOptionsOfItsClientLibrary) {
@@ -225,7 +225,8 @@ TEST_F(Logon, AFileCanGiveTheDriverNoOptionsOfItsClientLibrary) {
         EXPECT_EQ(document->rows({u"own.name"}), "given\n");
         document = DatabaseReport::open(saveAndForget());
         ASSERT_EQ(database().setTableLogOnInfo(0, logon.info), errors::none);
-        EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("isn't taken from a report's file")) << narrow(name);
+        EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("isn't accepted from a report's file"))
+            << narrow(name);
     }
 }
 
@@ -239,9 +240,9 @@ TEST_F(Logon, AFileCanSayWhatItsServerNeedsButNothingThatWritesFilesOrLeadsElsew
          "7\n"},
         {u"Debug=1;CommLog=1", "7\n"},
         {u"B2=1;B3=1;CX=1c1d0bb8", "7\n"},
-        {u"Port=5999", "isn't taken from a report's file"},
-        {u"Logdir=/tmp", "isn't taken from a report's file"},
-        {u"Description={x}};Port=5999;y}", "characters that its ODBC driver can't take"},
+        {u"Port=5999", "isn't accepted from a report's file"},
+        {u"Logdir=/tmp", "isn't accepted from a report's file"},
+        {u"Description={x}};Port=5999;y}", "characters that its ODBC driver doesn't accept"},
     };
     for (const auto& [text, expected] : cases) {
         document = DatabaseReport::create();
@@ -325,8 +326,8 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
     folder.write("odbc.ini",
                  "[Unregistered]\nDriver=Nowhere\n[Ansi]\nDriver=psqlodbca.so\n[Büro]\nDriver=x.so\n");
     for (const auto& [source, advice] :
-         {std::pair(u"Unregistered", "No ODBC driver has that name"),
-          std::pair(u"Ansi", "Use \"PostgreSQL Unicode\""), std::pair(u"Büro", "names without umlauts")}) {
+         {std::pair(u"Unregistered", "No ODBC driver of that name"),
+          std::pair(u"Ansi", "Use \"PostgreSQL Unicode\""), std::pair(u"Büro", "letters such as umlauts")}) {
         const ChangedVariable sources("ODBCINI", folder.path("odbc.ini"));
         EXPECT_NE(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {source, {}, {}, {}}, {}}),
                   errors::none);

@@ -325,7 +325,7 @@ TEST_F(MariaDbTest, WhatGivesNoRowsIsRefusedBeforeItRuns) {
     add(u"t");
     for (const char16_t* text : {u"DELETE FROM t", u"/* old */ drop table t", u"INSERT INTO t SELECT 3"}) {
         EXPECT_NE(document->addCommand(u"change", text), errors::none);
-        EXPECT_THAT(lastErrorText(), HasSubstr("gives no rows"));
+        EXPECT_THAT(lastErrorText(), HasSubstr("returns no rows"));
     }
     EXPECT_EQ(document->rows({u"t.id"}), "1\n2\n");
     EXPECT_EQ(document->addCommand(u"change", u"DELETE FROM t RETURNING id"), errors::none);

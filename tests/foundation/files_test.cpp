@@ -95,9 +95,9 @@ TEST_F(Files, TellWhoseDiskIsFull) {
     ASSERT_EQ(unnamed.createUnnamedFile(), errors::none);
     const FileSizeLimit limit(2);
     EXPECT_EQ(named.write("abc", 3), errors::diskFull);
-    EXPECT_EQ(getCurrentError()->detail(), u"There is no more room for \"" + folder.text("a") + u"\".");
+    EXPECT_EQ(getCurrentError()->detail(), u"There is no space left for \"" + folder.text("a") + u"\".");
     EXPECT_EQ(unnamed.write("abc", 3), errors::diskFull);
-    EXPECT_EQ(getCurrentError()->detail(), u"The temporary folder has no more room.");
+    EXPECT_EQ(getCurrentError()->detail(), u"The temporary folder has no space left.");
 }
 
 TEST_F(Files, TellTheirTimes) {

@@ -73,7 +73,7 @@ TEST_F(LogonSheet, ComesBackUntilThePasswordIsRight) {
     EXPECT_EQ(document->rows({u"t.n"}), "7\n");
     EXPECT_EQ(connection.getProperty(u"Token"), u"");
     EXPECT_FALSE(connection.getProperties()->find(u"Logon Page"));
-    EXPECT_EQ(logged, u"Nobody can be asked, so the dialog \"Logon Properties\" counts as cancelled.\n");
+    EXPECT_EQ(logged, u"No user can answer, so the dialog \"Logon Properties\" counts as cancelled.\n");
 
     ASSERT_TRUE(document->doSaveCopy(folder.text("second.rpt"), false, 0));
     const auto saved = DatabaseReport::open(folder.text("second.rpt"));

@@ -124,7 +124,7 @@ LinkPtr connectTo(const Settings& settings) {
     if (settings.kind == DriverKind::sqlite) return openSqliteFile(settings.source);
     if (settings.kind == DriverKind::odbc) return openOdbcLink(settings);
     const CString what = settings.source == property_name::connectionHandle
-                             ? CString(u"A connection of the host can't be taken over by its handle.")
+                             ? CString(u"The library can't use a host's connection by its handle.")
                              : u"There is no database driver " + inQuotes(settings.source) + u" here.";
     fail(what + u" Use \"qvdb_sqlite.dll\" for a SQLite file, or \"qvdb_odbc.dll\" for an ODBC data source.",
          engine_result::cannotOpen);
@@ -260,7 +260,7 @@ HRESULT Connection::getInformation(TextView name, bool& value) {
         const auto* found = std::ranges::find_if(
             information, [&](const auto& one) { return isSameEngineName(one.first, name); });
         if (found == std::end(information))
-            fail(u"A connection doesn't tell " + inQuotes(name) + u".", DISP_E_BADINDEX);
+            fail(u"A connection has no information called " + inQuotes(name) + u".", DISP_E_BADINDEX);
         const DriverKind kind = settings().kind;
         const auto isExact = [&] {
             return kind == DriverKind::sqlite || kind == DriverKind::hostRows || link()->dialect()->isExact();

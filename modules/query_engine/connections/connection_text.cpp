@@ -30,7 +30,7 @@ CString takeSettingValue(TextView& text) {
     text.remove_prefix(std::min(text.size(), rest.size() + 1));
     if (!isEnclosed) return trimmed(rest);
     if (!isBlankString(rest))
-        fail(u"A \";\" is missing behind a value in the connection string.", E_INVALIDARG);
+        fail(u"A \";\" is missing after a value in the connection string.", E_INVALIDARG);
     return value;
 }
 

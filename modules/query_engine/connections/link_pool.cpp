@@ -89,7 +89,7 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, DWORD report, QEMat
     if (offers.empty()) {
         if (!last || last->isOfReader(settings)) return nullptr;
         fail(
-            u"The last logon for all reports doesn't fit this report's connection. Log on to the report "
+            u"The last logon for all reports doesn't match this report's connection. Log on to the report "
             u"itself.",
             engine_result::logonFailed);
     }

@@ -70,10 +70,10 @@ QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile
     }
     const std::vector<QEPropertyPtr> copies = dialog->items;
 
-    QEPropertySet& first = addLogonPage(
-        *dialog, u"Logon Page", u"Connection",
-        isFile ? u"Say where the database file is." : u"Enter what is needed to log on to the data source.",
-        u"PropInfo_Tab");
+    QEPropertySet& first = addLogonPage(*dialog, u"Logon Page", u"Connection",
+                                        isFile ? u"Enter the location of the database file."
+                                               : u"Enter what is needed to log on to the data source.",
+                                        u"PropInfo_Tab");
     for (const LogonField& field :
          isFile ? std::span<const LogonField>(fileLogonFields) : serverLogonFields) {
         QEProperty& property = dialog->findOrAdd(field.name);

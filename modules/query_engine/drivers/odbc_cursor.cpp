@@ -161,7 +161,7 @@ void executeOdbc(const OdbcHandle& statement, const std::u16string& text,
 }
 
 void failWithoutRows() {
-    fail(u"The statement gives no rows. A report needs a query, or a procedure that answers one.");
+    fail(u"The statement returns no rows. A report needs a query, or a procedure that returns rows.");
 }
 
 std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement) {
@@ -321,7 +321,7 @@ bool OdbcRowReader::fetch(std::span<QEValue> row) {
     if (nextRow_ >= rowsInBlock_) {
         nextRow_ = 0;
         if (!advance()) return false;
-        if (rowsInBlock_ == 0) fail(u"The ODBC driver doesn't tell how many rows it gives.");
+        if (rowsInBlock_ == 0) fail(u"The ODBC driver doesn't report how many rows it returns.");
         today_ = std::chrono::floor<std::chrono::days>(std::chrono::system_clock::now());
         if (std::ranges::count(std::span(statuses_).first(rowsInBlock_), SQL_ROW_ERROR) > 0)
             statement_.check(SQL_ERROR);
@@ -365,7 +365,7 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         SQLLEN left = 0;
         if (!statement_.check(SQLGetData(statement_, column.number, column.cType, &longValue_[size],
                                          static_cast<SQLLEN>(partBytes + closing), &left))) {
-            if (size == 0) fail(u"The ODBC driver doesn't deliver a value of the row.");
+            if (size == 0) fail(u"The ODBC driver doesn't return a value of the row.");
             break;
         }
         if (left == SQL_NULL_DATA) {

@@ -132,10 +132,11 @@ bool FileSettingRules::passes(const Setting& setting) const {
     // can load libraries.
     if (name != u"dsn" && (driver_.name.empty() || driver_.isSqlite())) return false;
     if (setting.value.find(u"};") >= 0 || (!words_.readsBraces && setting.value.find(u';') >= 0))
-        fail(u"A property of the connection has characters that its ODBC driver can't take.", E_INVALIDARG);
+        fail(u"A property of the connection has characters that its ODBC driver doesn't accept.",
+             E_INVALIDARG);
     if (name == u"driver" && !driver_.isRegistered) {
         fail(u"The report names the ODBC driver " + inQuotes(setting.value) +
-                 u", which isn't registered here. Register it in odbcinst.ini, or set the connection anew.",
+                 u", which isn't registered here. Register it in odbcinst.ini, or set the connection again.",
              engine_result::cannotOpen);
     }
     if (isSafe(setting)) return true;
@@ -148,9 +149,10 @@ bool FileSettingRules::passes(const Setting& setting) const {
                             return isAmongWords(one.settings, name);
                         });
     if (isIdle && name != u"database") return false;
-    fail(u"The setting " + inQuotes(name) +
-             u" isn't taken from a report's file. Put it into the data source, or set that property anew.",
-         engine_result::cannotOpen);
+    fail(
+        u"The setting " + inQuotes(name) +
+            u" isn't accepted from a report's file. Put it into the data source, or set that property again.",
+        engine_result::cannotOpen);
 }
 
 }  // namespace varnock::engine

@@ -399,7 +399,7 @@ std::optional<CatalogueEntry> OdbcLink::findNamed(Search search, const CString& 
         if (driver().hasOverloads() &&
             std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
             fail(u"Several functions have the name " + inQuotes(chosen.name) +
-                 u". Add a command that calls the one that is meant.");
+                 u". Add a command that calls the right one.");
         }
         return named(chosen);
     }
@@ -415,7 +415,7 @@ CatalogueEntry OdbcLink::chooseByOwner(const std::vector<CatalogueEntry>& candid
     for (const CatalogueEntry& candidate : candidates) {
         if (isSameEngineName(candidate.schema, own)) return candidate;
     }
-    fail(u"Several schemas have a table " + inQuotes(first.name) + u". Name the one that is meant, as in " +
+    fail(u"Several schemas have a table " + inQuotes(first.name) + u". Add the schema to the name, as in " +
          inQuotes(first.schema + u"." + first.name) + u".");
 }
 

@@ -11,7 +11,7 @@ namespace {
 void checkCharacters(const Setting& setting) {
     if (setting.name.findOneOf(u";={}\"") >= 0 || setting.name.find(u'\0') >= 0 ||
         setting.value.find(u'\0') >= 0)
-        fail(u"A property of the connection has characters that ODBC can't take.", E_INVALIDARG);
+        fail(u"A property of the connection has characters that ODBC doesn't accept.", E_INVALIDARG);
 }
 
 CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver) {
@@ -48,16 +48,15 @@ TextView adviceFor(TextView state, const OdbcDriverEntry& driver, const Settings
     const auto isBeyondAscii = [](char16_t c) { return c >= 0x80; };
     if (state == u"IM002" && !driver.name.empty() &&
         std::ranges::any_of(settings.source.view(), isBeyondAscii))
-        return u"ODBC finds only names without umlauts and the like: give the data source another one.";
+        return u"ODBC doesn't find names with letters such as umlauts: give the data source another name.";
     const bool isNotFound = state == u"IM002" || state == u"01000";
     if (isNotFound && !driver.isRegistered && !driver.name.empty())
-        return u"No ODBC driver has that name here; \"odbcinst -q -d\" lists those there are.";
+        return u"No ODBC driver of that name is installed; \"odbcinst -q -d\" lists the installed ones.";
     if (state == u"IM002" && isSqliteFile(settings.source))
         return u"That is a SQLite file: set the table's DllName to \"qvdb_sqlite.dll\" first.";
-    return state == u"IM002"
-               ? u"Define that data source in odbc.ini, or log on to another. If a SQLite file is "
-                 u"meant, there is none of that name."
-               : u"Check that the server runs, and the database, user ID and password.";
+    return state == u"IM002" ? u"Define that data source in odbc.ini, or log on to another. If you mean a "
+                               u"SQLite file, there is none of that name."
+                             : u"Check that the server runs, and the database, user ID and password.";
 }
 
 // Replaces a secret that a driver repeats in its message. Leaves a very short one inside other words, because
@@ -133,8 +132,8 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
                    adviceFor(state, driver, settings);
     if (settings.driver() && !odbcSourceEntry(settings.source, u"Driver").empty())
         text +=
-            u" This connection names a driver, and so a machine. To move it to that data source, set "
-            u"ConnectBufferString to \"DSN=...;UID=...;PWD=...\".";
+            u" This connection names a driver and therefore a server. To use the data source of that name "
+            u"instead, set ConnectBufferString to \"DSN=...;UID=...;PWD=...\".";
     fail(text, engine_result::logonFailed);
 }
 

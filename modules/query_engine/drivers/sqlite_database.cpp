@@ -55,7 +55,9 @@ void SqliteDatabase::check(int result) const {
         fail(reason + u". Check the table's name and the location of the database.",
              engine_result::tableGone);
     if (reason.view().starts_with(u"no such "))
-        fail(reason + u". A view may need what only its own program has: read the tables behind it.");
+        fail(reason +
+             u". A view may need functions that only its own program has: read the tables behind the view "
+             u"instead.");
     fail(result == SQLITE_BUSY
              ? reason + u". Another program is writing to it; try again when it has finished."
              : reason);
@@ -74,7 +76,7 @@ SqliteStatement SqliteDatabase::prepare(const Sql& statement) {
         if (!made || rest != text.data() + text.size()) fail(u"The SQL text must be exactly one statement.");
     }
     if (static_cast<std::size_t>(sqlite3_bind_parameter_count(prepared.get())) != statement.values.size())
-        fail(u"The SQL text has a mark for a value of its own. Write parameters as {?Name}.");
+        fail(u"The SQL text has a placeholder for a value. Write parameters as {?Name}.");
     bind(prepared.get(), statement.values);
     return prepared;
 }

@@ -18,7 +18,7 @@ namespace varnock::engine {
 namespace {
 
 [[noreturn]] void failForHostMember(TextView name, TextView detail = {}) {
-    fail(u"The object that holds the rows doesn't answer " + inQuotes(name) + (detail.empty() ? u"" : u": ") +
+    fail(u"The object with the rows doesn't support " + inQuotes(name) + (detail.empty() ? u"" : u": ") +
              detail +
              u". It needs Fields (with Count, and Item with Name, Type and Value), EOF and MoveNext.",
          engine_result::cannotOpen);
@@ -181,7 +181,7 @@ public:
         const CountedPtr<IDispatch> collection = HostMember(&rows, u"Fields").object();
         const HostMember item(collection, u"Item");
         const LONG count = HostMember(collection, u"Count").callFor(VT_I4).i4;
-        if (count <= 0) fail(u"The object that holds the rows has no fields.", engine_result::cannotOpen);
+        if (count <= 0) fail(u"The object with the rows has no fields.", engine_result::cannotOpen);
         for (LONG i = 0; i < count; ++i) {
             Variant index(i);
             const CountedPtr<IDispatch> field = item.object(&index);
@@ -279,7 +279,7 @@ private:
             });
         });
         if (!hasAll) {
-            fail(u"The rows have other fields now. Hand them over again with SetDataSource.",
+            fail(u"The rows have other fields now. Supply them again with SetDataSource.",
                  engine_result::cannotOpen);
         }
         const std::shared_ptr<TemporaryStore> made = createTemporaryStore();
@@ -310,7 +310,7 @@ void copyHostRows(IDispatch& rows, QETable& table) {
 LinkPtr linkOfHostRows(const QETable& table) {
     if (!table.hostRows) {
         fail(u"The table " + inQuotes(table.alias) +
-                 u" has no rows. Hand them over with SetDataSource before the report runs.",
+                 u" has no rows. Supply them with SetDataSource before the report runs.",
              engine_result::cannotOpen);
     }
     return static_cast<StoredHostRows&>(*table.hostRows).store();

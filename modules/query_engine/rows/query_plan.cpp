@@ -219,7 +219,7 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
     for (const Computed& one : computed) {
         if (one.expression->tables.size() > 1) {
             fail(u"The SQL expression " + inQuotes(one.expression->name) +
-                 u" names several tables, which no database joins for this report. Let it name one table, or "
+                 u" uses several tables, which no database joins for this report. Use only one table, or "
                  u"write a formula.");
         }
         const Sql name = sqliteDialect()->quoted(one.column.name);

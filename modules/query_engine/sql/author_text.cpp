@@ -40,7 +40,7 @@ public:
                 text.remove_prefix(token.text.size());
             }
         }
-        if (depth_ != 0) fail(u"The parentheses of the SQL text don't pair up.");
+        if (depth_ != 0) fail(u"The parentheses in the SQL text don't match.");
         while (result_.text.ends_with(u' ')) result_.text.pop_back();
         result_.isOfAuthor = !result_.empty();
         return std::move(result_);
@@ -62,14 +62,14 @@ private:
             appendLiteral(token);
         } else {
             depth_ += (token.text == u"(") - (token.text == u")");
-            if (depth_ < 0) fail(u"The parentheses of the SQL text don't pair up.");
+            if (depth_ < 0) fail(u"The parentheses in the SQL text don't match.");
             append(token.text);
             previous_ = token.text;
         }
     }
 
     void append(const Sql& piece) {
-        if (ended_) fail(u"The SQL text has more than one statement. Keep the one that gives the rows.");
+        if (ended_) fail(u"The SQL text has more than one statement. Keep the one that returns the rows.");
         result_ += piece;
     }
 
@@ -116,7 +116,8 @@ private:
             const TextView name = markedName(content);
             const std::vector<Sql> values = replace_(name, true);
             if (values.size() > 1)
-                fail(u"The parameter " + inQuotes(name) + u" stands inside a text. Give it one value only.");
+                fail(u"The parameter " + inQuotes(name) +
+                     u" is inside a quoted text, so it can have only one value.");
             join(values.front());
             content.remove_prefix(parameterMark.size() + name.size() + 1);
         }

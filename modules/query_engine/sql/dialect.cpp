@@ -8,7 +8,7 @@ namespace varnock::engine {
 CString Dialect::quoted(TextView name) const {
     const auto isPlain = [](char16_t c) { return isAlphaOrDigitChar(c) || c == u'_'; };
     if (name.find(u'\0') != TextView::npos || (quote_ == u' ' && !std::ranges::all_of(name, isPlain)))
-        fail(u"The database can't take the name " + inQuotes(name) +
+        fail(u"The database doesn't accept the name " + inQuotes(name) +
              u". Use letters, digits and \"_\" only.");
     if (quote_ == u' ') return name;
     CString text(name);

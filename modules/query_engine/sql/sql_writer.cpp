@@ -152,7 +152,8 @@ Sql SqlWriter::source(const QETable& table, const QEArguments& arguments) const 
     for (const QEParameter& parameter : table.parameters) {
         if (!parameter.isInput() && !standsAlone(table)) continue;
         const std::vector<QEValue>& values = argumentValues(arguments, table, parameter.name);
-        if (values.size() > 1) fail(u"The parameter " + inQuotes(parameter.name) + u" takes one value only.");
+        if (values.size() > 1)
+            fail(u"The parameter " + inQuotes(parameter.name) + u" can have only one value.");
         list.add(dialect_.argument(parameter, write_(values.front())));
     }
     Sql call = name + u"(" + list + u")";

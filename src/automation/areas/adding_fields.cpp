@@ -164,10 +164,9 @@ bool isUnbound(const RDFormulaFieldDefinition& formula) {
 AddedObject AddingMembers::AddFieldObject(RDSection& section, Argument given, LONG left, LONG top) {
     requireDesign(section);
     const FieldReference field = requireField(reportOf(section), given);
-    require(
-        !isBlobType(field->valueType()), refusal::invalidValueType,
-        u"A picture is shown by AddBlobFieldObject. Where the column keeps words in its bytes, take an SQL "
-        u"expression that makes a text of it, such as CAST(page.page_title AS CHAR(255)).");
+    require(!isBlobType(field->valueType()), refusal::invalidValueType,
+            u"Use AddBlobFieldObject to show a picture. If the column stores text as bytes, convert it with "
+            u"an SQL expression such as CAST(page.page_title AS CHAR(255)).");
     return createFieldObject(section, *field.get(), {left, top});
 }
 
@@ -175,7 +174,7 @@ AddedObject AddingMembers::AddBlobFieldObject(RDSection& section, Argument given
     requireDesign(section);
     const FieldReference field = requireField(reportOf(section), given);
     require(isBlobType(field->valueType()), refusal::invalidValueType,
-            u"The column holds no pictures, only values that AddFieldObject prints.");
+            u"The column has no pictures. Use AddFieldObject to show its values.");
     const POINT place{soundLength(left), soundLength(top)};
     const ObservedPtr<RDSection> living(&section);
     SamplePicture sample = findSampleBlob(reportOf(section), *field.get());

@@ -68,7 +68,7 @@ std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& re
     const auto object = given.find<IUnknown*>();
     auto* const crossTab = object ? modelObjectOf<RDCrossTabObject>(*object, report.document()) : nullptr;
     require(crossTab != nullptr, E_INVALIDARG,
-            u"A chart of a cross-tab needs one of this report as the last argument.");
+            u"A chart of a cross-tab needs a cross-tab of this report as the last argument.");
     return std::make_unique<RDCrossTabValueGridDefinition>(report, crossTab, 0, ValueGridLayout::none);
 }
 
@@ -78,7 +78,7 @@ RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
     soundLength(place.x);
     soundLength(place.y);
     RDReportDocument& document = documentOf(section);
-    require(!document.isSubreport(), refusal::notSupported, u"A subreport can't hold another one.");
+    require(!document.isSubreport(), refusal::notSupported, u"A subreport can't contain another subreport.");
     return existing(objectCast<RunningDocument>(&document), refusal::notSupported);
 }
 

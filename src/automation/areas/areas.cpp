@@ -133,7 +133,7 @@ struct AreasMembers : ReportCollectionMembers {
         if (const auto code = index.find<TextView>()) {
             RDArea* const area = findAreaByCode(report, *code);
             require(area, DISP_E_BADINDEX,
-                    u"There is no such area. They are called as their first sections are, such as \"GH1\".");
+                    u"There is no such area. An area has the name of its first section, such as \"GH1\".");
             return *area;
         }
         const std::vector<RDArea*> areas = areasOf(report);

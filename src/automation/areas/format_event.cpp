@@ -14,7 +14,7 @@ namespace {
 struct FormattingFact {
     bool operator()(RDReportDefinition& report) const {
         require(report.document()->isProcessing(), E_ACCESSDENIED,
-                u"This has an answer only during the event that brought the object.");
+                u"This can be read only during the event that passed this object.");
         const auto* const document = objectCast<PagedDocument>(report.document());
         const RecordCursor* const cursor = document ? document->currentFormattingInfo() : nullptr;
         return cursor && (cursor->*fact)();

@@ -76,8 +76,8 @@ LONG groupConditionFor(const RDFieldDefinition& field, host::QVGroupCondition co
     require(!isMemoType(type) && !isBlobOrGraphicType(type));
     const std::optional<LONG> code = codeOfCondition(type, condition);
     require(code.has_value(), refusal::invalidGroupCondition,
-            u"Texts and numbers take qvGCAnyValue; dates take periods such as qvGCDaily, times such as "
-            u"qvGCByHour, and dates with times take both.");
+            u"Use qvGCAnyValue for texts and numbers, periods such as qvGCDaily for dates, periods such as "
+            u"qvGCByHour for times, and either kind of period for dates with times.");
     return *code;
 }
 

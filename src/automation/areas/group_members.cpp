@@ -96,7 +96,7 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
         std::vector<RDFieldDefinition*> summaries;
         group.collectSummaryFields(summaries, false);
         require(!summaries.empty(), refusal::invalidSummaryField,
-                u"Groups are put in the order of a summary: add one to the group's header or footer first.");
+                u"Groups are sorted by a summary: add one to the group's header or footer first.");
         // Chooses the groups by the summary that already sorts them, if the host hasn't set one.
         const RDSortField* const present = reportOf(area).sortByTotalOf(group);
         if (!wanted.summary) wanted.summary = present ? present->getField() : summaries.front();
@@ -220,7 +220,7 @@ HRESULT GroupMembers::TopOrBottomNSortField(RDArea& area, ISummaryFieldDefinitio
     const RDGroupAreaPair& group = groupOf(area);
     const FieldReference summary = requireField(reportOf(area), given, refusal::invalidSummaryField);
     require(group.isSummedUpBy(summary.get()), refusal::invalidSummaryField,
-            u"Groups are put in the order of one of their own summaries, not of another group's.");
+            u"Groups are sorted by one of their own summaries, not by another group's.");
     return changeTopOrBottomN(area, &TopOrBottomN::summary, summary.get());
 }
 
@@ -241,8 +241,8 @@ void GroupMembers::SetInstanceIDField(RDArea& area, Argument given) {
     const RDGroupOptions& present = groupToChange(area).groupOptions();
     const FieldReference field = requireField(reportOf(area), given);
     require(field->getKind() == FieldKind::database, E_INVALIDARG,
-            u"The instance ID has to be a column of the database. For one that is worked out, add a command "
-            u"that has it.");
+            u"The instance ID must be a column of the database. If it has to be computed, add a command that "
+            u"returns it.");
     if (field.get() == present.instanceIdField()) return;
     changeGroupOptions(area, [&](RDGroupOptions& options) { options.setInstanceIdField(field.get()); });
 }

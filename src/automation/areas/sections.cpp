@@ -98,8 +98,8 @@ const ProxyRegistration<RDSection, RDSectionProxy> sectionRegistration;
 // --- The collections. `Owner` is the report or an area.
 
 constexpr TextView unknownSection =
-    u"There is no such section. They count from 1, and are called \"RH\", \"PH\", \"D\", \"RF\" and \"PF\"; "
-    u"\"GH1\" and \"GF1\" come with AddGroup. Subreports have no \"PH\" and no \"PF\".";
+    u"There is no such section. Sections are numbered from 1, and their names are \"RH\", \"PH\", \"D\", "
+    u"\"RF\" and \"PF\"; AddGroup adds \"GH1\" and \"GF1\". Subreports have no \"PH\" and no \"PF\".";
 
 template <class Owner>
 struct SectionsMembers : CollectionMembers {
@@ -116,7 +116,7 @@ struct SectionsMembers : CollectionMembers {
         RDSection* const section = find(owner, index);
         require(section, E_INVALIDARG, unknownSection);
         require(section->area()->sections().size() > 1, refusal::invalidSection,
-                u"Each area keeps one section: suppress it instead.");
+                u"Each area needs at least one section: suppress it instead.");
         report.deleteSection(*section);
     }
 
@@ -134,7 +134,7 @@ struct ReportSectionsMembers : SectionsMembers<RDReportDefinition> {
     static frame::NoResult Add(RDReportDefinition& report, Argument) {
         changeable(report);
         refuse(E_INVALIDARG,
-               u"Add the section to the Sections of its area, such as that of Areas.Item(\"D\").");
+               u"Add the section to the Sections of its area, such as Areas.Item(\"D\").Sections.");
     }
 };
 

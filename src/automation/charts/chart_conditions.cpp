@@ -71,8 +71,7 @@ const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field,
     const RDGroupAreaPair* const next =
         values.report().getGroupAreaPair(values.groupLevel() + values.chosenConditionCount());
     require(next && next->groupField() == &field, refusal::invalidFieldName,
-            u"A chart of groups takes those that the report has inside the chart's section, the outermost "
-            u"first.");
+            u"A chart of groups uses the report's groups inside the chart's section, the outermost first.");
     return next->groupOptions();
 }
 
@@ -140,7 +139,7 @@ struct ChartConditionsMembers : CollectionMembers {
             return chooseCrossTabConditions(chart, *grid, fields);
         }
         require(chart.isRecordLevel() || place + 1 == fields.size(), refusal::invalidFieldName,
-                u"A chart of groups shows the outermost of them: the last one goes first.");
+                u"A chart of groups needs the outermost groups: delete the last one first.");
         auto& values = static_cast<RDStandardValueGridDefinition&>(valuesOf(chart));
         if (changeChartValues(chart, [&] { values.removeGroupOptions(static_cast<WORD>(place)); }))
             announceChart(chart);

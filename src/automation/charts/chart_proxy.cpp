@@ -17,8 +17,8 @@ namespace {
 RDDetailValueGridDefinition& detailValuesOf(const RDChartObject& chart) {
     auto* const details = objectCast<RDDetailValueGridDefinition>(&valuesOf(chart));
     require(details != nullptr, E_INVALIDARG,
-            u"Only charts of details (qvDetailGraph) have this. Others follow the report's groups, or their "
-            u"cross-tab: change it there.");
+            u"Only charts of details (qvDetailGraph) have this. Other charts use the report's groups or "
+            u"their cross-tab: change those instead.");
     return *details;
 }
 
@@ -50,7 +50,7 @@ struct ChartMembers : ReportObjectMembers, ChartStyleMembers, ChartFontMembers {
     static RDCrossTabObject& CrossTabObject(RDChartObject& chart) {
         const auto* const values = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart));
         require(values && values->gridObject(), E_INVALIDARG,
-                u"Only charts of a cross-tab (qvCrossTabGraph) have one.");
+                u"Only charts of type qvCrossTabGraph have a cross-tab.");
         return *values->gridObject();
     }
 

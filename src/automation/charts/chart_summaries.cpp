@@ -44,7 +44,7 @@ struct ChartSummariesMembers : CollectionMembers {
         require(Count(&parent) < INT16_MAX);
         RDChartObject& chart = existing(parent.subject());
         require(ownValuesOf(chart) != nullptr, invalidGraphType,
-                u"The chart shows what its cross-tab or cube sums up: add it there.");
+                u"The chart shows the summaries of its cross-tab or cube: add the summary there.");
         RDStandardValueGridDefinition& values = *ownValuesOf(chart);
         auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
         const auto* const summary = objectCast<RDSummaryFieldDefinition>(field.get());

@@ -239,7 +239,8 @@ void CurrentValueMembers::AddCurrentRange(Parameter& parameter, Argument givenSt
     const ValueCopy start =
         parameterValueOf(type, bounds & host::qvRangeNoLowerBound ? givenEnd : givenStart);
     const ValueCopy end = parameterValueOf(type, bounds & host::qvRangeNoUpperBound ? givenStart : givenEnd);
-    require(start || !isOpen, E_INVALIDARG, u"A range that is open to one side needs a value on the other.");
+    require(start || !isOpen, E_INVALIDARG,
+            u"A range that is open at one end needs a value at the other end.");
     checkLimits(parameter, start, end);
     storeCurrent(parameter, start, [&](DSPromptingVarValue& values) {
         requireRoomIn(values);

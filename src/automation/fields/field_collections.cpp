@@ -73,7 +73,7 @@ protected:
     static RDFieldManager& managerFor(RDReportDefinition& report, TextView newName, bool hasText) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
         requireNewName(newName, fields.findFieldByName(kind, newName) != nullptr);
-        require(hasText, E_INVALIDARG, u"Give it a text, such as 1. You can change it later.");
+        require(hasText, E_INVALIDARG, u"The new field needs a text, such as 1. You can change it later.");
         return fields;
     }
     static CountedPtr<CZProxy> announceAdded(RDFieldDefinition& field) {

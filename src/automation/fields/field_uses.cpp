@@ -68,7 +68,7 @@ CString findUse(const RDFieldDefinition& field) {
 void requireUnused(const RDFieldDefinition& field) {
     if (field.useCount() == 0) return;
     const CString use = findUse(field);
-    refuse(refusal::fieldInUse, use.empty() ? use : u"The " + use + u" uses it. Change that first.");
+    refuse(refusal::fieldInUse, use.empty() ? use : u"The " + use + u" uses this field. Change that first.");
 }
 
 }  // namespace varnock

@@ -87,7 +87,7 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         changeableReportOf(parameter);
         if (mask == EditMask(parameter).view()) return;
         require(!isPasswordMask(mask) || parameter.options().parameterType == QVParameterFieldType::report,
-                E_INVALIDARG, u"What a command or a procedure asks for can't be hidden.");
+                E_INVALIDARG, u"The parameters of commands and procedures can't be hidden.");
         changeParameter(parameter, ReportChange::parameter, [&] { parameter.setEditMask(mask); });
     }
 

@@ -74,8 +74,8 @@ void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit 
     refuse(DISP_E_TYPEMISMATCH, type == ValueType::string
                                     ? u"Texts are limited by their length: give a number."
                                 : type == ValueType::boolean ? u"Booleans have no limits."
-                                : hasNumberLimits(type)      ? u"The limits of numbers are numbers."
-                                                             : u"The limits are dates or times (VT_DATE).");
+                                : hasNumberLimits(type)      ? u"The limits must be numbers."
+                                                        : u"The limits must be dates or times (VT_DATE).");
 }
 
 void takeNumber(ParameterLimits& limits, const RDPromptingVarFieldDefinition& parameter, Limit which,
@@ -152,7 +152,8 @@ ValueCopy parameterValueOf(ValueType type, const Argument& value) {
     if (type == ValueType::time && hasDate)
         refuse(DISP_E_TYPEMISMATCH, u"The parameter takes a time without a date.");
     if (type != ValueType::time && !hasDate)
-        refuse(DISP_E_TYPEMISMATCH, u"The parameter takes a date; 30 December 1899 stands for none.");
+        refuse(DISP_E_TYPEMISMATCH,
+               u"The parameter needs a date; 30 December 1899 means that there is none.");
     if (type == ValueType::date && given.seconds != 0)
         refuse(DISP_E_TYPEMISMATCH, u"The parameter takes a date without a time.");
     const LONG words[] = {given.day, given.seconds};

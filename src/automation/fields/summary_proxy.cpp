@@ -168,7 +168,7 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
                 isNone ? nullptr : &existing(summaryNamed(summary, given).areaPair, E_INVALIDARG);
             if (whole && whole->groupLevel() <= 0) whole = nullptr;
             require(!whole || whole->groupLevel() <= summary.areaPair()->groupLevel(), E_INVALIDARG,
-                    u"A percentage is of a group around it, or of the report.");
+                    u"A percentage must be of an outer group or of the report.");
             changeSummary(summary, &SummarySettings::whole, whole, ReportChange::areas);
         } else if (summary.isAnyPercentage()) {
             changeSummary(summary, &SummarySettings::percentageOfLevel,

@@ -36,8 +36,8 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
 
     if (isPercentage) {
         constexpr TextView wantsOuterGroup =
-            u"A percentage wants the number of an outer group as its last argument, 0 for the report. "
-            u"The report's own sections have none.";
+            u"A percentage needs the number of an outer group as its last argument, or 0 for the report. The "
+            u"report's own header and footer can't have percentages.";
         require(secondFieldOrFactor.isGiven(), E_INVALIDARG, wantsOuterGroup);
         // Negative levels mean the whole report.
         const LONG whole = std::max(secondFieldOrFactor.as<LONG>(E_INVALIDARG), 0);
@@ -45,12 +45,12 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
         if (whole > 0) settings.whole = report.getAreaPairForLevel(whole);
     } else if (takesParameter(settings.operation)) {
         require(secondFieldOrFactor.isGiven(), E_INVALIDARG,
-                u"This summary wants its N or its percentile as the last argument.");
+                u"This summary needs its N or its percentile as the last argument.");
         settings.operationParameter =
             narrowed<WORD>(narrowed<std::int16_t>(secondFieldOrFactor.as<LONG>(E_INVALIDARG)));
     }
     require(secondFieldOrFactor.isGiven() || !takesSecondField(settings.operation), E_INVALIDARG,
-            u"This summary wants a second field as its last argument, such as the weights of an average.");
+            u"This summary needs a second field as the last argument, such as the weights of an average.");
     const FieldReference second =
         takesSecondField(settings.operation) ? requireField(report, secondFieldOrFactor) : FieldReference();
     require(!second || second->getKind() != FieldKind::summary);
@@ -58,10 +58,11 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
     settings.secondField = second.get();
 
     const FieldReference field = requireField(report, given);
-    require(isValidSummaryFieldCombination(type, *field.get()), refusal::invalidSummaryType,
-            isPercentage
-                ? u"A percentage is made of another summary, such as Sum({table.column}, {table.group})."
-                : needsNumbersAdvice);
+    require(
+        isValidSummaryFieldCombination(type, *field.get()), refusal::invalidSummaryType,
+        isPercentage
+            ? u"A percentage needs another summary as its field, such as Sum({table.column}, {table.group})."
+            : needsNumbersAdvice);
     require(settings.operation == QVSummaryType::count || !isBlobOrGraphicType(field->valueType()),
             refusal::invalidValueType, u"Blobs can only be counted.");
     const auto* const part = objectCast<RDSummaryFieldDefinition>(field.get());
@@ -77,7 +78,7 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
 SummarySettings summaryOfRecords(RDFieldDefinition& field) {
     if (const auto* summary = objectCast<RDSummaryFieldDefinition>(&field)) {
         require(!summary->isAnyPercentage(), refusal::invalidFieldName,
-                u"For shares, add the summary itself and set its SummaryType to qvSTDPercentage.");
+                u"For percentages, add the summary itself and set its SummaryType to qvSTDPercentage.");
         return {.field = summary->getSummarizedField(),
                 .operation = summary->operation(),
                 .secondField = summary->getSecondaryField(),

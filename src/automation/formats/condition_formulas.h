@@ -14,13 +14,13 @@ class RDReportObject;
 
 // Advice that errors about unsuitable condition types contain.
 inline constexpr TextView sectionConditionTypes =
-    u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
-    u"\"Suppress\", as far as they have the option. No formula hides areas for drill-down: set "
-    u"HideForDrillDown.";
+    u"Sections and areas accept types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
+    u"\"Suppress\", if they have the option. A formula can't hide an area for drill-down: set "
+    u"HideForDrillDown instead.";
 inline constexpr TextView objectConditionTypes =
-    u"Objects take types such as qvColorConditionFormulaType, or \"FontColor\", as far as they have the "
-    u"option. Those with \"SectionArea\" in their names are for sections. Rotation, ZeroValueString, "
-    u"UseSystemDefault and TightVertical take no formula: set the property, where there is one.";
+    u"Objects accept types such as qvColorConditionFormulaType, or \"FontColor\", if they have the option. "
+    u"Types with \"SectionArea\" in their names are for sections. Rotation, ZeroValueString, "
+    u"UseSystemDefault and TightVertical can't have a formula: set the property instead, if there is one.";
 
 // Returns the number of a condition type, given by its number or name. Refuses unknown names with
 // E_INVALIDARG.

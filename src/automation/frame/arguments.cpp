@@ -115,13 +115,13 @@ std::size_t placeOf(LONG position, std::size_t count, Outcome failure) {
     if (position >= 1 && static_cast<std::size_t>(position) <= count)
         return static_cast<std::size_t>(position - 1);
     refuse(failure, u"There is no item " + formatShortDecimal(position) +
-                        u": they count from 1, and there are " +
+                        u": the first item is 1, and there are " +
                         formatShortDecimal(static_cast<double>(count)) + u".");
 }
 
 void requireMember(const EnumerationDescription& enumeration, LONG value, Outcome failure) {
     if (std::ranges::count(enumeration.members, value, &EnumerationDescription::Member::value) > 0) return;
-    refuse(failure, formatShortDecimal(value) + u" is no " + enumeration.name + u".");
+    refuse(failure, formatShortDecimal(value) + u" is not a value of " + enumeration.name + u".");
 }
 
 namespace {
@@ -177,7 +177,7 @@ CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
     const ErrorNumber error = report.getFormulaInterface()->compiler().findField(text, none);
     if (error == formulaErrors::fieldNameTooLong)
         return describeError(*ensureCurrentError(error)) +
-               u" With that of its table it may have 256. Rename the column in a view or a command.";
+               u" Together with its table's name, it can have 256. Rename the column in a view or a command.";
     if (!text.view().ends_with(u')')) {
         clearCurrentError();
         return beginning + howFieldsAreGiven;

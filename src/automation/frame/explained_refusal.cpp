@@ -20,7 +20,7 @@ HRESULT ExplainedRefusal::report(const IID& calledInterface) const noexcept {
 
 namespace {
 
-constexpr TextView plainNames = u"Names have neither braces nor signs: \"Amount\" is the name of {@Amount}.";
+constexpr TextView plainNames = u"Give names without braces and signs: \"Amount\" is the name of {@Amount}.";
 
 }  // namespace
 

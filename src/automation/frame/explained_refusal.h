@@ -23,13 +23,13 @@ inline void require(bool condition, Outcome failure, TextView advice) {
 
 // The advice for names of areas, sections and objects.
 inline constexpr TextView rulesForNames =
-    u"Such a name has only letters, digits and \"_\", begins with a letter, and is that of no other part and "
-    u"no member of the report.";
+    u"Such a name can have only letters, digits and \"_\", must begin with a letter, and must differ from "
+    u"the names of all other parts and members of the report.";
 
 // The advice for fields of groups and cross-tabs.
 inline constexpr TextView rulesForKeys =
-    u"This needs a field that is known while records are read, and no memo or picture. A formula that gives "
-    u"the beginning of a memo will do.";
+    u"This needs a field whose values are known while records are read, and which is not a memo or picture. "
+    u"A formula that returns the beginning of a memo is possible.";
 
 // These two refuse names in collections that find items by name: unknown names, and new names that are empty
 // or taken.

@@ -31,10 +31,9 @@ void refuse(Outcome failure) {
 }
 
 void requireNoOperation(const RDReportDocument& document) {
-    require(
-        !document.isInOperation(), E_ACCESSDENIED,
-        u"The report is in the middle of a change or a save. Whoever hears of that may look at the report, "
-        u"and change it afterwards.");
+    require(!document.isInOperation(), E_ACCESSDENIED,
+            u"The report is being changed or saved. Code that is notified of this may read the report, but "
+            u"can change it only afterwards.");
 }
 
 void requireNoJob(const RDReportDocument& document) {
@@ -46,11 +45,11 @@ void refuseDuringJob() {
     // Chooses the advice: a call on a thread that works for a job comes from one of the job's events.
     refuse(E_ACCESSDENIED,
            isInJob()
-               ? u"A job runs the report, and its events can't do this: do it before the job or after it. "
-                 u"Events may set report variables, and the format event of a section may change that "
-                 u"section, its fields and its texts, but not add or delete any. What changes lines and "
-                 u"boxes from record to record is their ConditionFormula."
-               : u"Another thread runs the report: wait for the end of its job. Meanwhile, only "
+               ? u"A job is running the report, and event handlers can't do this: do it before or after the "
+                 u"job. Event handlers may set report variables, and a handler of a section's format event "
+                 u"may change that section, its fields and its texts, but not add or delete any. To change "
+                 u"lines and boxes from record to record, use their ConditionFormula."
+               : u"Another thread is running the report: wait for the end of its job. Meanwhile, only "
                  u"CancelPrinting and the counts and progress of PrintingStatus may be called.");
 }
 

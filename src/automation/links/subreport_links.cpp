@@ -89,7 +89,7 @@ struct SubreportLinksMembers : CollectionMembers {
             require(
                 link->mainField() != mainField.get() && (!parameter || link->parameterField() != parameter),
                 alreadyLinked,
-                u"A field of the report has one link to a subreport, and so has a parameter of the "
+                u"A field of the report can have only one link to a subreport, and so can a parameter of the "
                 u"subreport.");
         }
 

@@ -90,7 +90,7 @@ using CMTableLink = Wrapper<TableLinkPlace, ITableLinkFace, TableLinkMembers>;
 
 const QETableRef& resolveLinkTable(const DBDatabaseDefinition& database, IDatabaseTable* table) {
     require(table, E_INVALIDARG,
-            u"A table is missing. \"Tables.Add\" answers none: take it from \"Tables\" then.");
+            u"A table is missing. \"Tables.Add\" doesn't return the new table: get it from \"Tables\".");
     Bstr name;
     check(table->get_Name(name.out()));
     return existing(database.findTableByAlias(name.view()), DISP_E_PARAMNOTFOUND);
@@ -109,7 +109,7 @@ std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table
     const LONG place = table.indexOfField(existing(column.getColumn()).columnName());
     if (place < 0) {
         refuse(unknown, u"The table \"" + table.getAlias() +
-                            u"\" has no such field. Each field belongs to the table in the same place.");
+                            u"\" has no such field. Give the fields in the same order as their tables.");
     }
     return static_cast<std::size_t>(place);
 }
@@ -150,10 +150,9 @@ struct TableLinksMembers : CollectionMembers {
                     host::QVLinkJoinType hostsJoinType, host::QVLinkLookUpType lookup, bool /*partialMatch*/,
                     std::int16_t /*index*/) {
         RDReportDefinition& report = changeableReportOf(database);
-        require(
-            !database.hostClauses.from.changed, errors::linkNotCreated,
-            u"The report's SQLQueryString has a FROM of its own, which would go on without the link. Write "
-            u"the link there, or set one with the report's tables first.");
+        require(!database.hostClauses.from.changed, errors::linkNotCreated,
+                u"The report's SQLQueryString has its own FROM, which would ignore the link. Write the link "
+                u"there, or first set an SQLQueryString with the report's tables.");
         const QETableRef& source = resolveLinkTable(database, sourceTable);
         const QETableRef& destination = resolveLinkTable(database, destinationTable);
         const std::vector<std::size_t> from = resolveLinkFields(report, source, sourceFields);

@@ -14,9 +14,9 @@ namespace varnock {
 namespace {
 
 void requireFormatEvent(const RDOleObject& object) {
-    require(
-        object.isInFormatEvent(), E_ACCESSDENIED,
-        u"Only the format event of the object's section can do this: it holds for what is being laid out.");
+    require(object.isInFormatEvent(), E_ACCESSDENIED,
+            u"Only a handler of the format event of the object's section can do this, because the change "
+            u"applies to what is being laid out.");
 }
 
 void applyCrop(RDGraphicObject& picture, const PictureCrop& crop) {

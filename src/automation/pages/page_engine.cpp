@@ -14,9 +14,9 @@ Variant OfPageEngine::toHtml(const CZTempFile& rendered, VARTYPE resultType,
     CZTempFile html;
     check(html.createTemporary());
     check(translator->load());
-    require(
-        !failed(translate(*translator, rendered.name(), html.name())), E_FAIL,
-        u"The page can't be made into HTML. Check that there is memory, and room in the temporary folder.");
+    require(!failed(translate(*translator, rendered.name(), html.name())), E_FAIL,
+            u"The page can't be converted to HTML. Check that there is enough memory, and enough room in the "
+            u"temporary folder.");
     Variant result;
     check(makeRenderResult(html.name(), result, resultType));
     return result;

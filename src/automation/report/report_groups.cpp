@@ -18,7 +18,7 @@ constexpr Outcome basicSyntaxInSelection = Outcome::message(31429);
 // Converts the number of a group, which hosts count from 1, to an index from 0.
 std::size_t placeOfGroup(std::int16_t number, std::size_t count, Outcome failure) {
     require(number >= 1 && static_cast<std::size_t>(number) <= count, failure,
-            u"Groups count from 1; only AddGroup counts from 0.");
+            u"Groups are numbered from 1; only AddGroup counts from 0.");
     return static_cast<std::size_t>(number - 1);
 }
 

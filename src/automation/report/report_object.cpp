@@ -91,7 +91,8 @@ public:
                    VARIANT* result, EXCEPINFO* exception, ULONG* argumentError) override {
         CZNamedObjectWithProxy* named = nullptr;
         const HRESULT outcome = serve(IReport::iid, [&] {
-            require(subject(), noReportLoaded, u"The report is gone, as its subreport was deleted.");
+            require(subject(), noReportLoaded,
+                    u"The report no longer exists, because its subreport was deleted.");
             named = namedMembers().findObject(id);
             if (named && result) *result = Variant(&existing(named->getProxyDispatch(false))).detach();
         });

@@ -24,9 +24,9 @@ FLFormulaVariableValue& runningVariable(const RDReportDefinition& report, TextVi
     FLFormulaInterface& formulas = existing(report.getFormulaInterface());
     FLFormulaVariableSet* values = report.document()->isProcessing() ? formulas.getVariableSet() : nullptr;
     require(values, E_ACCESSDENIED,
-            u"Report variables have values only while a job runs the report: its events, such as "
-            u"BeforeFormatPage, may read and set them. Before the job, a parameter can take a value for "
-            u"formulas.");
+            u"Report variables have values only while a job runs the report: handlers of its events, such as "
+            u"BeforeFormatPage, may read and set them. To pass a value to formulas before the job, use a "
+            u"parameter.");
     require(name.data(), E_POINTER);
     FLFormulaVariable& variable =
         existing(formulas.variableManager().find(name, FLScope::global, nullptr), noSuchVariable);

@@ -36,7 +36,7 @@ ErrorNumber openingErrorForHosts(ErrorNumber error, TextView path) {
     if (isOfFile || isFailureOfMachine(cause)) return error;
     return setError(
         cause == errors::endOfFile ? cause : errors::invalidRecord, errors::none,
-        u"\"" + CString(path) + u"\" is no report, is damaged, or is enciphered with another key.");
+        u"\"" + CString(path) + u"\" is not a report, is damaged, or is encrypted with another key.");
 }
 
 struct ApplicationMembers {

@@ -31,11 +31,10 @@ ErrorNumber checkLongKeys(RDFieldDefinition& field) {
         field.owner() ? static_cast<const RDReportDefinition*>(field.owner()->getReport()) : nullptr;
     const DBDatabaseDefinition* database = report ? DBDatabaseDefinition::of(*report) : nullptr;
     if (database && isMeasure(*database, field)) return errors::none;
-    return setError(
-        errors::notSupported, errors::none,
-        field.getName() +
-            u" has whole numbers so long that several count as one. Take an SQL expression that makes "
-            u"texts of them, such as CAST(Orders.Customer AS CHAR(20)).");
+    return setError(errors::notSupported, errors::none,
+                    field.getName() +
+                        u" has whole numbers that are too long to tell apart. Use an SQL expression that "
+                        u"converts them to texts, such as CAST(Orders.Customer AS CHAR(20)).");
 }
 
 }  // namespace varnock

@@ -192,9 +192,10 @@ ErrorNumber DBDatabaseDefinition::checkCountedOrder(const FieldMapping& mapping)
     for (const ColumnRefPtr& column : mapping.unmapped) {
         const RDFieldDefinition* field = fieldManager()->findDatabaseFieldByName(column->qualifiedName());
         if (!field || !report().countsInOrderOf(*field)) continue;
-        return setError(errors::engineError, errors::none,
-                        u"The record selection counts in the order of " + column->qualifiedName() +
-                            u", which is gone or has another type. Choose other RecordSortFields first.");
+        return setError(
+            errors::engineError, errors::none,
+            u"The record selection counts records in the order of " + column->qualifiedName() +
+                u", which no longer exists or has another type. Choose other RecordSortFields first.");
     }
     return errors::none;
 }

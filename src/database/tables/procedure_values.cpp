@@ -27,8 +27,9 @@ ErrorNumber variantToStoredValue(const VARIANT& given, const RDPromptingVarField
     bool isNull = true;
     if (!isMissing(given) &&
         variantToFieldValue(given, room.data(), field.valueType(), longestStringLength, isNull)) {
-        return setError(errors::engineError, errors::none,
-                        u"The value for the parameter \"" + field.storedName() + u"\" doesn't fit its type.");
+        return setError(
+            errors::engineError, errors::none,
+            u"The value for the parameter \"" + field.storedName() + u"\" doesn't match its type.");
     }
     value = ValueCopy(field.valueType(), isNull ? nullptr : room.data());
     return errors::none;
@@ -107,8 +108,8 @@ ErrorNumber passParameterValuesToQueryEngine(const DSPromptingVarValue& values, 
         for (std::size_t i = 0; i < values.getRangeCount(); ++i) {
             if (values.rangeFlags()[i] != rangeFlag::closed || argument.values[i] != argument.values[i + 1]) {
                 return setError(errors::engineError, errors::none,
-                                u"The database can't take a range for the parameter \"" + parameter->name +
-                                    u"\". Use two parameters for its ends.");
+                                u"The database doesn't accept a range for the parameter \"" +
+                                    parameter->name + u"\". Use two parameters for its ends.");
             }
             argument.values.erase(argument.values.begin() + static_cast<std::ptrdiff_t>(i));
         }

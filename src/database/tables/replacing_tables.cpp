@@ -174,8 +174,8 @@ ErrorNumber DBDatabaseDefinition::prepareReplacement(QETablePtr oldTable, const 
     if (!newTable || findTableIndex(oldTable) < 0) return setError(errors::notSupported);
     if (hostClauses.from.changed && !isSameEngineName(oldTable->name, newTable->name)) {
         return setError(errors::engineError, errors::none,
-                        u"The report's SQLQueryString has a FROM of its own, and would go on reading " +
-                            oldTable->name + u". Set one with the report's tables first.");
+                        u"The report's SQLQueryString has its own FROM, and would still read " +
+                            oldTable->name + u". First set an SQLQueryString with the report's tables.");
     }
     const QETableRef replacement(newTable->clone(), this);
     replacement.table()->alias = oldTable->alias;

@@ -120,8 +120,8 @@ ErrorNumber TableLinks::checkColumns() const {
             return setError(errors::linkNotCreated, errors::none,
                             u"The link between " + link.from.table->alias + u" and " + link.to.table->alias +
                                 u" needs " + end->fullName() +
-                                (present ? u", which has another type now" : u", which is gone") +
-                                u". Delete the link, or add it anew.");
+                                (present ? u", which has another type now" : u", which no longer exists") +
+                                u". Delete the link, or add it again.");
         }
     }
     return errors::none;

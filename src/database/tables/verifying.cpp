@@ -47,10 +47,10 @@ DWORD checkTableFields(const std::vector<ColumnRefPtr>& reportFields, const QETa
 // Returns the message for the user at the end.
 CString describeFindings(DWORD differences, const std::vector<CString>& lostColumns) {
     if (lostColumns.empty()) {
-        return differences ? CString(u"The database had changed. The report knows its tables now.")
+        return differences ? CString(u"The database had changed. The report now matches it.")
                            : messageText(upToDateText);
     }
-    CString text = u"These columns are gone, or have another type now: ";
+    CString text = u"These columns no longer exist, or have another type now: ";
     for (const CString& column : lostColumns) {
         if (&column != &lostColumns.front()) text += u", ";
         text += column;

@@ -115,10 +115,10 @@ ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RD
         if (!compared && parameter->useCount() == 0 && isInUse(*old)) {
             const RDFieldDefinition* const lost =
                 old->subreportField() ? old->subreportField() : old->parameterField();
-            return setError(
-                errors::notSupported, errors::none,
-                u"The subreport is linked by " + lost->getFormulaForm() +
-                    u", which its file has no more, or with another type. Delete the link first.");
+            return setError(errors::notSupported, errors::none,
+                            u"The subreport is linked by " + lost->getFormulaForm() +
+                                u", which no longer exists in its file or has another type there. Delete the "
+                                u"link first.");
         }
         links->addLink(parameter, old->mainField(), compared);
         matchedField = matchedField || compared;

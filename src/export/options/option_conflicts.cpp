@@ -19,10 +19,10 @@ CString conflictOfDelimiters(const ExportOptionValues& options) {
     const CString between = options.charFieldDelimiter.empty() ? CString(u",") : options.charFieldDelimiter;
     const CString around(1, options.charStringDelimiter.empty() ? u'"' : options.charStringDelimiter[0]);
     if (around == u"\r" || around == u"\n")
-        return u"A line break ends a record, and can't stand around texts: set another CharStringDelimiter.";
+        return u"A line break ends a record, so it can't enclose texts: set another CharStringDelimiter.";
     if (between.find(around) < 0) return {};
-    return u"Where " + around + u" stands around texts, " + between +
-           u" can't stand between fields: set another CharStringDelimiter or CharFieldDelimiter.";
+    return u"If " + around + u" encloses texts, " + between +
+           u" can't separate fields: set another CharStringDelimiter or CharFieldDelimiter.";
 }
 
 // Refuses a range of pages: workbooks have no pages, and a host that wants one page must not get all records.

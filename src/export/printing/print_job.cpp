@@ -57,10 +57,9 @@ ExportPrintJobContext::~ExportPrintJobContext() = default;
 ErrorNumber ExportPrintJobContext::checkPrinter(const Printer& printer, const PrintOptions& how) {
     if (!how.fileName.empty() || !printer.writesOnlyFiles() || printer.queueInPlaceOfFiles())
         return errors::none;
-    return setError(
-        errors::printJobFailed, errors::none,
-        u"The report's printer only writes files, or its queue has gone or can't be reached. Choose "
-        u"another with SelectPrinter, or name the file with PrintOutEx.");
+    return setError(errors::printJobFailed, errors::none,
+                    u"The report's printer only writes files, or its queue no longer exists or can't be "
+                    u"reached. Choose another printer with SelectPrinter, or name the file with PrintOutEx.");
 }
 
 ErrorNumber ExportPrintJobContext::print(const PrintOptions& how) {

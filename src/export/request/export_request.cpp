@@ -140,10 +140,9 @@ HRESULT ExportRequest::printOut(const VARIANT& promptUser, const VARIANT& number
     if (!prompts || !collates || !copies || !start || !stop) return returnHResult(DISP_E_TYPEMISMATCH);
     if (*start < 1 || (*stop < 1 && *stop != toTheEnd) || *copies < 1 || *copies > 0xFFFF) {
         // Called only to set the error information.
-        raiseAutomationError(
-            caller, errors::none,
-            u"Between 1 and 65535 copies are possible. Pages count from 1, and -1 as the last "
-            u"one means all.");
+        raiseAutomationError(caller, errors::none,
+                             u"Between 1 and 65535 copies are possible. Pages are numbered from 1, and -1 as "
+                             u"the last page means all pages.");
         return returnHResult(E_INVALIDARG);
     }
     const PrintOptions options{static_cast<DWORD>(*start), static_cast<DWORD>(*stop), *collates,

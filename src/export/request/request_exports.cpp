@@ -199,8 +199,8 @@ HRESULT ExportRequest::runExport(const PageRequestContext* view, const BoundModu
                             document_.reportDefinition()->viewerSelection().isOn();
         if (isPart && modules.format->kind == exportKindReportFile)
             return setError(errors::notSupported, errors::none,
-                            u"A report file holds all records, those of all groups: give a part of them in "
-                            u"another format.");
+                            u"A report file always contains the records of all groups: export a part of them "
+                            u"in another format.");
         // Doesn't read the records yet: the job reads them once it is certain that the files can be written.
         if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, false)) return error;
         ExportJob job(report_->source(), report_->parameters(), modules);

@@ -131,15 +131,16 @@ ErrorNumber ExportRequest::replaceQuery(const CString& text) {
     const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != own.groupBy;
     if (given.from.empty() || groupsOtherwise)
         return setError(errors::notSupported, errors::none,
-                        u"Only a query's FROM, WHERE and ORDER BY count. For another one, add a command.");
+                        u"Only the FROM, WHERE and ORDER BY of the query can be changed. For any other "
+                        u"query, add a command.");
     bool replacesSelection = false;
     const SQLQueryChangeRecord changes = compareSqlStatements(given, own, replacesSelection);
     RDFormulaFieldDefinition& selection = *report.getSpecialFormula(SpecialFormula::recordSelection);
     if (replacesSelection && !holdsSelection && !selection.text().empty() && !isWrittenAnew(given, own))
-        return setError(
-            errors::notSupported, errors::none,
-            u"The database can't apply all of the RecordSelectionFormula, and another WHERE would end the "
-            u"rest, too. Add conditions to the present ones by AND, or empty that formula first.");
+        return setError(errors::notSupported, errors::none,
+                        u"The database can't apply all of the RecordSelectionFormula, and another WHERE "
+                        u"would remove the part that it applies. Add conditions to the present ones with "
+                        u"AND, or first clear that formula.");
     clauses = changes;
     document_.discardViewFormatInfos();
     ErrorNumber error;

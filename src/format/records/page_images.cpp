@@ -74,8 +74,9 @@ ErrorNumber FormatRegistry::writeImages(RDReportDefinition& report) {
     DWORD kind = 0;
     options_.lookup(pageOption::image, kind);
     if ((kind & 0xFFFF) != pageOption::bitmapImages)
-        return setError(errors::notSupported, errors::none,
-                        u"Pages have their pictures as bitmaps: set ImageOptions to qvDIBImageType.");
+        return setError(
+            errors::notSupported, errors::none,
+            u"The pictures of pages are available only as bitmaps: set ImageOptions to qvDIBImageType.");
 
     ErrorNumber error = writeImageRecords(report, report, 0);
     for (const RDReportDefinition* subreport : subreportDefinitions_.kept()) {

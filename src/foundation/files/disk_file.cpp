@@ -33,8 +33,8 @@ ErrorNumber CZFileImpl::write(const void* buffer, std::uint32_t count) {
             // Adds the file's name, because the error number doesn't tell which disk is full.
             return setError(errors::diskFull, errors::none,
                             path.view().starts_with(unnamedFileStart)
-                                ? CString(u"The temporary folder has no more room.")
-                                : u"There is no more room for \"" + path + u"\".");
+                                ? CString(u"The temporary folder has no space left.")
+                                : u"There is no space left for \"" + path + u"\".");
         }
     });
 }
@@ -119,7 +119,7 @@ ErrorNumber setFileError(CFileException::Cause cause, TextView path) {
     if (cause == none) return errors::none;
     if (cause == fileNotFound) text = u"There is no file " + file + u".";
     if (cause == badPath) text = u"There is no folder for " + file + u".";
-    if (cause == accessDenied) text += u" is protected from this user, or no ordinary file.";
+    if (cause == accessDenied) text += u" can't be used by this user, or is not an ordinary file.";
     return setError(fileExceptionCauseToCode(cause), errors::none, text);
 }
 

@@ -47,7 +47,7 @@ CFileException::Cause createIn(TextView folder, TextView start, DWORD mode, CFil
 
 ErrorNumber failure(CFileException::Cause cause) {
     return setError(fileExceptionCauseToCode(cause), errors::none,
-                    u"No file can be made in the temporary folder.");
+                    u"No file can be created in the temporary folder.");
 }
 
 }  // namespace

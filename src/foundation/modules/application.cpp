@@ -21,7 +21,8 @@ void loadCodePage() {
     const std::optional<DWORD> chosen = registry::number(registry::productKey, u"CodePage");
     if (!chosen || (std::in_range<CodePage>(*chosen) && setAnsiCodePage(static_cast<CodePage>(*chosen))))
         return;
-    DiagnosticsEvent(u"The setting CodePage names none", true).logInt(u"Value", static_cast<LONG>(*chosen));
+    DiagnosticsEvent(u"The setting CodePage is not a code page", true)
+        .logInt(u"Value", static_cast<LONG>(*chosen));
 }
 
 }  // namespace

@@ -78,7 +78,7 @@ ErrorNumber TslvStream::commitCompressed() {
 ErrorNumber TslvStream::beginCompressedRead() {
     const CipherBlock* key = enciphered_ && document_ ? document_->sectionKey() : nullptr;
     if (enciphered_ && !key) {
-        return setError(errors::accessDenied, 0, u"The file is enciphered, and no key for it is set.");
+        return setError(errors::accessDenied, 0, u"The file is encrypted, and no key for it is set.");
     }
     SectionCipher cipher;
     if (key) cipher = {*key, headerBytes_};

@@ -27,7 +27,7 @@ std::optional<CipherBlock> configuredCipherBlock(const CString& name) {
     if (!text) return {};
     const std::optional<CipherBlock> block = parseKey(*text);
     if (!block)
-        DiagnosticsEvent(u"The setting " + name + u" is no key", true).logInt(u"Length", text->length());
+        DiagnosticsEvent(u"The setting " + name + u" is not a key", true).logInt(u"Length", text->length());
     return block;
 }
 
@@ -37,7 +37,7 @@ CString faultOfCipherSetting(const CString& name) {
     const std::optional<registry::Value> value = registry::value(registry::productKey, name);
     const auto* text = value ? std::get_if<CString>(&*value) : nullptr;
     if (!value || (text && (text->empty() || parseKey(*text)))) return {};
-    return u"The setting \"" + name + u"\" is no key: it must have 32 hexadecimal digits.";
+    return u"The setting \"" + name + u"\" is not a key: it must have 32 hexadecimal digits.";
 }
 
 }  // namespace varnock

@@ -63,8 +63,8 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
         (second && second->isFormulaBased() && hasKnownTime(*second) && second->isEvaluatedWhilePrinting());
     return isLate ? setError(summaryNotRecurring, 0,
                              summary.getFormulaForm() +
-                                 u" wants values that are known only while pages are made. A "
-                                 u"formula's variable can add them up.")
+                                 u" needs values that are known only while pages are made. To add them up, "
+                                 u"use a variable in a formula.")
                   : errors::none;
 }
 
@@ -107,8 +107,8 @@ ErrorNumber checkLimit(const RDReportDefinition& report, const RDGroupAreaPair& 
     if (!group.groupOptions().hasLimit() || report.sortByTotalOf(group)) return errors::none;
     return setError(errors::notSupported, errors::none,
                     group.getDisplayName() +
-                        u" shows only the first groups by a total that is gone. Choose another total and "
-                        u"TopOrBottomNGroupSortOrder, or qvAllGroupsUnsorted.");
+                        u" shows only the first groups by a total that no longer exists. Choose another "
+                        u"total and TopOrBottomNGroupSortOrder, or qvAllGroupsUnsorted.");
 }
 
 ErrorNumber checkGridGroup(const RDGroupOptions& group) {

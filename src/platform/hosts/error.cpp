@@ -15,7 +15,7 @@ std::string takeText(HRESULT failure) {
     if (!text.view().empty()) return toUtf8(text.view());
     switch (failure) {
         case E_NOTIMPL:
-            return "The library has nothing for this.";
+            return "The library doesn't support this.";
         case E_INVALIDARG:
             return "An argument is not valid here.";
         case E_OUTOFMEMORY:
@@ -29,7 +29,7 @@ std::string takeText(HRESULT failure) {
         case E_ACCESSDENIED:
             return "Not possible in the report's present state.";
         case E_POINTER:
-            return "The object, or one that it needs, is not there.";
+            return "The object, or another one that it needs, is missing.";
         case E_NOINTERFACE:
             return "The object is of another class.";
         default:

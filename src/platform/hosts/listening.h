@@ -68,7 +68,7 @@ namespace host {
 
 // Calls the handler of an event for as long as this object exists. An exception from the handler cancels the
 // running job, and the host's call that started the job rethrows it.
-class [[nodiscard("the handler hears nothing once this is gone")]] Listening {
+class [[nodiscard("the handler is called only while this object exists")]] Listening {
 public:
     // Takes ownership of the handler.
     Listening(const Object& source, const IID& events, DISPID event, calling::EventHandler* handler);

@@ -19,7 +19,7 @@ CString wideText(std::string_view text) {
     if (!isUtf8(text)) throw host::Error(E_INVALIDARG, "A text is not UTF-8. Convert it first.");
     // Rejects zero characters: the system cuts off a file name there, so a check of its extension would see
     // other text.
-    if (text.find('\0') != text.npos) throw host::Error(E_INVALIDARG, "A text has a zero character in it.");
+    if (text.find('\0') != text.npos) throw host::Error(E_INVALIDARG, "A text contains a null character.");
     return fromUtf8(text);
 }
 

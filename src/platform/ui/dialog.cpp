@@ -96,7 +96,7 @@ DWORD Dialog::doModal() {
     result_.reset();
     lackedUser_ = !open(true);
     if (lackedUser_) {
-        writeDebugOutput(u"Nobody can be asked, so the dialog \"" + text_ + u"\" counts as cancelled.\n");
+        writeDebugOutput(u"No user can answer, so the dialog \"" + text_ + u"\" counts as cancelled.\n");
         return dialogId::cancel;
     }
     ended_ = std::make_unique<CEvent>();

@@ -76,7 +76,7 @@ public:
                 checkGroupLevel(level);
                 checkFields(levelFields_[level]);
                 if (!isDone() && !isKeeping() && looksIntoGroup(*report_.getAreaPairForLevel(level)))
-                    requireDetails(u"Formula looks at records within a group");
+                    requireDetails(u"Formula reads records within a group");
                 if (level == level_) checkTotalsTakenFurtherIn();
             }
             checkSharedVariables();
@@ -189,7 +189,7 @@ private:
         for (const auto& bursting : report_.burstingFields().all()) checkWithUsedFields(bursting->getField());
         checkFields(pageFields_);
         if (!isKeeping() && report_.getPageAreaPair() && looksIntoGroup(*report_.getPageAreaPair()))
-            requireDetails(u"Formula looks at records within a group");
+            requireDetails(u"Formula reads records within a group");
         if (!isFormatting()) checkFields(collectConditionValues());
         for (const auto& pair : report_.areaPairs()) {
             const bool isOfPage = pair->areaPairKind() == AreaPairKind::page;
@@ -200,7 +200,7 @@ private:
             if (!alert->isEnabled()) continue;
             // Requires details, because each record can trigger the alert, and a row from the server stands
             // for many records.
-            if (isGrouping() && alert->isDetailLevel()) requireDetails(u"Alert tells of records");
+            if (isGrouping() && alert->isDetailLevel()) requireDetails(u"Alert is about single records");
             checkWithUsedFields(alert->conditionFormula());
             checkWithUsedFields(alert->messageFormula());
         }
@@ -243,7 +243,7 @@ private:
         if (used.fields().empty()) return;
         if (isFormatting()) require(levelOf(pair));
         checkFields(used.fields());
-        if (looksAround(used, true, true)) requireDetails(u"Page break looks at records within a group");
+        if (looksAround(used, true, true)) requireDetails(u"Page break depends on records within a group");
     }
 
     // Whether a formula reads the previous or next record inside the group. A header is printed with the

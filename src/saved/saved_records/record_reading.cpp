@@ -77,10 +77,9 @@ ErrorNumber SRSavedRecords::failToRead(ErrorNumber failed, ErrorNumber error) co
     const bool isLost =
         cause == errors::hardwareError || (!reason->isOfMachine() && cause != errors::diskFull);
     if (comesFromFile_ && isLost)
-        error = setError(
-            cause, errors::none,
-            u"The saved records of the report are damaged, or its file was replaced. Open it anew, or "
-            u"call DiscardSavedData.");
+        error = setError(cause, errors::none,
+                         u"The saved records of the report are damaged, or its file was replaced. Open it "
+                         u"again, or call DiscardSavedData.");
     return setError(failed, error);
 }
 

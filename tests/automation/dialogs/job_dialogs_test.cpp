@@ -151,7 +151,7 @@ TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
     report.PrintOut();
     EXPECT_EQ(user.takeMessages(),
               "This value is not within the page range.\nEnter a number between 1 and 65535.\n"
-              "The first page must not lie behind the last.\nEnter a number of copies between 1 and 65535.");
+              "The first page must not be after the last.\nEnter a number of copies between 1 and 65535.");
     TestPrinter::Request job = peer.takeJob();
     EXPECT_EQ(job.options["copies"], "2");
     EXPECT_TRUE(job.options.contains("media-col"));

@@ -74,7 +74,7 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
              dialog.type(endSlot.edit, "40");
              dialog.click(includeEnd);
          },
-         "Quantity >= 20 AND Quantity < 40", "The start of the range must not lie behind its end."},
+         "Quantity >= 20 AND Quantity < 40", "The start of the range must not be after its end."},
         {qvNumberField, [&](Parameter p) { several(p.DiscreteOrRangeKind(qvDiscreteAndRangeValue)); },
          "{Orders.Quantity} = {?p}",
          [&](auto& dialog) {

@@ -211,7 +211,7 @@ TEST_F(HostCalls, ChangeTheQueryButNotTheSelection) {
 
     const std::string changed = own.substr(0, own.find("WHERE")) + "WHERE L.Id < 10";
     EXPECT_THAT(failureOf([&] { report.SQLQueryString(changed); }).text,
-                testing::HasSubstr("another WHERE would end the rest"));
+                testing::HasSubstr("another WHERE would remove"));
 }
 
 TEST_F(HostCalls, GiveTheReportAQueryOfTheirOwnWhateverItHadSelected) {

@@ -29,7 +29,7 @@ TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
     const HostFailure inUse = failureOf([&] { formulas.Delete(1); });
     EXPECT_EQ(inUse.result, resultOfError(30493));
     EXPECT_THAT(inUse.text,
-                HasSubstr("The object " + objectOf<FieldObject>(report, "D", 1).Name() + " uses it"));
+                HasSubstr("The object " + objectOf<FieldObject>(report, "D", 1).Name() + " uses this field"));
     sectionOf(report, "D").DeleteObject(1);
     formulas.Delete("Double");
     EXPECT_EQ(failureOf([&] { formula.Text(); }).result, E_POINTER);

@@ -247,7 +247,7 @@ TEST_F(GoneColumn, LeavesGroupsThatItsTotalHasChosen) {
     runSqlite(database, "ALTER TABLE t RENAME other TO gone");
     report.Database().Verify();
     EXPECT_THAT(failureOf([&] { exportTo(reopened(report), pdf); }).text,
-                HasSubstr("the first groups by a total that is gone"));
+                HasSubstr("the first groups by a total that no longer exists"));
     sectionOf(report, "GF1").AddSummaryFieldObject("{t.gone}", qvSTSum, 0, 0);
     groups.TopOrBottomNGroupSortOrder(qvTopNGroups);
     EXPECT_THAT(printedRows(report), testing::Contains(HasSubstr("three")).Times(3));
@@ -312,7 +312,7 @@ TEST_F(GoneColumn, StaysWhileTheSelectionCountsInItsOrder) {
     const auto before = printedRows(report);
     runSqlite(database, "ALTER TABLE t RENAME other TO gone");
     const auto refusal = [&] { return failureOf([&] { report.Database().Verify(); }).text; };
-    EXPECT_THAT(refusal(), HasSubstr("counts in the order of t.other"));
+    EXPECT_THAT(refusal(), HasSubstr("counts records in the order of t.other"));
     report.DiscardSavedData();
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.other"));
     report.RecordSortFields().Delete(1);

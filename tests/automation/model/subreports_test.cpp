@@ -282,7 +282,7 @@ TEST_F(HostSubreports, KeepTheValuesOfTheirParametersWhenImportedAgain) {
     const auto parameters = object.OpenSubreport().ParameterFields();
     parameters["Least"].SetCurrentValue(2);
     const auto refusal = [&] { return failureOf([&] { printedRows(main); }).text; };
-    const std::string advice = "by the ParameterFields in subreport " + object.SubreportName() + ".";
+    const std::string advice = "in the ParameterFields of subreport " + object.SubreportName() + ".";
     EXPECT_THAT(refusal(),
                 testing::AllOf(testing::HasSubstr("{?Some} has no value"), testing::HasSubstr(advice)));
     constexpr auto closed = QVRangeInfo(qvRangeIncludeLowerBound | qvRangeIncludeUpperBound);

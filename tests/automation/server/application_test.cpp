@@ -37,7 +37,7 @@ TEST_F(Application, TellsWhyAFileIsNotOpened) {
     EXPECT_EQ(open(folder.path("none.rpt"), omitted).text,
               "File not found.\nDetails: There is no file \"" + folder.path("none.rpt") + "\".");
     EXPECT_THAT(open(database, omitted).text,
-                StartsWith("Invalid TLV record.\nDetails: \"" + database + "\" is no report"));
+                StartsWith("Invalid TLV record.\nDetails: \"" + database + "\" is not a report"));
     EXPECT_EQ(open(database, 2).result, E_INVALIDARG);
     EXPECT_EQ(open(database, "0").result, DISP_E_TYPEMISMATCH);
 }
@@ -63,7 +63,7 @@ TEST_F(Application, OpensADamagedReportWithoutItsDataOrSaysThatItIsDamaged) {
         } else {
             ++refused;
             EXPECT_THAT(failure.text,
-                        testing::AnyOf(HasSubstr("is no report, is damaged"), HasSubstr("is enciphered")))
+                        testing::AnyOf(HasSubstr("is not a report, is damaged"), HasSubstr("is encrypted")))
                 << place;
         }
     }
@@ -131,7 +131,7 @@ TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
         setKey(value);
         const auto report = ordersByProduct();
         EXPECT_THAT(failureOf([&] { report.Save(file); }).text,
-                    HasSubstr("\"SectionKey\" is no key: it must have 32 hexadecimal digits"))
+                    HasSubstr("\"SectionKey\" is not a key: it must have 32 hexadecimal digits"))
             << value;
         EXPECT_FALSE(std::filesystem::exists(file));
     }
@@ -140,7 +140,7 @@ TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
     application.OpenReport(file);
     setKey("");
     EXPECT_THAT(failureOf([&] { application.OpenReport(file); }).text,
-                HasSubstr("The file is enciphered, and no key for it is set."));
+                HasSubstr("The file is encrypted, and no key for it is set."));
     registry::setFile(folder.text());  // there, but nothing that can be read
     EXPECT_THAT(failureOf([&] { ordersByProduct().Save(file); }).text, HasSubstr("settings can't be read"));
     registry::setFile({});

@@ -129,7 +129,7 @@ TEST_F(EqualValues, KeysThatAreTooLongForNumbersAreRefused) {
     showPlainly(countedBesideMedian, "RF", {"Median({K.Id})", "DistinctCount({K.Id})"});
     for (const Report& other : {groupedList(), linkedList(), counted, countedBesideMedian})
         failures.push_back(failureOf([&] { printedRows(other); }).text);
-    EXPECT_THAT(failures, Each(HasSubstr("K.Id has whole numbers so long")));
+    EXPECT_THAT(failures, Each(HasSubstr("K.Id has whole numbers that are too long")));
 
     const Report exact = newList();
     exact.SQLExpressionFields().Add("Key", "CAST(K.Id AS CHAR(20))");

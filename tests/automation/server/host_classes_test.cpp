@@ -49,7 +49,7 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
     static_assert(!std::constructible_from<Value, std::filesystem::file_time_type>);
     EXPECT_THAT(failureOf([] { Value("M\xFCller"); }).text, HasSubstr("not UTF-8"));
     EXPECT_THAT(failureOf([] { Value(std::string("other.txt\0.rpt", 14)); }).text,
-                HasSubstr("zero character"));
+                HasSubstr("null character"));
 
     EXPECT_THAT(host::arrayOf(1, "2").as<std::vector<int>>(), ElementsAre(1, 2));
     EXPECT_THAT(Value(std::vector<std::string>{"1", "2"}).as<std::vector<int>>(), ElementsAre(1, 2));

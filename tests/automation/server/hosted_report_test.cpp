@@ -48,7 +48,7 @@ TEST_F(ReportForHosts, IsSavedOpenedAndSelectedAnew) {
     ASSERT_EQ(::mkfifo(folder.path("pipe").c_str(), 0600), 0);
     EXPECT_EQ(failureOf([&] { report.Save(folder.path("pipe")); }).text,
               "Access denied.\nDetails: \"" + folder.path("pipe") +
-                  "\" is protected from this user, or no ordinary file.");
+                  "\" can't be used by this user, or is not an ordinary file.");
     report = application.OpenReport(file);
     EXPECT_THAT(failureOf([&] { report.Save(file); }).text,
                 HasSubstr("opened only for reading. Save it under another name"));
@@ -126,7 +126,7 @@ TEST_F(ReportForHosts, DoesNotWaitForAPipeThatNobodyWritesTo) {
     const std::string pipe = folder.path("pipe");
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
     const auto expectRefusals = [&] {
-        EXPECT_THAT(failureOf([&] { application.OpenReport(pipe); }).text, HasSubstr("is no report"));
+        EXPECT_THAT(failureOf([&] { application.OpenReport(pipe); }).text, HasSubstr("is not a report"));
         EXPECT_THAT(failureOf([&] { report.Sections().Item("D").AddPictureObject(pipe, 0, 0); }).text,
                     HasSubstr("Unrecognized bitmap format"));
     };
@@ -271,9 +271,9 @@ TEST_F(ReportForHosts, SaysWhyItCantBeChangedNow) {
         ++events;
         EXPECT_NO_THROW(header.Suppress(false));
         for (const auto& change : changes) {
-            EXPECT_THAT(failureOf(change).text, HasSubstr("its events can't do this"));
+            EXPECT_THAT(failureOf(change).text, HasSubstr("event handlers can't do this"));
             std::thread([&] {
-                EXPECT_THAT(failureOf(change).text, HasSubstr("Another thread runs"));
+                EXPECT_THAT(failureOf(change).text, HasSubstr("Another thread is running"));
             }).join();
         }
     });
@@ -283,7 +283,7 @@ TEST_F(ReportForHosts, SaysWhyItCantBeChangedNow) {
     std::string whileSaving;
     const ChangeListener listener(report, [&](LONG) { whileSaving += failureOf(changes[0]).text; });
     report.Save(folder.path("saved.rpt"));
-    EXPECT_THAT(whileSaving, HasSubstr("in the middle of a change or a save"));
+    EXPECT_THAT(whileSaving, HasSubstr("is being changed or saved"));
 }
 
 TEST_F(ReportForHosts, CountsEachRecordOnceInVariablesThatNoFormulaUses) {

@@ -41,7 +41,7 @@ TEST_F(TablesOfHosts, MoveWithTheQueryOfTheHost) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Old"));
     report.SQLQueryString("SELECT * FROM (SELECT * FROM Old WHERE Id < 1010) Orders");
     EXPECT_THAT(failureOf([&] { tablesOf(report)[1].SetTableLocation(database, "Orders", ""); }).text,
-                HasSubstr("would go on reading Old"));
+                HasSubstr("would still read Old"));
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Old WHERE Id < 1010"));
 }
 
