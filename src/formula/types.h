@@ -35,7 +35,7 @@ struct FLType {
         timeRangeArray,
         dateTimeRangeArray,
         stringRangeArray,
-        noValue = 28,  // declared without a type, or a statement
+        noValue = 28,  // the type of statements, and of variables declared without a type
         noValueArray = 29
     };
 
@@ -80,7 +80,7 @@ struct FLType {
     }
 
 private:
-    // Returns the scalar type for an index among the range types, which have no boolean.
+    // Returns the scalar type of the range type at `index`, from 0. Booleans have none.
     static constexpr Code fromRangeIndex(LONG index) {
         return static_cast<Code>(index < 2 ? index + 1 : index + 2);
     }

@@ -11,7 +11,7 @@ struct FLValueParts {
     std::vector<BYTE> rangeFlags;  // one for each range
 };
 
-// Returns the type of a value, or `none` for a value without a type, such as an empty array of no kind.
+// Returns the type of a value, or `none` for a value without a type, such as an empty array of unknown type.
 FLType::Code typeOfValue(const FLValue& value) noexcept;
 // Splits a value into scalars. Missing bounds become default values.
 FLValueParts takeApart(const FLValue& value);

@@ -23,7 +23,7 @@ private:
     bool parseCallStatement(Node& result);
     bool parseAssignment(Node& result);
     bool parseDeclaration(Node& result);
-    // `sizeStart` is where the node that sets an array's size begins.
+    // `sizeStart` is where the node that sets an array's size begins in the formula's text.
     bool parseDeclaredItem(Node& result, FLScope scope, LONG sizeStart);
     bool parseAsClause(FLType::Code& type);
     bool parseRedim(Node& result);
@@ -37,7 +37,8 @@ private:
     bool parseDo(Node& result);
     // Parses a loop's condition, and negates it after "until".
     bool parseLoopCondition(Node& result);
-    // Parses the statements of a branch, and adds True as their value.
+    // Parses the statements of a branch. Adds True as their value, because all branches must have the same
+    // type.
     bool parseBranch(Node& result, bool singleLine = false);
     bool expectNewLine();
     // Parses the end of a block, such as "End If".

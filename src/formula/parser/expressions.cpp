@@ -97,8 +97,8 @@ bool FLSyntaxParser::buildRun(Node& result, FLNodeKind kind, std::span<Node> ope
     return build(result, kind, std::move(left), std::move(right), start, end);
 }
 
-// Parses operators that bind at least as tightly as `lowest`, but not more tightly than the operator of the
-// left side, which would already have taken them.
+// Parses an operand and the operators after it that bind at least as tightly as `lowest`. None may bind more
+// tightly than the one before it, whose right operand already includes such operators.
 bool FLSyntaxParser::parseBinary(int lowest, Node& result) {
     result.reset();
     if (!parsePrefix(result)) return false;

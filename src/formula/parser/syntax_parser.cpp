@@ -130,8 +130,8 @@ FLSyntaxParser::Selection FLSyntaxParser::beginSelect() {
     return selection;
 }
 
-// Makes the condition "value in [labels]". In the first case, the condition also assigns the selected value
-// to the hidden variable.
+// Makes the condition "value in [labels]". That of the first branch also stores the value in
+// `selection.variable`, which the later conditions read.
 bool FLSyntaxParser::parseCaseLabels(Selection& selection, LONG caseStart) {
     Branch& branch = selection.branches.emplace_back();
     const bool isFirst = selection.branches.size() == 1;

@@ -11,7 +11,7 @@ namespace varnock {
 
 // The tokens and errors in which the two syntaxes differ.
 struct FLSpelling {
-    FLNodeKind separator;  // between statements, as are line ends if the lexer returns them as tokens
+    FLNodeKind separator;  // separates statements, as line ends do in the Basic syntax
     FLNodeKind assignment;
     ErrorNumber assignmentMissing;
     FLNodeKind openSubscript;
@@ -45,7 +45,7 @@ protected:
     // Ends a parse and returns its first error. If `parsed` is true, reports an error for any text that
     // remains.
     ErrorNumber finish(bool parsed);
-    // Parses a formula that isn't a custom function: the option at its beginning, if any, and its statements.
+    // Parses a formula that isn't a custom function: `option loop`, if present, and its statements.
     bool parseBody(Node& result);
     bool parseStatements(Node& result, bool singleLine = false);
     // Appends a statement to those before it. Either may be null.
@@ -54,12 +54,13 @@ protected:
     bool parseOptionLoop(Node& result);
     // Parses the counter, the bounds and the step of a `for` loop into the list that the loop's node needs.
     bool parseForHeader(Node& result);
-    // A word that may follow "exit". If no such word does, the error names the first of `exits`.
+    // A word that may follow "exit", such as "for".
     struct Exit {
         FLNodeKind word;
         FLNodeKind exit;
         const char16_t* spelling;
     };
+    // If none of the words in `exits` follows, reports that the first one is missing.
     bool parseExit(Node& result, std::initializer_list<Exit> exits);
     // Skips "redim" and, if present, "preserve".
     FLNodeKind takeRedim();
@@ -126,8 +127,7 @@ protected:
     Selection beginSelect();
     // Parses the labels after "case" into the condition of a new branch.
     bool parseCaseLabels(Selection& selection, LONG caseStart);
-    // Builds the tree of a select statement, which ends at `end`. The nodes of the branches end where the
-    // last branch ends.
+    // Builds the tree of a select statement, which ends at `end`.
     bool buildSelect(Node& result, Selection selection, LONG end);
 
     // Makes a node. Reports an error if the tree becomes too high for recursion.

@@ -140,8 +140,8 @@ FLParseNode::Ptr FLParseNode::operation(FLNodeKind kind, Ptr left, Ptr right, LO
 void FLParseNode::updateHeight() noexcept {
     const LONG leftHeight = left ? left->height : 0;
     const LONG rightHeight = right ? right->height : 0;
-    // Links along the long side of lists and sequences add no height, because they are walked in loops
-    // instead of by recursion.
+    // The left child of a sequence and the right child of a list continue the chain. They add no height,
+    // because chains are walked in loops instead of by recursion.
     height = std::max(leftHeight + (kind != FLNodeKind::sequence), rightHeight + (kind != FLNodeKind::list));
 }
 

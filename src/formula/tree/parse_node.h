@@ -207,7 +207,8 @@ public:
     FLScope scope = FLScope::shared;  // only for variables
     LONG functionId = 0;              // only for function names
     LONG libraryFunction = 0;         // the function's number in its user library; only for function names
-    // Whether `FLTreeFolder` can fold the tree from here down, and the pass in which it found out.
+    // The pass in which `FLTreeFolder` last examined the tree from here down, times 2, plus 1 if it can be
+    // folded.
     DWORD foldMark = 0;
     FieldReference field;  // only for field references and custom functions
     CountedPtr<ReportAlert> alertObject;

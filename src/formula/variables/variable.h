@@ -18,8 +18,7 @@ class RDFormulaFieldDefinitionBase;
 class FLFormulaVariable : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(FLFormulaVariable)
 
-    // When the formulas that use the variable run. This determines which variables a set copies from another
-    // set.
+    // When the formulas that use the variable run. `FLFormulaVariableSet::create` selects variables by this.
     enum class UseClass { beforeReading, whileReading, whilePrinting };
 
     FLFormulaVariable() = default;
@@ -40,15 +39,16 @@ class FLFormulaVariable : public CZObjectWithDependencies {
 
     // Whether any compiled formula uses the variable.
     bool isUsed() const noexcept { return uses_[0] + uses_[1] + uses_[2] > 0; }
-    // Whether printing may change the variable. Global variables that no formula uses belong to the host
-    // program, which sets them in events.
+    // Whether printing may change the variable. This includes global variables that no formula uses, because
+    // the host program may set them in events.
     bool isPrinted() const noexcept {
         return useCount(UseClass::whilePrinting) > 0 || (scope_ == FLScope::global && !isUsed());
     }
     // Removes the variable's name, so that it can't be found any more.
     void forgetName();
 
-    // The variable deletes itself after the last reference and the last hold are released.
+    // Formulas own references; the compiler holds variables while it runs. The variable deletes itself after
+    // the last of both is released.
     void addReference() noexcept { ++references_; }
     void releaseReference();
     void hold() noexcept { ++holds_; }

@@ -99,8 +99,8 @@ ErrorNumber FLFormulaVariableSet::copyFrom(const FLFormulaVariableSet* source) {
                 return !printedOnly || holder.variable->isPrinted();
             };
             dropValues(isRestored);
-            // Drops shared values of the containing report only if the source doesn't have them. The others
-            // are overwritten below, because the containing report uses them as well.
+            // Also drops the containing report's shared values that `source` doesn't have. The loop below
+            // overwrites those that it has.
             FLFormulaVariableSet* const parent = printedOnly && source->parent_ ? source->parent_() : nullptr;
             if (parent) {
                 parent->dropValues([&](const FLFormulaVariableValue& holder) {

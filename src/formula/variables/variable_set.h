@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// The state of a user function library, which it gets back later.
+// The state of a user function library, which is saved and restored together with the variables.
 class FLLibraryState : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLLibraryState)
 
@@ -99,8 +99,8 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
 
     // Saves the values. Files refer to a variable by its index among those of the report that aren't local.
     ErrorNumber save(TslvStream& stream) const override;
-    // Sets `mustRecompute` if the values of an old file were left out although a variable is used both before
-    // and while printing.
+    // Sets `mustRecompute` if printing needs values of earlier formulas that can't be loaded, because an old
+    // file numbers the variables differently.
     ErrorNumber load(TslvStream& stream, FLFormulaVariableManager& manager, bool& mustRecompute);
     ErrorNumber loadArchiveValues(CArchive& archive, FLFormulaVariableManager& manager);
     // Sets `set` to null if the archive has none.

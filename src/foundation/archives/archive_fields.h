@@ -122,9 +122,8 @@ public:
         });
     }
 
-    // For objects that refer to each other, so that one may be read before its owner. The members take
-    // ownership only when all objects have been read. Then the actions given to `whenRead` run; see
-    // CArchive::whenRead.
+    // Read the objects that a member will own. It takes ownership only when the whole archive has been read,
+    // because such an object may be read before its owner. Then the actions given to `whenRead` run.
     template <class T>
     void objectLater(std::unique_ptr<T>& owner) {
         T* object = nullptr;
@@ -150,7 +149,8 @@ public:
     void whenRead(Action&& action) {
         later(CArchive::Step::goOn, [action = std::forward<Action>(action)] { orThrow(action()); });
     }
-    // Runs the delayed actions now, for a reader of the outermost object that needs complete members.
+    // Does now what `objectLater`, `objectsLater` and `whenRead` have delayed. Only for the outermost object,
+    // if it needs complete members while it is read.
     void completeParts() {
         read([&] { archive_.runWaiting(); });
     }

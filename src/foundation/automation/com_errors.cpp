@@ -8,8 +8,7 @@ namespace varnock {
 namespace {
 
 constexpr LONG applicationNameText = 57344;
-// The error number for most failures of outside components, and those for the results 0x800403F3 and
-// 0x800403F0.
+// The error numbers for failures of outside components. Two results have numbers of their own.
 constexpr ErrorNumber repositoryFailed{31937};
 constexpr ErrorNumber repositoryFailed403F3{31938};
 constexpr ErrorNumber repositoryFailed403F0{31939};

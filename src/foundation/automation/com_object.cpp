@@ -12,7 +12,8 @@ ULONG CZCOMObject::externalAddRef() {
 }
 
 void CZCOMObject::takeOwnerReference() {
-    // Doesn't write to an object without a document, such as the application object, which threads share.
+    // Doesn't write to `heldDocument_` without a document: threads may share such an object, for instance the
+    // application object.
     OwnerDocument* const document = heldDocument_ ? nullptr : getOwnerDocument();
     if (!document) return;
     heldDocument_ = document;

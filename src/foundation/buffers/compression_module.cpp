@@ -56,8 +56,8 @@ bool loadCompressionLibrary() {
         const CString path = findCompressionModule();
         if (path.empty()) return false;
         auto module = std::make_unique<CZImplodeDLL>(path);
-        // Keeps a module that can't be used, so that it isn't tried again. If only the machine failed, the
-        // next call tries again.
+        // Keeps a module that can't be used, so that it isn't tried again. After a failure such as too little
+        // memory, the next call tries again.
         if (isFailureOfMachine(module->load())) return false;
         state.module = std::move(module);
     }

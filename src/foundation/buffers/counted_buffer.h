@@ -1,4 +1,4 @@
-// Buffers of up to 64 KiB that store their own size, for the chunks of chunk files.
+// Buffers of up to 64 KiB that store their own size, for the chunks of old report files (`CZChunkFile`).
 #pragma once
 
 #include <cstdlib>

@@ -54,7 +54,8 @@ public:
         if (place) advance(count);
         return place;
     }
-    // Like `place`, but in two steps, for callers that know only the largest possible number of bytes.
+    // `place` in two steps, for callers that know only the largest possible size: `roomFor` returns where to
+    // write, `advance` adds the bytes written.
     BYTE* roomFor(std::uint32_t count) noexcept { return bytes_.room() < count ? nullptr : bytes_.next(); }
     void advance(std::uint32_t count) noexcept {
         bytes_.position += count;

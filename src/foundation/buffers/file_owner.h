@@ -1,4 +1,5 @@
-// A file for one reader: a duplicate if the reader wants one and that is possible, otherwise the given file.
+// The file for a reader: opened a second time if the reader wants that and it is possible, otherwise as
+// given.
 #pragma once
 
 #include "foundation/errors/error_chain.h"

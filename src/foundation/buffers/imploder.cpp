@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::uint32_t bufferSize = 65280;
 
-// The state for the module's callbacks.
+// The state for the callbacks of the compression module.
 template <class Writer>
 struct Transfer {
     CZFileBuffer source;
@@ -18,7 +18,7 @@ struct Transfer {
     ProgressReporter progress;
     std::uint32_t total;
     std::uint32_t processed = 0;
-    ErrorNumber error{};  // of either file: the module takes a read error for the end of the data
+    ErrorNumber error{};  // kept here, because the module takes a failed read for the end of the data
 
     static unsigned read(char* buffer, unsigned* size, void* parameter) {
         auto& transfer = *static_cast<Transfer*>(parameter);

@@ -11,7 +11,7 @@ namespace varnock {
 class CZMapDWordToDWord : public CObject {
     VARNOCK_RUNTIME_CLASS(CZMapDWordToDWord)
 
-    // Turns on image options by default.
+    // By default, page data has bitmap images (`pageOption::image`).
     CZMapDWordToDWord() { setAt(1, 0x0101); }
 
     void setAt(DWORD key, DWORD value);

@@ -13,7 +13,7 @@ namespace {
 constexpr LONG firstYear = -4713;
 constexpr LONG reformYear = 1582;
 constexpr std::int64_t reformDate = 15821015;
-constexpr std::int64_t reformDay = 2299161;  // a Julian day number
+constexpr std::int64_t reformDay = 2299161;  // the Julian day number of `reformDate`
 constexpr std::int64_t lastDayBeforeChrist = 1721423;
 constexpr std::int64_t marchBased = 1720994;
 constexpr LONG oleDayZero = 2415019;
@@ -63,7 +63,7 @@ DateParts splitDayNumber(LONG day) noexcept {
         a += 1 + century - century / 4;
     }
     const std::int64_t b = a + (a > lastDayBeforeChrist ? 1524 : 1158);
-    const std::int64_t c = (20 * b - 2442) / 7305;  // (b - 122.1) / 365.25
+    const std::int64_t c = (20 * b - 2442) / 7305;  // the years in `b` days: (b - 122.1) / 365.25
     const std::int64_t rest = b - daysOfYears(c);
     const std::int64_t f = 10000 * rest / 306001;
     const std::int64_t month = f < 14 ? f - 1 : f - 13;

@@ -170,7 +170,8 @@ void CZDoc::SetPathName(TextView given) {
         if (isOther) fileAccess_ = {};
         noteFileAccess(path);
     }
-    // Allows editing if the storage writes to this file, as after saving a read-only document elsewhere.
+    // Allows editing if the storage can write to this file, for instance after a read-only document was saved
+    // under another name.
     if (holdsForWriting(rootStorage(), path)) accessMode_ = AccessMode::edit;
     for (CZDoc* child : subdocuments_) child->SetPathName(path);
 }

@@ -24,7 +24,7 @@ class RecordFields;
 
 // How a report file is opened.
 enum class AccessMode : DWORD {
-    shared = 0,  // read, beside writers
+    shared = 0,  // read, while others may write
     edit = 1,    // read and write; becomes readOnly when the file can't be written
     readOnly = 2,
     readWhenFree = 3,      // read, waiting until nobody writes
@@ -54,15 +54,16 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     CZDoc(CZDoc& parent, DWORD number);
     ~CZDoc() override;
 
-    // --- Opening. An empty path means the storage that the document already has. After a failure, the
+    // --- Opening.
+    // Opens a file or, if `path` is empty, the storage that the document already has. After a failure, the
     // document has no path, so that no save can replace the file, but keeps a storage that was given to it.
     virtual ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy);
     // Like `openDocument`, but then also updates the document's links to other files.
     ErrorNumber openReport(TextView path, AccessMode mode, bool useTemporaryCopy);
     AccessMode accessMode() const noexcept { return accessMode_; }
 
-    // --- Saving. A save under the document's own path replaces the file in one step: after any failure,
-    // either the old or the new file is there.
+    // --- Saving.
+    // Replaces the document's own file in one step, so that any failure leaves either the old or the new one.
     virtual bool saveDocument(TextView path, DWORD flags);
     ErrorNumber saveDocumentCopy(TextView path, DWORD flags);
     // Whether the path leads to the document's own file, even by another name.
@@ -77,9 +78,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     IStorage* homeStorage() const noexcept {
         return storageBeforeSave_ ? storageBeforeSave_->get() : rootStorage();
     }
-    // Registers an action for code that writes streams during a save. It runs when the whole save has
-    // succeeded and the document continues with the new file, and is dropped after a failure, or if only a
-    // copy was saved.
+    // For code that writes streams during a save: runs `adopt` when the whole save has succeeded and the
+    // document continues with the new file. Drops it if the save fails or only writes a copy.
     void whenSaveIsKept(std::function<void()> adopt) { adoptions_.push_back(std::move(adopt)); }
 
     // --- Overridden by the report document.

@@ -135,8 +135,8 @@ ErrorNumber CZDoc::saveToGivenStorage(IStorage* storage, bool sameAsLoad) {
         saveToStorage(0);
     });
     leaveSavedStorage(false);
-    // After a save to another storage, leaves the adoptions to `saveCompleted`: only then is it known whether
-    // the document continues with that storage.
+    // After a save to another storage, leaves the actions of `whenSaveIsKept` to `saveCompleted`: only then
+    // is it known whether the document continues with that storage.
     if (error || sameAsLoad) settleAdoptions(!error);
     if (!error && sameAsLoad) setModified(false, false);
     return error;

@@ -40,8 +40,8 @@ bool CZDoc::objectsAnswer() const {
 }
 
 bool CZDoc::saveModifiedPrompt() {
-    // Only asks whether to discard the changes if some objects don't answer: their programs can't be called
-    // while another thread waits for this one, as when the system shuts down.
+    // Asks only whether to discard the changes, not whether to save them, if an object's program doesn't
+    // answer: it can't be called while another thread waits for this one, as when the system shuts down.
     if (MessageQueue::isAnsweringSender() && !objectsAnswer()) {
         const CString name = path().empty() ? messageText(messages::untitled) : path();
         const DWORD style =

@@ -28,8 +28,8 @@ CountedPtr<IStorage> openWithoutWriters(TextView path) {
     return storage;
 }
 
-// Loads the contents, and fails if a part couldn't be read, even if only for a moment. Otherwise the part
-// would seem to be missing, and a save would lose it.
+// Loads the contents. Fails if any part couldn't be read, even for a passing reason such as too little
+// memory. Otherwise the part would seem to be missing, and a save would lose it.
 void loadWhole(CZDoc& document, bool discardSavedData) {
     const auto check = [&] { COleException::throwIfFailed(takeReadFailure(document.rootStorage())); };
     takeReadFailure(document.rootStorage());
@@ -48,8 +48,8 @@ CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy
     CountedPtr<IStorage> storage;
     if (StgIsStorageFile(path) == S_FALSE) {
         const bool mayConvert = accessMode_ == AccessMode::edit;
-        // Allows editing, as for a temporary copy: a caller that reads the file in an older format uses its
-        // own storage.
+        // Allows editing, as for a temporary copy: if this function fails, the caller may read the file in an
+        // older format, into a temporary storage.
         if (useTemporaryCopy) accessMode_ = AccessMode::edit;
         if (!mayConvert) throw COleException(STG_E_ACCESSDENIED);
         const HRESULT result = StgCreateDocfile(path, stgm::convert | forEditing, storage.out());

@@ -31,7 +31,8 @@ class CZOleItem : public COleClientItem {
 
     // Gets the name of the link's source. Returns false if the item isn't a link or its source has no name.
     bool getLinkSource(CString& name) const;
-    // These two accept a link source whose class has changed. `createRebinding` tells the user if it fails.
+    // These two reconnect a link if its source has changed its class. `createRebinding` tells the user if it
+    // fails.
     bool createRebinding(const ItemCreation& wanted);
     bool updateLinkRebinding();
 

@@ -38,8 +38,8 @@ class CZDrawContext : public CZObjectWithDependencies {
     CZDrawContext* parent() const noexcept { return parent_; }
     void setOrigin(POINT origin) { mapping_.setOrigin(origin); }
     void getZoom(LONG& numerator, LONG& denominator) const;
-    // Sets whether `selectFont` uses the device fonts that the font manager has made, instead of scaled ones.
-    // Only for contexts with the scale at which the manager measures fonts.
+    // Sets whether `selectFont` uses the font manager's device fonts instead of making fonts in this
+    // context's scale. Only for contexts with the scale of the manager's printer.
     void useCachedDeviceFonts(bool use) noexcept { cachedDeviceFonts_ = use; }
 
     const TwipsMapping& mapping() const noexcept { return mapping_; }
@@ -75,7 +75,7 @@ class CZDrawContext : public CZObjectWithDependencies {
                              std::span<const LONG> deviceAdvances, DWORD alignment,
                              const RotatedFrame* frame);
 
-    // Draws a run that was shaped with `measuringFont`, in the root context's device units.
+    // Draws a run that was shaped with `measuringFont`. Its lengths are in the root context's device units.
     bool drawGlyphRun(POINT start, DWORD options, const RECT& clip, const GlyphRun& run, DWORD alignment = 0,
                       const RotatedFrame* frame = nullptr);
     // Returns the selected font as scaled by the root context. None without a device or an installed font.

@@ -97,8 +97,8 @@ bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextV
     if (advances.empty() && measuresAsItDraws())
         return drawStringUniscribe(start, options, clip, text, {}, alignment, frame);
     std::vector<LONG> widths(advances.begin(), advances.end());
-    // The running totals of given advances start at the text's position on the page, those of measured ones
-    // at 0.
+    // Converts the caller's advances as positions on the page, from `start`, but measured ones as positions
+    // from 0, because they were rounded from there.
     LONG from = angle_ ? start.y : start.x;
     if (widths.empty()) {
         widths.resize(text.size());

@@ -40,8 +40,8 @@ bool LogicalFont::realize(CZDrawContext& context) {
     charSet_ = metrics.charSet;
     if (realName != faceName_) deviceFaceName_ = realName;
 
-    // Keeps the font that was created with the requested name: with the name of the family that replaces it,
-    // its digits would be wider.
+    // Keeps the font that was created with the requested name. Under the name of the family that replaces it,
+    // the font wouldn't be narrowed to the digits of the requested one.
     deviceFont_ = std::move(made);
     return true;
 }

@@ -1,5 +1,5 @@
-// The last error of the calling thread. Threads without a context share one or, in the per-thread mode, have
-// none.
+// The last error of the calling thread, which is in its `CZThreadContext`. Threads without a context share
+// one error or, after `setPerThreadMode(true)`, have none.
 #include <mutex>
 
 #include "foundation/errors/error_chain.h"

@@ -40,10 +40,11 @@ class CZErrorInfo : public CZObject {
     // error says nothing about the report or its data.
     bool isOfMachine() const noexcept;
 
-    // Return the message of the innermost record, of this record alone, and of the innermost record that has
-    // one. Derived classes with their own texts override `formatMessage`.
+    // Returns the message of the innermost record, even if it is empty.
     CString getMessage() const;
+    // Returns the message of this record alone. Derived classes may have texts of their own.
     virtual CString formatMessage() const;
+    // Gets the message of the innermost record that has one, and returns that record's code.
     ErrorNumber formatChainMessage(CString& text) const;
 
     void addRef() noexcept;
@@ -85,7 +86,8 @@ ErrorNumber currentFailureOfMachine();
 ErrorNumber setError(ErrorNumber code, ErrorNumber cause = 0, const CString& detail = {});
 ErrorNumber setErrorWithCause(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail = {});
 CZErrorInfoPtr createErrorInfo(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail);
-// Returns the shared record of error 14593, 14594 or 14595, which needs no memory. None for other codes.
+// Returns the shared record of `notImplemented`, `memoryFull` or `resourcesExhausted`, which needs no memory.
+// None for other codes.
 CZErrorInfoPtr sharedErrorInfo(ErrorNumber code);
 // Returns the message of the chain, and the code that it belongs to. Empty and 0 if `error` is null.
 ErrorNumber getErrorMessageText(const CZErrorInfoPtr& error, CString& text);

@@ -24,7 +24,7 @@ private:
 
 namespace errors {
 inline constexpr ErrorNumber none{0};
-// Files: 14529 plus the cause of the file exception.
+// Files: `fileGroup` + 1 + `CFileException::Cause`.
 inline constexpr ErrorNumber fileGroup{14528};
 inline constexpr ErrorNumber fileFailed{14530};
 inline constexpr ErrorNumber fileNotFound{14531};
@@ -48,7 +48,7 @@ inline constexpr ErrorNumber resourcesExhausted{14595};
 inline constexpr ErrorNumber notSupported{14596};
 inline constexpr ErrorNumber userCancelled{14597};
 inline constexpr ErrorNumber wrongVersion{14598};
-// Old archives: 14657 plus the cause of the archive exception.
+// Old archives: `archiveGroup` + 1 + `CArchiveException::Cause`.
 inline constexpr ErrorNumber archiveGroup{14656};
 inline constexpr ErrorNumber oleFailed{14667};
 // The oldest report files.

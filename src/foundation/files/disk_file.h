@@ -47,7 +47,7 @@ class CZFile : public CZFileImpl {
     // default.
     ErrorNumber createTempFile(TextView folderHint, DWORD mode, TextView prefix = {});
     // Creates and opens an empty file that is in no folder. The system deletes it when it is no longer open,
-    // even if the process crashes. Only this process can open it again by its name.
+    // even after a crash. Only this process can open it again, by the path in `name`.
     ErrorNumber createUnnamedFile();
     const CString& name() const noexcept { return name_; }
 
@@ -61,7 +61,6 @@ private:
     CString name_;
 };
 
-// Returns 14529 plus the cause.
 constexpr ErrorNumber fileExceptionCauseToCode(CFileException::Cause cause) {
     return errors::fileGroup.value() + 1 + static_cast<LONG>(cause);
 }

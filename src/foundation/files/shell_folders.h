@@ -18,7 +18,7 @@ inline constexpr int profile = 0x28;
 // Returns the path of a `shellFolder`. False for other numbers, and if HOME is not set.
 bool getSpecialFolderPath(int folder, CString& path);
 bool specialFolderExists(int folder);
-// Whether web servers can be browsed like folders. No desktop here offers that by itself.
+// Whether web servers can be browsed like folders, which Linux desktops don't offer by themselves.
 constexpr bool findWebFoldersNamespace() {
     return false;
 }

@@ -1,4 +1,5 @@
-// The log that administrators switch on in the registry. It contains named events, with names and values.
+// The log that administrators switch on in the registry. It contains named events, whose fields have names
+// and values.
 #pragma once
 
 #include "foundation/dates/stopwatch.h"

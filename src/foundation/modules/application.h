@@ -49,7 +49,7 @@ public:
     ErrorNumber loadResourceModule(TextView baseName, DWORD expectedVersion, LANGID language);
     LANGID resourceLanguage() const noexcept { return resourceLanguage_; }
 
-    // The functions up to `runIdleUntilDone` let long work on a host's thread handle the thread's messages.
+    // --- Handling the messages of a host's thread during long work.
     // Waits for one message and handles it. False if the thread should quit.
     bool pumpPendingMessage();
     void runIdleThenPump();

@@ -6,7 +6,7 @@ namespace varnock {
 
 namespace {
 
-// The font that every desktop has, for dialogs whose own font lacks the characters of a large script.
+// The font that every desktop has, for dialogs whose own font lacks East Asian characters.
 constexpr const char16_t* systemFace = u"Sans";
 constexpr DWORD systemSize = 9;
 

@@ -68,8 +68,8 @@ public:
             if (receiver_) receiver_->post(quitMessage);
             receiver_ = nullptr;
         }
-        // Doesn't wait if this is the server thread itself, where a call of a module may have ended the last
-        // use of the library.
+        // Doesn't wait if this is the server thread itself: a module that runs on it may have released the
+        // last application object, which ends this thread.
         if (isServerThread) {
             thread_.detach();
         } else {
@@ -150,8 +150,8 @@ void disableDllServerMode() {
     }
     if (!thread) return;
     if (!thread->isInherited()) thread->stop();
-    // Leaves the mode only after the thread has ended, because a module that is still busy there must not be
-    // called from other threads.
+    // Leaves the server mode only after the thread has ended, because a module that is still busy there must
+    // not be called from other threads.
     server().isInMode = false;
 }
 

@@ -37,7 +37,7 @@ struct DllRequest {
     void perform();
 };
 
-// Starts the server thread, on which thread-aware modules run from now on, unless they are thread-safe. False
+// Starts the server thread, on which modules run from now on unless they say that they are thread-safe. False
 // if it can't be started.
 bool enableDllServerMode();
 void disableDllServerMode();

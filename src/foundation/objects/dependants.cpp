@@ -78,8 +78,8 @@ void CZObjectWithDependencies::endRegistration(DependantLink* link) noexcept {
 
 bool CZObjectWithDependencies::removeDependant(CZObject* dependant) {
     if (!dependant || !dependant->dependencies_) return false;
-    // Searches both lists at once, which takes no longer than searching the shorter one. Their order is the
-    // same, so the first match in either is the object's first registration.
+    // Searches this object's dependants and the dependant's senders at once, until the shorter list ends.
+    // Their order is the same, so the first match in either is the dependant's first registration.
     DependantLink* ofSender = first_;
     DependantLink* ofDependant = dependant->dependencies_;
     while (ofSender && ofSender->dependant != dependant) {

@@ -14,8 +14,8 @@ class CZStatusSink : public CZObject {
         if (--count_ == 0) delete this;
     }
 
-    // Receives the progress. `scale` comes from the caller of the operation; `message` is the number of a
-    // text, or 0.
+    // Receives the progress. If `scale` isn't 0, progress is shown as a part of it instead of `expected`.
+    // `message` is the number of a text, or 0.
     virtual void reportScaledProgress(DWORD /*done*/, DWORD /*expected*/, DWORD /*scale*/, WORD /*message*/) {
     }
 

@@ -8,11 +8,11 @@ namespace {
 
 constexpr RecordKind settingsRecord{.tag = 7, .version = 0x0700, .width = LengthWidth::two};
 
-// In the order in which they are stored.
 struct Setting {
     DWORD field;
     std::int16_t DEVMODEW::*value;
 };
+// In the order in which they are stored.
 constexpr Setting storedSettings[] = {
     {pageField::orientation, &DEVMODEW::dmOrientation},
     {pageField::paperSize, &DEVMODEW::dmPaperSize},

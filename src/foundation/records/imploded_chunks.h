@@ -15,7 +15,7 @@ bool readImplodedChunk(CZChunkFile& file, WORD tag, std::span<BYTE> buffer, WORD
 
 // Decompresses all following chunks with the tag, up to an empty one. False if there is none or one is
 // damaged: the data before it remains in `output`. Reports to the sink how many bytes were read since the
-// last reset.
+// last call with `resetTotal`.
 bool decompressImplodedData(CZChunkFile& file, WORD tag, CZFileBase& output, CZStatusSink* sink = nullptr,
                             DWORD progressScale = 0, bool resetTotal = false);
 

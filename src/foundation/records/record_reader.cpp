@@ -52,7 +52,8 @@ ErrorNumber TslvStream::readHeader(WORD& tag, WORD& version) {
     Record record{};
     record.header = getPosition();
     record.outerCounted = countedStrings_;
-    // Ignores the end of the outer record, because headers may follow after the length that it gives.
+    // Ignores the end of the outer record, which may come too early, because old programs let short length
+    // fields wrap.
     const std::uint64_t outerEnd = std::exchange(recordEnd_, unbounded);
     if (ErrorNumber error = readHeaderWords(tag, version, record)) {
         recordEnd_ = outerEnd;

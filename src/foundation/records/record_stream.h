@@ -47,8 +47,8 @@ public:
     static constexpr WORD defaultStopTag = 101;
     static constexpr WORD headerTag = 0xFFFF;
 
-    // Every byte of a stream is combined with a mask by XOR: with this one, except in masked records. It is
-    // not 0, so that the zeros in a damaged file aren't read as many empty records.
+    // Every byte of a stream is combined with this mask by XOR, in masked records also with the tag's low
+    // byte. It is not 0, so that the zeros in a damaged file aren't read as many empty records.
     static constexpr BYTE initialMask = 0x5C;
     // The initial vector of compressed sections, unless a header record has another.
     static constexpr CipherBlock defaultHeaderBytes{0x3A, 0x91, 0x5E, 0xC7, 0x08, 0xF4, 0x6B, 0xD2,
@@ -218,7 +218,7 @@ private:
     static constexpr WORD bodyIsMasked = 0x0800;
     static constexpr WORD tagFollows = 0x0400;
     static constexpr WORD largestShortTag = 0x03FF;
-    static constexpr BYTE widestLength = 0xC0;  // in the header word's first byte
+    static constexpr BYTE widestLength = 0xC0;  // in the header word's first byte: a length field of 4 bytes
 
     enum class Section { none, writing, reading };
 

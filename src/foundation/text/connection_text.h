@@ -12,7 +12,7 @@ namespace varnock {
 CString encryptConnectionText(TextView text);
 CString decryptConnectionText(TextView text);
 
-// The encrypted form in some files of version 10, with the key from the machine's settings.
+// The key with which some files of version 10 encrypt connection texts. It comes from the machine's settings.
 struct ConnectionTextKey {
     CipherBlock key;
     CipherBlock initialVector;

@@ -82,8 +82,8 @@ public:
 private:
     static constexpr std::size_t maxArguments = 10;
 
-    // Inserts a text as it is even if the message asks for a number, and the reverse, because an error record
-    // has only its detail text to insert.
+    // Inserts the argument even if the message asks for another kind. An error record, for instance, has only
+    // its detail text to insert.
     void insert(const MessageArgument& argument, char16_t letter) {
         if (argument.kind_ == MessageArgument::Kind::text) return appendShortened(argument.text_);
         const bool asCharacter =

@@ -30,8 +30,8 @@ private:
 };
 
 // Formats the absolute value, and returns the sign in `negative`. Writes at most 15 significant digits,
-// followed by zeros, and rounds halves up. Without `scaled`, `value` is an engine number, which is 100 times
-// the real value. False for infinities and values that aren't numbers.
+// followed by zeros, and rounds halves up. Unless `scaled` is set, `value` is 100 times the number to format.
+// False for infinities and values that aren't numbers.
 bool doubleToDigits(NumberText& text, double value, bool& negative, int decimals, bool scaled);
 bool doubleToDigits(CString& text, double value, bool& negative, int decimals, bool scaled);
 // Formats the absolute value with one digit, the point, `decimals` digits and an exponent of at least three

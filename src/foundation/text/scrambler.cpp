@@ -54,8 +54,8 @@ constexpr std::size_t groupsFor(std::size_t byteCount) {
     return (byteCount + groupBytes - 1) / groupBytes;
 }
 
-// The second character has two bits of the first byte and half of the second byte. The third has two bits of
-// the third byte and the other half.
+// Writes three bytes as four characters of 6 bits. The second character has the two high bits of `first` and
+// the low half of `second`, the third those of `third` and the high half of `second`.
 void encodeSixBitGroup(BYTE first, BYTE second, BYTE third, CString& text) {
     const int values[groupLength] = {first & 0x3F, first >> 6 << 4 | (second & 0x0F),
                                      third >> 6 << 4 | second >> 4, third & 0x3F};

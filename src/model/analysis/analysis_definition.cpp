@@ -33,8 +33,8 @@ void RDAnalysisObjectDefinition::attachToReport(RDReportDefinition& report) {
 
 RDAnalysisObjectDefinition::~RDAnalysisObjectDefinition() = default;
 
-// Whether another chart or map has this id. Ignores the top bit, because it is lost in the 16-bit numbers of
-// a chart's groups, which are twice the id.
+// Whether another chart or map has this id. Ignores the top bit, which is lost in the 16-bit numbers of a
+// chart's groups: they are twice the id, and must differ from those of other charts.
 bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
     return std::ranges::any_of(report_->grids().analysisObjects(), [&](const RDAnalysisObject* object) {
         const RDAnalysisObjectDefinition* other = object->definition();

@@ -142,7 +142,7 @@ ErrorNumber RDAnalysisObject::finishReading() {
 }
 
 ErrorNumber RDAnalysisObject::writeGeometry(TslvStream& stream) const {
-    // Indexed by ValueGridKind.
+    // The stored numbers of the kinds, indexed by ValueGridKind.
     static constexpr BYTE dataKinds[] = {4, 1, 2, 8};
     const RDValueGridDefinitionBase* values = getValueGridDefinition();
     const RecordKind pageRecord{.tag = kind().pageRecordTag, .version = formatPageVersion};

@@ -50,8 +50,8 @@ class RDAnalysisObject : public RDGraphicObject {
     bool needsValuesOfPrinting() const;
     // Whether the values leave out groups that aren't printed.
     bool showsPrintedRecords() const;
-    // Whether the values are known when the section is formatted: always in a header, but in a footer only
-    // for some values.
+    // Whether the values can be shown when the section is formatted. They can't in a footer if they depend on
+    // fields that are computed while printing.
     bool isReadyInSection() const;
     // Returns the object's own groups. Empty if it shows groups of the report or of a grid.
     std::vector<RDGroupOptions*> detailGroupOptions();

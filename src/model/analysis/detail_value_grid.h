@@ -28,15 +28,15 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
 
     // --- Groups.
     bool isForEachRecord() const noexcept { return forEachRecord_; }
-    // Sets whether the chart has a point for each record. Always removes all conditions.
+    // Sets whether the chart has a point for each record. Always removes all group options.
     void setForEachRecord(bool each);
-    // Replaces the first or second condition. Ignored for any other index.
+    // Replaces the group options at index 0 or 1. Ignored for any other index.
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;
     // Ignored if there are already `mostConditions`.
     void addGroupOptions(const RDGroupOptions& options) override;
     void removeGroupOptions(WORD index) override;
     std::vector<RDGroupOptions*> groupOptions();
-    // The summaries that sort the groups, for the first and the second condition.
+    // The summaries that sort the groups, for the group options at index 0 and 1.
     std::array<SortFields, 2> groupSortFields;
     // Returns the formula that names the point of each record, or null.
     RDFieldDefinition* getConditionFormula() const noexcept { return conditionFormula_.get(); }
@@ -62,12 +62,12 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     bool isComputableWhileReading() const override;
     bool isComputableForFooter() const override { return isComputableWhileReading(); }
     void collectFields(FieldCollector& collector) const override;
-    // Returns the order formulas of the conditions that have a special group order or, if `withSpecialOrder`
-    // is false, of all others.
+    // Returns the order formulas of the group options that have a special group order or, if
+    // `withSpecialOrder` is false, of all others.
     std::vector<RDFormulaFieldDefinition*> collectGroupOrderFormulas(bool withSpecialOrder) const;
 
     // Stores the fields of a chart from the oldest files, from which `finishReading` creates the summaries
-    // and a condition.
+    // and the group options.
     void setArchivedFields(const std::vector<RDFieldDefinition*>& values, RDFieldDefinition* conditionField);
     ErrorNumber finishReading() override;
 

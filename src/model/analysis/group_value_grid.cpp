@@ -34,7 +34,7 @@ void RDGroupValueGridDefinition::setGroupOptions(WORD index, const RDGroupOption
 void RDGroupValueGridDefinition::addGroupOptions(const RDGroupOptions& options) {
     // Removes the group that is shown by default until groups are chosen.
     if (wantedGroups_ == 0) removeAllGroupOptions();
-    // Adds the owner first, so that each condition has one even if memory runs out.
+    // Extends `owners_` first, so that it has an element for each condition even if memory runs out.
     owners_.emplace_back();
     conditions_.emplace_back();
     setGroupOptions(getConditionCount() - 1, options);
@@ -109,7 +109,7 @@ void RDGroupValueGridDefinition::rebuildSummaryField(WORD index, const CZObject*
     // Keeps a summary that still fits, because hosts may refer to it.
     if (settings.areaPair == old->areaPair()) return;
     // Uses the next outer group as 100% if `whole` is the summary's own group, which would always give 100%.
-    // Keeps `whole`, because it applies again once the chart shows another group.
+    // Doesn't change `whole` itself, because it applies again once the chart shows another group.
     settings.isOfGroupAround = settings.whole && settings.whole == settings.areaPair;
     RDFieldDefinition* summary = nullptr;
     if (settings.field && !report().getFieldManager()->getOrCreateSummaryField(settings, summary)) {

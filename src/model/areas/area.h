@@ -33,7 +33,7 @@ class RDArea : public RDNamedObjectWithProxy {
     RDSectionOptions& options() noexcept { return *options_; }
     const RDSectionOptions& options() const noexcept { return *options_; }
     RDXmlTag& tag() noexcept { return tag_; }
-    // Whether sections and objects of this area get their default tags in formatted output.
+    // Whether sections and objects without a tag of their own get a default XML tag in formatted output.
     bool tagsSectionsAndObjects() const noexcept { return tagOutputSetting_; }
 
     // The section at position i has the index i.

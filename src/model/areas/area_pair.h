@@ -152,8 +152,7 @@ class RDGroupAreaPair : public RDAreaPair {
     enum class GroupDescription { plain, byField, byQualifiedField };
     void describeGroup(CString& text, GroupDescription form) const;
     CString getGroupTitle(GroupDescription form) const;
-    // With `special`, appends the order formula of a group with a special order; otherwise, that of a group
-    // without one.
+    // Appends the group's order formula if `special` equals `RDGroupOptions::hasSpecialGroupOrder`.
     bool collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas, bool special) const;
     // Whether the field is a total of this group.
     bool isSummedUpBy(const RDFieldDefinition* field) const;

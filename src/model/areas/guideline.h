@@ -142,8 +142,8 @@ class RDHorizontalGuideline : public RDGuideline {
     // `getLineSpacing` the one that the objects need.
     LONG getSpacing() const;
     LONG getLineSpacing() const;
-    // Sets the distance from the guideline above, and moves everything below along. If `movedObject` has a
-    // new baseline, `movedBaseline` is the old distance of its baseline from its top.
+    // Sets the distance from the guideline above, by moving this guideline and everything below it. If the
+    // baseline of `movedObject` has changed, `movedBaseline` is its old distance from the object's top.
     void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
     // Sets the spacing to `above` plus `below`, by default what the objects need. Returns true if the
     // guideline has moved.

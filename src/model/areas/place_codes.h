@@ -15,7 +15,7 @@ inline constexpr RecordKind sectionCodeRecord{.tag = 157, .width = LengthWidth::
 
 struct AreaKindCode {
     AreaPairKind kind = AreaPairKind::none;
-    WORD groupNumber = 0;  // from 0; 0 outside groups
+    WORD groupNumber = 0;  // counts from 0; also 0 if the area belongs to no group
 
     void fields(RecordFields& record);
     void readArchive(ArchiveFields& fields);

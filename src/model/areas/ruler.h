@@ -67,7 +67,7 @@ class RDVerticalRulerDefinition : public RulerOf<RDVerticalRulerDefinition, RDHo
     RDSection* getSection() const noexcept { return section_; }
     RDReportDefinition* getReportDefinition() const override;
 
-    // With `resize`, moves the guideline as far below the one above it as their objects need.
+    // With `resize`, sets the distance from the guideline above to what the objects on both need.
     RDHorizontalGuideline* addGuideline(LONG position, bool resize);
     // Adds a guideline one line below the one before it, and moves everything below down. A negative index
     // adds it below the last guideline.

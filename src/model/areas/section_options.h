@@ -83,8 +83,8 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     // Whether the formatter handles the objects from left to right instead of in the order in which they are
     // drawn, and keeps each object's distance to the one before it.
     bool followsPreviousObject = false;
-    // With `restrictFlag`, only `visible` and `showArea` can be set. With `areaRestrictFlag`, which comes
-    // from the area around the section, nothing can be set. Not saved.
+    // With `restrictFlag`, only `visible` and `showArea` can be set. If an area has this flag, its sections
+    // have `areaRestrictFlag`, with which nothing can be set. Not saved.
     bool restrictFlag = false;
     bool areaRestrictFlag = false;
     // How far an area moves its sections to the right, in twips.
@@ -108,8 +108,8 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     RDSectionOptions() = default;
     RDSectionOptions(AreaPairKind areaKind, bool isHeader, bool isSection, bool areaRestrictFlag);
 
-    // Accepts only the ids from `sectionVisibility` to `sectionBackgroundColour`. The other two formulas have
-    // functions of their own.
+    // Accepts only the ids from `sectionVisibility` to `sectionBackgroundColour`. The formulas for the
+    // horizontal offset and the style class have functions of their own.
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
     RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
     void setHorizontalOffsetFormula(RDFormulaFieldDefinition* formula) {

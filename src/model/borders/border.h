@@ -29,7 +29,8 @@ enum class QVLineStyle : LONG {
 enum class LinePlacement : LONG {
     outside = 0,  // outside the object's rectangle
     inside = 1,
-    // Outside, but each side gets the room for the opposite side's line.
+    // For line objects, which are the top or left border of an empty rectangle: the line begins at the
+    // object's position and takes its room below it or to the right.
     crossed = 2
 };
 
@@ -93,7 +94,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     DWORD changedOptions = 0;
 
     void setAllLineStyles(QVLineStyle style);
-    // Compares all values, whether the records define them or not.
+    // Compares the values of all options, even of those that `optionMask` doesn't contain.
     bool hasSameValues(const RDAdornmentTypeInstance& other) const;
     // Copies the options that `other` defines.
     void mergeSetOptions(const RDAdornmentTypeInstance& other);
@@ -136,7 +137,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     void pageFields(RecordFields& record);
 
 private:
-    DWORD auxValue_ = 0;  // stored with the record, but not copied
+    DWORD auxValue_ = 0;  // saved, but not used, and not copied
 };
 
 class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
@@ -165,7 +166,7 @@ class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
                                           RDFieldDefinition* formattedField);
     void discardHighlightingCode();
 
-    // Exchange the border with its formulas. New formulas belong to `manager`.
+    // Read or write the border together with its formulas. New formulas belong to `manager`.
     HRESULT readFromComponent(IOutsideBorder* component, RDFieldManager* manager);
     HRESULT writeToComponent(IOutsideBorder* component) const;
 

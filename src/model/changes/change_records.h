@@ -121,8 +121,8 @@ public:
 
 class RDSectionChangeData : public ChangeRecord<ISectionChange> {
 public:
-    // `detail` is false if the section is deleted without its objects, or if a host changes an option other
-    // than the section's visibility.
+    // `detail` says whether a deleted section's objects are deleted with it or, if an option has changed,
+    // whether it is the section's visibility.
     RDSectionChangeData(RDSection& section, bool detail) : section(section), detail(detail) {}
     OwnerDocument* getOwnerDocument() const override;
     HRESULT get_Section(IUnknown** out) override;

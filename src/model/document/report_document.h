@@ -72,10 +72,10 @@ class RDReportDocument : public CZDoc {
     // Sets a missing date or time to the current one.
     void completePrintMoment();
 
-    // --- Whether the data of the last run is saved. Only the main report's setting counts. The setters
-    // change the whole report or, with `fromHere`, this document and its subreports.
+    // --- Whether the data of the last run is saved. Only the main report's setting counts.
     bool getSaveDataWithReport() const noexcept { return saveData_; }
     bool getSaveSummariesWithReport() const noexcept { return saveSummaries_; }
+    // These two change the whole report or, with `fromHere`, this document and its subreports.
     void setSaveDataWithReport(bool on, bool fromHere = false);
     void setSaveSummariesWithReport(bool on, bool fromHere = false);
 
@@ -119,14 +119,14 @@ class RDReportDocument : public CZDoc {
     }
     // Returns 1, 2, 3 ... across the report and its subreports. Data sources use the numbers to mark runs.
     DWORD getNextGeneration() noexcept { return ++rootReport().generation_; }
-    // Whether the data of all parameter sets is being updated for a save.
+    // Whether a save is updating the data of all runs, each of which has its own parameter values.
     bool isParameterRefreshRunning() const noexcept { return rootReport().parameterRefreshRunning_; }
 
     // --- Cancels the jobs of a report and its subreports, which count as one job.
     JobCancel& jobCancel() const noexcept { return rootReport().jobCancel_; }
 
     // --- Long operations process the host's messages, unless this is disabled here or in the main report.
-    // The setter changes this report and its subreports.
+    // Applies to this report and its subreports.
     void setCancelPollingEnabled(bool enabled) noexcept;
     bool isCancelPollingEnabled() const noexcept { return cancelPolling_ && rootReport().cancelPolling_; }
     // Does idle work and processes the waiting messages.
@@ -182,7 +182,8 @@ class RDReportDocument : public CZDoc {
     void loadContents(bool discardSavedData) override;
     void saveToStorage(DWORD flags) override;
 
-    // The IDs of the members that hosts see. They stay the same from save to save.
+    // The ids of the type in which the report's sections and objects are named members for hosts. Saved, so
+    // that they stay the same.
     struct DynamicType {
         GUID libraryId{};
         GUID interfaceId{};
@@ -190,7 +191,7 @@ class RDReportDocument : public CZDoc {
         LONG nextMemberId = 16384;
     };
     DynamicType dynamicType;
-    // Saved with the report and passed to exports.
+    // A number from the report's file, which is only saved again and passed to exports.
     LONG headerValue() const noexcept { return headerValue_; }
 
     CString reportName;

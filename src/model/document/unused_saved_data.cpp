@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// With this schema, archives list only one element for each data source.
+// With this schema, archives list only the "DataSource" stream of each data source, not its other ones.
 constexpr WORD withoutStreams = 0x0500;
 
 // The names of the elements that a save of the last run's data adds to the file. "DataSource" is followed by

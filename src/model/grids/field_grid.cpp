@@ -167,8 +167,8 @@ ErrorNumber RDFieldGrid::save(TslvStream& stream) const {
         record.int32(horizontal);
         record.int32(vertical);
         record.spare16(count);
-        record.spare16(count);              // the entries in the direction of the arrangement
-        record.spare16(count > 0 ? 1 : 0);  // the entries in the other direction
+        record.spare16(count);              // the length of the row or column of entries
+        record.spare16(count > 0 ? 1 : 0);  // its breadth
         record.packed15(arrangement);
     });
     if (error) return error;

@@ -40,7 +40,7 @@ class RDFieldGrid : public CZObject {
     bool findEntry(const RDReportObject& entry, std::size_t& row, std::size_t& column) const;
 
     void addEntry(Entry entry) { entries_.push_back(std::move(entry)); }
-    // Removes the entry and passes it to the caller. Returns null if it isn't in the cell.
+    // Removes the entry and passes it to the caller. Returns null if the grid doesn't have it.
     Entry removeEntry(const RDReportObject& entry);
     Entry removeAtIndex(std::size_t index);
 
@@ -56,7 +56,7 @@ class RDFieldGrid : public CZObject {
     void setRowHeight(std::size_t row, LONG height);
     SIZE getSize();
     // Gives the entry's column and row the size of the rectangle, and returns their indexes. False if the
-    // entry isn't in the cell.
+    // grid doesn't have the entry.
     bool resizeEntry(const RDReportObject& entry, const RECT& rect, std::size_t& row, std::size_t& column);
     // Returns the height of the tallest text line in the row's other entries, but at least `height`.
     LONG getMaxLineHeight(const RDReportObject& excluded, LONG height, std::size_t row) const;

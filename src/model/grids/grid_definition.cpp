@@ -125,8 +125,8 @@ void RDGridObjectDefinition::pivot() {
     }
     linkCells();
     attachGroups();
-    // Makes the cells of each column equally wide, as they may have been in one row before; likewise the
-    // heights in rows.
+    // Makes the cells of each column equally wide, because cells that were in one row until now may have
+    // different widths. Does the same for the heights in rows.
     for (const GridAxis axis : gridAxes) {
         for (const auto& group : groups_[axis]) {
             group->resetHeaderSizes();

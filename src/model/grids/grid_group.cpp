@@ -62,7 +62,7 @@ RDGridGroup* RDGridGroup::getNextGroup() const {
 void RDGridGroup::setIndex(WORD index) {
     index_ = index;
     attach();
-    // Keeps a template's placeholder field in the header until it is explicitly replaced.
+    // Keeps a placeholder field (`isTemplateField`) in the header until it is explicitly replaced.
     const RDFieldDefinition* shown = header_ ? header_->getFieldDefinition() : nullptr;
     if (header_ && getHeaderField() && shown != getHeaderField() && !(shown && shown->isTemplateField())) {
         header_->setField(getHeaderField()).ignore();

@@ -25,7 +25,7 @@ private:
     // --- Measures (grid_layout.cpp).
     void fitPaddingsToBorders(RDGridGroup& group);
     void measureLine(RDGridGroup& group);
-    // Return the depth of the headers or labels.
+    // Return the width of the headers or labels of rows, or the height of those of columns.
     GridLength measureHeaders(GridAxis axis);
     GridLength measureIndentedRowHeaders();
     GridLength measureLabels(GridAxis axis) const;
@@ -34,7 +34,8 @@ private:
 
     // --- Places.
     void placeGroups(GridAxis axis);
-    // `cells` is where the headers end, `header` where the group's header begins along the axis.
+    // For a row, `cells` is the x position where the headers end, and `header` the y position where the
+    // group's header begins; for a column, the reverse.
     void placeHeaderObjects(RDGridGroup& group, GridLength cells, GridLength header);
 
     // --- Resizing (grid_resizing.cpp).

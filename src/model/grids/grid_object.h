@@ -111,7 +111,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     bool isGridLineShown(WORD line) const noexcept {
         return style_.gridLinesTakeSpace && style_.lines.isShown(line);
     }
-    // Returns the height of the lowest row that has a height, or the largest number if there is none.
+    // Returns the smallest height of a row, except 0. The largest LONG if no row has a height.
     LONG getMinRowHeight() const;
 
     // --- Layout.
@@ -127,8 +127,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     virtual void layOutElements() { computeLayout(); }
     // Whether the grid itself is setting the sizes of its elements.
     bool isSizingElements() const noexcept { return sizingElements_; }
-    // Returns the height of the tallest text line beside the element in its row, the largest number for
-    // headers, or 0 if the element isn't in the grid.
+    // Returns the height of the tallest text line beside the element in its row. The largest LONG for
+    // headers, so that they never shrink, and 0 if the element isn't in the grid.
     LONG getRequiredCellHeight(const RDReportObject& element) const;
 
     // --- Elements.

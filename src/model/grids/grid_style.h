@@ -42,7 +42,7 @@ struct RDGridStyle {
     LONG keptValue = 0;  // not used, but stored for other readers of reports and pages
 
     // --- The look of new elements, which is not saved.
-    // Each entry of an axis is in one of three classes: the first, the second, and all others.
+    // The first and the second entry of an axis have a class each, and all others share the third.
     static constexpr std::size_t entryClasses = 3;
     PerAxis<std::vector<GridLevelFormat>> levelFormats;
     // Ordered by the class of the row, then by that of the column.

@@ -27,8 +27,8 @@ class RDGroupOptions : public CZObject {
     RDGroupOptions() : RDGroupOptions(nullptr, 0, QVSortDirection::ascending) {}
     RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction,
                    FieldClaim claim = FieldClaim::use);
-    // A copy is not attached. Assigning to attached options keeps their name field, order formula and owner,
-    // unless the source has some.
+    // A copy is not attached. Assigning to attached options replaces their name field, order formula and
+    // owner only if the source has one.
     RDGroupOptions(const RDGroupOptions& other) : RDGroupOptions(other, other.claim_) {}
     RDGroupOptions(const RDGroupOptions& other, FieldClaim claim);
     RDGroupOptions& operator=(const RDGroupOptions& other);
@@ -98,7 +98,9 @@ class RDGroupOptions : public CZObject {
     bool isSpecifiedOrderDiscardingOthers() const noexcept;
     bool isSpecifiedOrderKeepingOwnGroups() const noexcept;
     OthersMode othersMode() const noexcept;
-    // Returns a number from 0 to 5 for the way in which the groups are ordered while records are processed.
+    // Returns how the groups are ordered while records are processed: 0 for texts, 2 for other values, 1 with
+    // a name formula; 3 for a specified order in which other values have no groups of their own, 4 for other
+    // special orders, 5 for those with a name formula.
     LONG getGroupOrderKind() const;
     bool hasSpecialGroupOrder() const;
     // Fails if a specified order has no specified groups.

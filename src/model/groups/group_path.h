@@ -26,7 +26,8 @@ public:
     // Returns the path of the surrounding group; empty for the outermost groups.
     GroupPath outer() const { return GroupPath(numbers().first(std::max<WORD>(count_, 1) - 1u)); }
 
-    // Reads or writes the count, a 0 for the whole report, and the numbers, in a record or an archive.
+    // Reads or writes the count, a 0 that stands for the whole report, and the numbers, in a record or an
+    // archive.
     template <class Fields>
     void fields(Fields& record) {
         WORD count = count_;
