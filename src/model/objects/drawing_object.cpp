@@ -76,8 +76,7 @@ void RDDrawingObject::exchangeSections() {
     RDSection& last = *getSection();
     RDSection& first = *endSection_;
     disconnectGuidelines(true);
-    // Places the drawing below the first line or box of its new section, so that it doesn't cover what used
-    // to be drawn over it.
+    // Inserts the drawing before the lines and boxes of its new section, which it would otherwise cover.
     const auto covers = std::ranges::find_if(first.objects(), &RDReportObject::isDrawingObject);
     const auto place = std::min(last.findObject(*this), static_cast<LONG>(covers - first.objects().begin()));
     first.insertObjectAt(last.removeObject(*this), static_cast<WORD>(place));

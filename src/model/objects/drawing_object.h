@@ -63,7 +63,7 @@ protected:
     bool flag_;
 
 private:
-    // Keeps shapes from files inside their sections, which grow only when a host moves a shape.
+    // Shortens a loaded shape that extends below its sections. Sections grow only when a host moves a shape.
     void clampToSections();
     void fields(RecordFields& record);
 

@@ -83,7 +83,8 @@ ErrorNumber RDFieldObject::settle() {
 }
 
 ErrorNumber RDFieldObject::finishReading() {
-    // Applies the defaults now, because the type of a group's names wasn't known before.
+    // Applies the defaults now, because a group's name has the type of the group's field, which wasn't read
+    // before.
     if (showsGroupName()) applySystemDefaults();
     rebuildHighlighting();
     return errors::none;

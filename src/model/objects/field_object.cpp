@@ -80,7 +80,7 @@ void RDFieldObject::setContainerOwner(RDSection* section) {
     if (section == getSection()) return;
     RDReportObject::setContainerOwner(section);
     RDFieldDefinition* found = nullptr;
-    // Keeps the summary of the old section if the new one can't have the same.
+    // Keeps showing the old section's summary if the same summary can't be created for the new section.
     if (!section || findSummaryForSection(field_.get(), *section, found) || found == field_.get()) return;
     setField(found).ignore();
 }

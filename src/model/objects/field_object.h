@@ -71,7 +71,7 @@ class RDFieldObject : public RDReportObject {
     bool isFieldObject() const override { return true; }
     bool hasInterpretedText() const override;
     bool mayGrowWithContent() const override;
-    // Whether the object shows a total above its records, while these aren't all read.
+    // Whether the object shows a total above its records, which isn't known unless `isDataComplete`.
     bool isSummaryInHeader(bool isDataComplete) const;
     void collectFields(FieldCollector& collector) const override;
     CString getNamePrefix() const override;

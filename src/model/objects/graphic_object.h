@@ -22,7 +22,7 @@ class RDGraphicObject : public RDReportObject {
     void releaseTemporaryState() override;
     // Sets the natural size. Does nothing for objects whose picture contains it.
     virtual void setNaturalSize(const SIZE&) {}
-    // Used when older files are read.
+    // Sets the natural size, the cuts at the sides and the object's rectangle, as read from an older file.
     void setPictureGeometry(const SIZE& natural, const RECT& crop, const RECT& rect);
 
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -44,7 +44,7 @@ private:
     HRESULT exportCrop(IOutsidePicture* picture) const;
     HRESULT importCrop(IOutsidePicture* picture);
 
-    // The stored crop, while a host stretches the picture in a format event.
+    // The stored crop, restored after a host has stretched the picture for the current record.
     std::optional<PictureCrop> cropBeforeFormat_;
     // Saved, but not used.
     LONG graphicReserved_ = 0;

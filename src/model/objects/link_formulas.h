@@ -1,4 +1,4 @@
-// Up to three links of an object or of the whole report, each a plain text or a formula.
+// Up to three hyperlinks of an object or of the whole report, each a plain text or a formula.
 #pragma once
 
 #include <array>
@@ -26,7 +26,7 @@ public:
         return static_cast<RDFormulaFieldDefinition*>(links_[index].formula.get());
     }
     void setText(std::size_t index, const CString& text);
-    // Whether the second text is set. Without it, the links aren't saved or shown.
+    // Whether the second text is set. If not, the other two are neither saved nor shown.
     bool isPresent() const noexcept { return !links_[1].text.empty(); }
 
     void recompile();

@@ -1,4 +1,4 @@
-// Exchanges report objects with an outside component.
+// Copies report objects to and from an outside component, whose classes a host or a module registers.
 #include "fields/formats/format_component_interfaces.h"
 #include "foundation/automation/com_errors.h"
 #include "foundation/errors/error_chain.h"

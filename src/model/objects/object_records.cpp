@@ -25,7 +25,7 @@ RECT soundInsets(const RECT& stored) {
             boundedLength(stored.bottom)};
 }
 
-// Finds the classes by name, because they belong to several folders.
+// Names the classes, because some are in folders that this one can't include, such as `charts/`.
 struct StoredKind {
     ReportObjectRecord record;
     const char* className;

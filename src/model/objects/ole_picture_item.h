@@ -13,8 +13,7 @@ class RDOleItem : public CZOleItem {
     explicit RDOleItem(CZDoc* document = nullptr) : CZOleItem(document) {}
 
     RDOleObject* owner() const noexcept { return owner_; }
-    // Sets the owner only if there is none; otherwise clears it. So an item never passes directly from one
-    // owner to another.
+    // Sets the owner. If there is one already, only clears it, so callers must clear the old owner first.
     void setOwner(RDOleObject* owner) noexcept { owner_ = owner_ ? nullptr : owner; }
 
     // Returns the item's size in twips. If it isn't known, returns false and the size of an icon.

@@ -24,8 +24,8 @@ LONG reduce(LONG length, LONG scale) {
     return toLong(std::int64_t{length} * PictureCrop::naturalScale / scale);
 }
 
-// Limits the cuts so that a bit of the picture stays visible: `end` may cut what `start` leaves. An empty
-// margin on one side doesn't allow more cutting on the other.
+// Limits the cuts so that a bit of the picture stays visible: `end` may cut what `start` leaves, but not more
+// if `start` is an empty margin.
 void clampCuts(LONG& start, LONG& end, LONG natural) {
     if (natural <= leastVisible) {
         start = std::min(start, LONG{0});
@@ -82,7 +82,7 @@ void PictureCrop::fields(RecordFields& outer) {
         bottom = cuts.bottom;
         record.int32(horizontalScale);
         record.int32(verticalScale);
-        // Writes the cuts again as whole numbers, because a packed rectangle loses their signs.
+        // Stores the cuts again as plain integers, because `packedRect` above loses their signs.
         record.whileBytesRemain();
         record.int32(left);
         record.int32(top);

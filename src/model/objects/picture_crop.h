@@ -34,7 +34,7 @@ struct PictureCrop {
     // Sets the scales so that the part shown fills `displayed`.
     void computeScales(const SIZE& natural, const SIZE& displayed);
 
-    void fields(RecordFields& record);  // record 9
+    void fields(RecordFields& record);  // reads or writes record 9
     ErrorNumber loadArchive(CArchive& archive);
 };
 

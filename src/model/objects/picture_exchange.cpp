@@ -1,4 +1,4 @@
-// Exchanges pictures with the objects of an outside component.
+// Copies pictures to and from an outside component (object_exchange.cpp).
 #include "fields/formats/component_properties.h"
 #include "fields/formats/format_component_interfaces.h"
 #include "foundation/drawing/global_memory.h"

@@ -112,8 +112,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     void makeRoomForBorder();
     // Returns `rect`, moved if its border wouldn't fit into the section otherwise.
     RECT withRoomForBorder(const RECT& rect) const;
-    // In the section's format event, `formatToChange` and `borderToChange` return formats for the current
-    // record alone, otherwise the stored ones.
+    // Whether the section's format event is running, in which hosts change objects for the current record
+    // only. `formatToChange` and `borderToChange` then return temporary formats.
     bool isInFormatEvent() const;
     RDReportObjectFormat& formatToChange() { return format_.toChange(isInFormatEvent()); }
     RDAdornmentType& borderToChange() { return border_.toChange(isInFormatEvent()); }
@@ -164,14 +164,15 @@ class RDReportObject : public RDNamedObjectWithProxy {
 
     // --- Called when the report is loaded, changed, printed or deleted.
     virtual void adaptToPrinter() {}
-    // Brings the object into the state in which it would be loaded from its file. A second call changes
-    // nothing. Changes only the object itself and notifies nobody.
+    // Brings the object into the state that it would have after saving and reopening the report; a line, for
+    // example, then runs from left to right. A second call changes nothing. Changes only the object itself
+    // and notifies nobody.
     virtual ErrorNumber settle() { return errors::none; }
     // Called once the whole report has been read: finds parts to which the file refers by number, and creates
     // parts that it doesn't contain. Rules that apply to every object belong in `settle`, which is called
     // afterwards.
     virtual ErrorNumber finishReading() { return errors::none; }
-    // Like `finishReading`, for a report from an archive.
+    // Like `finishReading`, for the oldest report files, which are archives.
     virtual ErrorNumber finishReadingArchive() { return errors::none; }
     virtual void recompileLinkFormulas();
     // Called before the object is deleted: frees what it stores in the report file.
@@ -218,13 +219,13 @@ class RDReportObject : public RDNamedObjectWithProxy {
 
     // --- Exchange with an outside component's object: size, border and format, and what each kind adds.
     virtual HRESULT exportToExchange(IOutsideReportObject* target);
-    // With `direct`, sets the formats at once, without updating the report.
+    // Copies the properties of `source`. With `direct`, doesn't move the object to make room for its border.
     virtual HRESULT importFromExchange(IOutsideReportObject* source, bool direct);
     // Returns the class of the component's object; E_FAIL for kinds without one.
     virtual HRESULT getExchangeClassId(CLSID& out) const;
     // Describes the whole object in the text format of the outside component.
     ErrorNumber writeExchangeDescription(CString& text);
-    // Applies the text that the report has for the object's exchange key, if any.
+    // Applies the component's text for `exchangeKey`, if the report has one.
     ErrorNumber applyExchangeDescription(bool direct);
     // The key under which the report stores the component's text about this object.
     CString exchangeKey;
@@ -256,8 +257,8 @@ protected:
     }
 
 private:
-    // Return the values that a setter of a single coordinate starts from: in a format event the temporary
-    // ones, otherwise the stored ones.
+    // Return the stored values, or the temporary ones in a format event, so that a setter of one coordinate
+    // keeps the other.
     POINT positionToChange() const;
     SIZE sizeToChange() const { return isInFormatEvent() ? getSize() : size_; }
     static void convertHyperlinkType(RDReportObject& object);

@@ -1,4 +1,4 @@
-// Finds summaries for sections: a summary belongs to the area pair that contains the object showing it.
+// Finds summaries for sections. A summary belongs to an area pair, such as the header and footer of a group.
 #pragma once
 
 #include "foundation/errors/error_number.h"

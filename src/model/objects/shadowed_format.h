@@ -32,7 +32,7 @@ public:
 
 private:
     std::unique_ptr<Format> stored_;
-    // Reference-counted, because `evaluateConditions` may return this object itself.
+    // Reference-counted, because formatted objects may still use the format after `resume`.
     CountedPtr<Format> shadow_;
 };
 

@@ -41,7 +41,7 @@ bool hasText(const RDFormulaFieldDefinition* formula) {
 
 }  // namespace
 
-// Describes the formulas that belong to the object itself, not to an option of its formats.
+// Describes the subreport's own formulas. Others, such as the one for its visibility, belong to its formats.
 const FormatDescription& RDSubreportObject::conditionDescription() {
     static constexpr FormatOption options[] = {{.condition = ConditionId::onDemandSubreport},
                                                {.condition = ConditionId::subreportTabText}};
@@ -182,7 +182,8 @@ bool RDSubreportObject::isDataDependent() const {
 
 bool RDSubreportObject::isPageDependent() const {
     if (RDReportObject::isPageDependent() || dependsOnVisibilityOrFormulas()) return true;
-    // Repeated headers show the values of the record with which their page begins.
+    // Repeated group headers show the record with which their page begins, so subreports in them depend on
+    // the page.
     const RDSection* section = getSection();
     const auto* group =
         section && section->area() ? objectCast<RDGroupAreaPair>(section->area()->areaPair()) : nullptr;

@@ -33,7 +33,7 @@ Hook<OlapConnect>& olapConnectHook() {
 
 bool alwaysAttemptOlapLogon() {
     constexpr TextView group = u"DatabaseOptions", name = u"AlwaysAttemptOlapLogon";
-    // Users may set this for the whole product or for this program. The setting of the product has priority.
+    // Prefers the product's setting, which all host programs share, to the setting of this program.
     const std::optional<CString> ofProduct =
         profile::text(registry::productKey + (u"\\" + CString(group)), name);
     return compareStringsNoCase(ofProduct ? *ofProduct : SettingReader(group).text(name), u"no") != 0;

@@ -1,4 +1,4 @@
-// Opens the cubes of a report. The client that reads cubes is in a folder above, so it registers itself here.
+// Opens the cubes of a report, with a function that `cubes/` registers in `olapConnectHook`.
 #pragma once
 
 #include "fields/report/olap_connection_text.h"

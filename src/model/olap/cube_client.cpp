@@ -70,8 +70,8 @@ std::vector<OlapMemberIndex> OlapDimension::membersReadAs(const OlapSliceKey& ke
         return !ignoresCase && compareStrings(members_[index].key, key.text) != 0;
     };
     std::erase_if(found, isOther);
-    // Adds members with a null key only if the column's level is known, because nulls on other levels come
-    // from other columns.
+    // Adds null keys only if the key's column has a level, because `findKey` then drops those of other
+    // columns.
     if (key.includesNull && hasLevel) std::ranges::copy(membersLike({}), std::back_inserter(found));
     const auto day = key.includesMoments ? byDay_.find(key.text) : byDay_.end();
     if (day != byDay_.end()) std::ranges::copy(day->second, std::back_inserter(found));

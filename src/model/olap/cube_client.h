@@ -36,8 +36,9 @@ struct OlapSliceKey {
     CString text;
     // Empty if the value doesn't come from a column.
     CString column{};
-    // Whether the report also reads nulls, or all times of the same day, as this value.
+    // Whether to include members with a null key, because the report converts null to this value.
     bool includesNull = false;
+    // Whether to include members with a time on this day, because the report reads them as dates.
     bool includesMoments = false;
 };
 
@@ -55,9 +56,9 @@ public:
     // Finds a member by its unique name, by its path as stored in reports, or by its key if no other member
     // has the same key.
     std::optional<OlapMemberIndex> findMember(const CString& name) const;
-    // Returns the members that all keys together select. Looks up each key on the level of its column or, if
-    // there is none, on the outermost level that has the key. One key may select several members, because the
-    // report may read their keys as the same value.
+    // Returns the members that match all keys, such as a year and a month. Looks up each key on the level of
+    // its column or, if there is none, on the outermost level that has the key. Several members may match,
+    // because the report may read their keys as the same value.
     std::vector<OlapMemberIndex> findSlice(std::span<const OlapSliceKey> path, bool ignoresCase) const;
     // Whether `members`, which must be sorted by index, contains the member or one of its ancestors.
     bool isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const;
@@ -72,8 +73,8 @@ private:
     CString joinName(const CString& above, CString key) const;
     std::optional<OlapMemberIndex> findNamedMember(const CString& name) const;
     const std::vector<OlapMemberIndex>& membersLike(TextView key) const;
-    // Returns the members whose keys the report reads as the same value as `key`, sorted by index. `hasLevel`
-    // is whether the key's column has a level.
+    // Returns the members whose keys the report reads as the value of `key`, sorted by index. Includes null
+    // keys only if the key's column has a level.
     std::vector<OlapMemberIndex> membersReadAs(const OlapSliceKey& key, bool hasLevel,
                                                bool ignoresCase) const;
     std::vector<OlapMemberIndex> findKey(const OlapSliceKey& key, std::span<const OlapMemberIndex> above,
@@ -85,7 +86,7 @@ private:
     std::vector<OlapMember> members_;
     std::unordered_map<CString, OlapMemberIndex> byUniqueName_;
     std::vector<CString> keyColumns_;
-    // By the sort keys of the members' keys, ignoring case.
+    // By `sortKeyOf` the members' keys, which ignores case.
     std::unordered_map<std::string, std::vector<OlapMemberIndex>> byKey_;
     // By day, the members whose keys are dates with times.
     std::unordered_map<CString, std::vector<OlapMemberIndex>> byDay_;

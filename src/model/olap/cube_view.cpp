@@ -6,8 +6,8 @@ namespace varnock {
 
 namespace {
 
-// The numbers of the last steps that showed and that hid a member; the later one decides. Steps are numbered
-// from 2, because 1 stands for showing the top member.
+// The numbers of the last steps that showed and that hid a member; the higher one decides. Number 1 stands
+// for the top member, with which each selection begins.
 struct LastSteps {
     std::size_t showing = 0;
     std::size_t hiding = 0;

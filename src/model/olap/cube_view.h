@@ -9,8 +9,8 @@
 
 namespace varnock {
 
-// The members of a dimension that an axis shows: the top member, then changed by each step in turn. Ignores
-// steps that name members which the cube doesn't have.
+// The members of a dimension that an axis shows. Begins with the top member; then each step shows or hides
+// members. Ignores steps for members that the cube doesn't have.
 class OlapMemberSelection {
 public:
     enum class Change { clear, all, add, showChildren, hideDescendants, addLevel, removeLevel, keepLevel };

@@ -14,7 +14,7 @@ class RDFieldManager;
 
 // Turns "\\2024\\Q1" into "@2024@Q1" or "[2024].[Q1]", without the dimension's name.
 CString olapPathToUniqueName(CString path, bool isOleDbForOlap);
-// Removes each "$" with the text up to the next "]".
+// Removes each "$" and the text up to the next "]": "[a$1].[b$22]" becomes "[a].[b]".
 CString olapNormalizeMemberName(CString name);
 // Whether the path leads to the level. Levels count from 0 in paths and in the names of tables.
 bool olapPathHasLevel(TextView path, LONG level);

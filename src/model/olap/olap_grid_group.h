@@ -20,7 +20,7 @@ class RDOlapGridGroup : public RDGridGroup {
 
     RDFieldDefinition* getConditionField() const override { return field_.get(); }
     RDFieldDefinition* getHeaderField() const override { return field_.get(); }
-    // Empty and 0 if the field has been deleted.
+    // Return an empty name and level 0 if the field has been deleted.
     CString dimensionName() const;
     LONG level() const;
     // Whether the next group is a level of the same dimension.

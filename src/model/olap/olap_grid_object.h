@@ -86,8 +86,8 @@ class RDOlapGridObject final : public RDGridObject {
     ErrorNumber readCubeDefinition() override;
     // Returns the text that the grid shows for the member. None if the cube isn't open or has no such member.
     std::optional<CString> findMemberText(const CString& dimension, const CString& member) const;
-    // Turns the members in older files into specified groups, if the report groups by a level of the cube
-    // (specified_groups.cpp).
+    // Converts the members selected in an older file to specified groups, if the report groups by a level of
+    // the cube (specified_groups.cpp).
     ErrorNumber initGroups() override;
 
     // --- Measures and elements. The heading and its labels count among the elements.

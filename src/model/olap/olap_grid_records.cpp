@@ -16,7 +16,8 @@ constexpr WORD endsOfOlapGrid[] = {354, 352, 188};
 constexpr WORD olapColumnTag = 208;
 constexpr GridAxis columnsThenRows[] = {GridAxis::columns, GridAxis::rows};
 
-// The parts that neighbouring groups of an axis share: each part once, and its index for each group.
+// The selections or level ranges that the groups of a dimension share: each one once, and its index for each
+// group.
 template <class Pointer>
 struct SharedByGroups {
     std::vector<Pointer> shared;

@@ -85,7 +85,7 @@ ErrorNumber RDOlapGridObject::applySelectionsToView() {
     }
     style_.totalsFirst = {true, true};
     computeLayout();
-    // `setView` also discards the saved values, in which totals come last.
+    // `setView` also discards the saved values, whose totals come last, unlike those of the new layout.
     setView(view);
     return errors::none;
 }

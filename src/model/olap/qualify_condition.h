@@ -14,7 +14,7 @@ class RDOlapGridQualifyDimCondition;
 
 using QualifyDimConditions = std::vector<RDOlapGridQualifyDimCondition>;
 
-// The member comes from the values of the fields, from a parameter, or is always the same.
+// Selects the member by the values of fields or by a parameter, or always selects the same one.
 class RDOlapGridQualifyDimCondition : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDOlapGridQualifyDimCondition)
 
@@ -49,7 +49,8 @@ class RDOlapGridQualifyDimCondition : public CZObject {
     CString memberName;
     // The caption of the parameter's member, for use while the cube is unavailable.
     CString memberCaption;
-    // The members that the fields may select, from older files.
+    // The members that the fields may select, from an older file. Null once the grid's view has taken them
+    // over.
     OlapSelectionPtr selection;
 
 private:
@@ -67,8 +68,8 @@ const RDOlapGridQualifyDimCondition* findQualifyDimCondition(const QualifyDimCon
 // Whether both lists fix the same dimensions at the same members, in any order.
 bool qualifyDimConditionsEqual(const QualifyDimConditions& a, const QualifyDimConditions& b);
 
-// Read or write the reference to a field, and a list of such references. The list drops empty references, but
-// `olapFieldList` returns true even for a stored list that has only these.
+// Read or write the reference to a field, and a list of such references. `olapFieldList` drops null
+// references, but returns whether the stored list has any at all.
 void olapFieldReference(RecordFields& record, FieldReference& field, const RDFieldManagerBase& manager);
 bool olapFieldList(RecordFields& record, std::vector<FieldReference>& fields,
                    const RDFieldManagerBase& manager);

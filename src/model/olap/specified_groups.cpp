@@ -1,5 +1,5 @@
-// Specified groups for older reports that group by a level of a cube, so that each member gets its own grid.
-// There is one group for each selected member.
+// Specified groups, each with a name and a formula, for older reports that group by a level of a cube: one
+// for each selected member, which the grid in that group shows.
 #include "foundation/text/quoted_text.h"
 #include "model/areas/area_pair.h"
 #include "model/olap/member_names.h"
@@ -56,8 +56,8 @@ ErrorNumber RDOlapGridObject::initGroups() {
     return errors::none;
 }
 
-// Adds a copy of each specified group that has the cube's own name for the member. Only the first grid that
-// is prepared does this, for all grids of the report.
+// Adds another group for each specified group, with the open cube's name for the member. Only the first grid
+// that is prepared does this, for all grids of the report.
 ErrorNumber RDOlapGridObject::convertSpecifiedGroups() {
     const RDReportDefinition& report = *getReportDefinition();
     const auto isPending = [](RDGridObject* grid) {

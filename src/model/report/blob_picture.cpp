@@ -16,8 +16,8 @@ bool isPictureBlob(const GlobalBlock& block) {
     const std::string_view bytes(reinterpret_cast<const char*>(block.bytes().data()), block.bytes().size());
     constexpr std::string_view beginnings[] = {
         "\xD7\xCD\xC6\x9A"sv,    // a placeable metafile
-        "\x01\0\x09\0\0\x01"sv,  // a plain metafile, in two versions
-        "\x01\0\x09\0\0\x03"sv,  //
+        "\x01\0\x09\0\0\x01"sv,  // a plain metafile of version 1
+        "\x01\0\x09\0\0\x03"sv,  // a plain metafile of version 3
         "\x15\x1C"sv,            // an object of another program
         "\xC5\xD0\xD3\xC6"sv,    // PostScript with a preview
         "\x89PNG\r\n\x1A\n"sv,  "\xFF\xD8\xFF"sv, "II*\0"sv, "MM\0*"sv,

@@ -21,7 +21,7 @@ struct DetailColumnLayout {
     ColumnDirection direction = ColumnDirection::downThenAcross;
     bool groupsFormatted = false;
 
-    void fields(RecordFields& record);  // record 108
+    void fields(RecordFields& record);  // reads or writes record 108
     ErrorNumber loadArchive(CArchive& archive);
 };
 

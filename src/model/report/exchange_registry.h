@@ -1,4 +1,5 @@
-// The objects of a report that are exchanged with an outside component, and the component's texts about them.
+// The objects of a report that are exchanged with an outside component, and the component's descriptions of
+// them.
 #pragma once
 
 #include <unordered_map>
@@ -12,7 +13,7 @@ class RDReportObject;
 
 class ExchangeRegistry {
 public:
-    // Contains the objects with an exchange key, from loading until they are deleted.
+    // Returns the objects with an `exchangeKey`, which are listed from loading until they are deleted.
     const std::vector<RDReportObject*>& objects() const noexcept { return objects_; }
     void add(RDReportObject& object) { objects_.push_back(&object); }
     void remove(RDReportObject& object) { std::erase(objects_, &object); }

@@ -18,7 +18,7 @@ CString ObjectNames::makeUnique(TextView base, bool sanitize) const {
     }
     const auto taken = std::ranges::lower_bound(names_, name);
     if (taken == names_.end() || *taken != name) return name;
-    // Begins with the count of names that start like this one, because most of the lower numbers are taken.
+    // Begins the search at the count of names that start like this one, because most lower numbers are taken.
     const auto next = std::partition_point(
         taken, names_.end(), [&](const CString& other) { return other.view().starts_with(name.view()); });
     for (auto number = static_cast<LONG>(next - taken);; ++number) {

@@ -24,7 +24,8 @@ ErrorNumber rereadCubes(const std::vector<RDGridObject*>& grids) {
     for (RDGridObject* grid : grids) {
         const ErrorNumber error = grid->readCubeDefinition();
         if (!error) continue;
-        // Continues with the other grids if only dimensions are missing or a slice was removed.
+        // Continues with the other grids if only a dimension is missing, or its condition (the slice) was
+        // removed.
         bool known = false;
         for (CZErrorInfoPtr info = ensureCurrentError(error); info; info = info->cause()) {
             anyMissing = anyMissing || info->hasCode(dimensionsMissing);

@@ -40,8 +40,8 @@ bool isPageNumber(const RDFieldDefinition& field) {
     return type == pageNumber || type == totalPageCount || type == pageNofM;
 }
 
-// Whether the field needs page numbers, which aren't known even when cross-tabs and charts are totalled while
-// printing.
+// Whether the field needs page numbers. Cross-tabs and charts can't use these, even if they are totalled
+// while printing.
 bool dependsOnPageNumbers(RDFieldDefinition* field) {
     FieldCollector used;
     if (field) field->collectFields(used);

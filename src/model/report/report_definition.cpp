@@ -48,8 +48,8 @@ RDReportDefinition::~RDReportDefinition() {
     burstingFields_.clear();
     alerts_.clear();
     sections_.clear();
-    // Deletes the areas before their pairs, because objects that show a group's total must be gone when the
-    // total is notified of the group's deletion.
+    // Deletes the areas with their objects first. Objects that show a group's total would otherwise delete
+    // themselves when they are notified that the group is deleted.
     for (const auto& pair : areaPairs_) pair->endAreas();
     for (const auto& pair : areaPairs_) pair->notifyDependants(hint::deleted);
     areaPairs_.clear();

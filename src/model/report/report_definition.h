@@ -43,7 +43,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // Stops compiling formulas and announcing changes, so that deleting the report needs no memory.
     void close() noexcept;
     // Sets up a new report. Subreports have no page areas. Without a `printer`, takes the default one and
-    // ends the structure change; otherwise the caller must end it.
+    // calls `endChangingReportStructure`; otherwise the caller must do so.
     ErrorNumber initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
                            bool withPageArea, bool loadDefaults);
 
@@ -74,14 +74,14 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ExchangeRegistry& exchange() noexcept { return exchange_; }
     const ExchangeRegistry& exchange() const noexcept { return exchange_; }
 
-    // --- Many changes at once (structure_change.cpp). Nothing is announced meanwhile, and formulas are
-    // compiled only at the end.
+    // --- Many changes at once (structure_change.cpp).
+    // Until `endChangingReportStructure`, announces no changes and compiles no formulas.
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
-    // Completes every change: settles the object, discards pages, marks the report as modified and notifies
-    // hosts, who may delete anything. Without `object`, the dependants settle themselves when they are
-    // notified. Does nothing for an object in a format event. A running job keeps its data and pages.
+    // Completes every change: settles `object`, discards pages, marks the report as modified and notifies
+    // hosts, who may delete anything. Without `object`, others settle themselves when they are notified.
+    // Ignores changes that a host makes for the current record only. A running job keeps its data and pages.
     void changed(ReportChange change, RDReportObject* object = nullptr, CZChangeData* record = nullptr);
     // Only notifies the document's views, even during a job. Hosts can't change the report meanwhile.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
@@ -202,9 +202,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text,
                                  QVFormulaSyntax syntax);
     void setSQLExpressionText(RDSQLExpressionFieldDefinition& field, const CString& text);
-    // Finds the record selection, joined with the additional one if there is one; `joined` owns the formulas
-    // made for this. If both don't compile together, returns the error, but still sets `formula` to the
-    // joined text.
+    // Gets the record selection, joined with the formula `additionalSelection` if that has a text; `joined`
+    // owns the formulas made for this. If both don't compile together, returns the error, but still sets
+    // `formula` to the joined text.
     ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
     // Returns the record selection without a viewer's condition, or null before the report is created or
     // loaded.
@@ -226,8 +226,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // Moves the contents of the page areas to the report areas, for a report that becomes a subreport.
     ErrorNumber convertPageAreaToReportArea();
 
-    // --- Changes of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp,
-    // blob_picture.cpp).
+    // --- Changes of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp).
     ErrorNumber resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters, bool refresh,
                                     VerifyReason reason = VerifyReason::request);
     void discardDatabaseState();
@@ -240,6 +239,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     };
     bool getTableLocation(WORD index, TableLocation& result) const;
     ErrorNumber upgradeOldOlapReport();
+
+    // --- Pictures in the database (blob_picture.cpp).
     // Returns the first picture among the field's first 100 values, or null.
     GlobalBlockPtr findPictureInBlob(RDFieldDefinition& field) const;
 
@@ -255,7 +256,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool keepImageColourDepth = false;
     bool use70TextCompatibility = false;
     LONG multiplyFontSize = 100;
-    // Two options for viewers, which find them in the data of each page.
+    // Options that viewers get with each page: a flag, and a mode that determines the zoom.
     WORD pageOptionFlag = 1;
     WORD pageOptionMode = 1;
     // Set for older files until the database has been verified.

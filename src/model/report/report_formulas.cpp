@@ -116,8 +116,8 @@ void RDReportDefinition::renameHeadings(const CString& oldColumn, const CString&
         if (text.getText() == oldColumn) headings.push_back(&text);
         isTaken |= text.getText() == newColumn;
     });
-    // Keeps the headings if a text already says `newColumn`: it would be renamed too if the column got its
-    // old name back.
+    // Renames nothing if another text already says `newColumn`, because that text would change too if the
+    // column got its old name back.
     if (isTaken) return;
     for (RDTextObject* heading : headings) heading->setText(newColumn);
 }

@@ -31,7 +31,8 @@ public:
     Printer* printer() const;
     // Null in a subreport.
     FontManager* ownFonts() const noexcept { return fonts_.get(); }
-    // Without `discardPrevious`, the report is saved with its previous printer.
+    // Without `discardPrevious`, files still name the previous printer, which may be missing only on this
+    // computer.
     void setPrinter(std::unique_ptr<Printer> printer, bool discardPrevious, bool notify);
     // Reloads the default printer if the report uses it, because the user may have chosen another one.
     void reloadPrinter();

@@ -140,9 +140,9 @@ bool RDReportDefinition::removeFromList(RDSection& section) {
     if (document_) document_->rootReport().sectionRemoved(section);
     const auto place = std::ranges::find(sections_, &section);
     if (place == sections_.end()) return false;
-    // Moves the ends of lines and boxes from this section to the bottom of the previous section, or to the
-    // top of the next one if only that is in the same area. Otherwise a frame around a group would end with
-    // its first record.
+    // Moves the ends of lines and boxes from the removed section to the bottom of the previous one, or to the
+    // top of the next one if only that is in the same area. Otherwise a frame around a group would end in the
+    // details, with the group's first record.
     const auto isInArea = [&](const RDSection* other) { return other->area() == section.area(); };
     const auto next = std::next(place);
     const bool isFirst = place == sections_.begin();
@@ -188,7 +188,7 @@ void RDReportDefinition::startDrawingsFirst() {
         const RDSection* const end = drawing.endSection();
         if (end && findSection(*end) < findSection(*drawing.getSection())) reversed.push_back(&drawing);
     });
-    // Goes backward, because each drawing is placed below those that are already in its section.
+    // Goes backward, because each drawing is inserted before those that are already in its section.
     for (RDDrawingObject* drawing : std::views::reverse(reversed)) drawing->exchangeSections();
 }
 

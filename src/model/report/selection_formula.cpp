@@ -70,8 +70,7 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
     const bool hasAdditional =
         additionalSelection_ && additionalSelection_->hasCode() && !additionalSelection_->text().empty();
     if (!hasAdditional) return errors::none;
-    // Checks only whether the record selection has a text, because it applies even before it is compiled,
-    // unlike the additional selection.
+    // Checks the record selection's text, not its code, because it applies even before it is compiled.
     if (!formula || formula->text().empty()) {
         formula = additionalSelection_.get();
         return errors::none;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr ErrorNumber viewersVariables{31445};
 
-// A scope without notifications: a viewer's formula uses its fields only for one question. That doesn't
+// A scope without notifications, in which a viewer's formula begins or ends its use of fields. That doesn't
 // change the report, so hosts aren't notified and pages are kept.
 class Unannounced {
 public:
@@ -59,7 +59,8 @@ ErrorNumber ViewerSelection::join(const CString& condition, JoinedSelection& own
     viewers.set(makeSelection(report_));
     viewers->setFormulaText(condition, QVFormulaSyntax::varnock);
     if (ErrorNumber error = viewers->compile()) return error;
-    // Refuses variables, because the report may use them to select records or to show more.
+    // Refuses global and shared variables, because the condition could change those that decide what the
+    // report shows.
     if (viewers->facts().usesNonLocalVariables || viewers->facts().usesSharedVariables)
         return setError(viewersVariables);
     joined = viewers->code() ? condition : u"true";

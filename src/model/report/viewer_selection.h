@@ -12,7 +12,7 @@ class RDReportDefinition;
 
 class ViewerSelection {
 public:
-    // The condition applies for as long as this object exists.
+    // A viewer's request for some of the records. The condition applies for as long as this object exists.
     class Question {
     public:
         Question(RDReportDefinition& report, const CString& condition);
@@ -29,10 +29,11 @@ public:
     explicit ViewerSelection(RDReportDefinition& report) noexcept : report_(report) {}
     void clear() noexcept { formula_.reset(); }
 
-    // Returns the report's selection and the viewer's condition in one formula, or null without a question.
+    // Returns the report's selection and the viewer's condition in one formula, or null if no `Question`
+    // exists.
     RDFormulaFieldDefinition* formula() const noexcept;
-    // Whether the formula replaces the record selection now. If a question turns it off for a while, its
-    // fields are still read.
+    // Whether the formula replaces the record selection now. While this is turned off to read the report's
+    // own records, the fields of the formula are read too.
     bool isOn() const noexcept { return isOn_; }
     void turn(bool on);
     // Fails if the viewer's condition doesn't compile by itself, or uses variables on which the report's
@@ -43,7 +44,7 @@ private:
     ErrorNumber join(const CString& condition, JoinedSelection& own, CString& joined) const;
 
     RDReportDefinition& report_;
-    // Kept from one question to the next, because the selected records are identified by this formula.
+    // Kept from one `Question` to the next, because the selected records are identified by this formula.
     std::unique_ptr<RDFormulaFieldDefinition> formula_;
     CZErrorInfoPtr error_;
     bool isOn_ = false;

@@ -10,7 +10,7 @@ namespace {
 constexpr SettingReader exporting(u"Export");
 
 bool isUsefulMagnification(LONG numerator, LONG denominator) {
-    constexpr std::int64_t tooLarge = 126;  // tenths
+    constexpr std::int64_t tooLarge = 126;  // in tenths: 12.6
     return denominator > 0 && numerator >= denominator &&
            std::int64_t{numerator} * 10 / denominator < tooLarge;
 }

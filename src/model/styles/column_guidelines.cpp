@@ -199,7 +199,7 @@ void ColumnGuidelineBuilder::assignElements() {
         Column* const own = element.values ? columnOf(*element.values) : nullptr;
         return own ? own : findAt(element);
     };
-    // For each line, the column of the next element to the right, and that element's values.
+    // For each line, the column and the values of the element visited last, the next one to the right.
     std::map<const RDHorizontalGuideline*, std::pair<Column*, const LayoutElement*>> behind;
     for (LayoutElement* element : others) {
         Column* place = findAt(*element);
@@ -207,8 +207,8 @@ void ColumnGuidelineBuilder::assignElements() {
             auto& [next, values] =
                 behind.try_emplace(element->guideline, &columns_.back(), nullptr).first->second;
             Column* const own = element->values ? columnOf(*element->values) : nullptr;
-            // Whether another element is between this element and the column of its values. Ignores totals
-            // that will move to their own values.
+            // Whether another element is between this element and the column of its values. Ignores elements
+            // that will move to the column of their own values.
             const auto standsBetween = [&](const LayoutElement* other) {
                 return other->guideline == element->guideline && other->before.left < element->before.left &&
                        findAt(*other) > own && columnFor(*other) > own;
@@ -297,8 +297,8 @@ void ColumnGuidelineBuilder::measureMembers() {
                 for (std::size_t step = 0; step < needs.size(); ++step)
                     needs[step] = std::max(needs[step] - other->needs[step] - smallestGap, 0);
             const LONG start = startOf(*element, column), least = needs.front();
-            // Doesn't add the room before a total again if the total is as wide as its values: that width may
-            // include the room of a label that an earlier style has removed.
+            // Doesn't add the room for a label before a total (`start`) if the total is as wide as its
+            // values: an earlier style may have included that room.
             const bool hasRoom = showsSummaryField(*element->object) && element->values &&
                                  element->before.width() == element->values->before.width() &&
                                  needs.back() >= least + start;
@@ -314,8 +314,8 @@ std::int64_t ColumnGuidelineBuilder::widthOfAll(std::size_t needs) const {
     return width;
 }
 
-// Sets the widths of the columns and the gap between them. Meets as many needs of all columns as there is
-// room for, then the next need up to a limit that is the same for all columns.
+// Sets the widths of the columns and the gap between them. Meets as many steps of `ColumnNeeds` as there is
+// room for, then widens the columns towards the next step, up to a common limit.
 void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     const std::size_t all = ColumnNeeds().size();
     const auto count = static_cast<std::int64_t>(columns_.size());
@@ -392,8 +392,8 @@ bool ColumnGuidelineBuilder::isLoneTotal(const LayoutElement& element) {
     return !element.makesColumn && !element.values && showsSummaryField(*element.object);
 }
 
-// Subreports, free labels and lone totals extend over all columns that are free on their line, but labels in
-// records only as far as before.
+// Subreports, left-aligned labels and totals without values extend over all columns that are free on their
+// line. Labels in records extend only as far as before the layout.
 const ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findBehind(const LayoutElement& element,
                                                                          const Column& column) const {
     const Column *next = &column + 1, *const end = columns_.data() + columns_.size();
@@ -420,8 +420,8 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
     const Column* const next = findBehind(element, column);
     const bool isLast = next == columns_.data() + columns_.size();
     LONG right = endBefore(next);
-    // Keeps labels in records within the columns, because the lines below the headings are as long as the
-    // records.
+    // Keeps labels in records within the columns: if the records got wider, so would the lines below the
+    // headings.
     if (isOfRecords(element)) return std::max(right - left, usualGap);
     // Lets texts extend beyond the last column, up to the edge of the page.
     if (isLast && element.object->isTextObject()) right = shownWidthOf(*element.object->getSection());

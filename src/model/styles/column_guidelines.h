@@ -78,8 +78,8 @@ private:
     // Returns the right edge of the column before `next`, or of the last column if `next` is the end.
     LONG endBefore(const Column* next) const;
     static bool isAboveSubreport(const LayoutElement& element);
-    // Returns the width that earlier members on the element's line take. If the element is above a subreport,
-    // returns its offset from the subreport's left edge.
+    // Returns the width of the column's members before the element on its line. If the element is above a
+    // subreport, returns its offset from the subreport's left edge.
     LONG startOf(const LayoutElement& element, const Column& column) const;
     LONG widthOfLabel(const LayoutElement& element, const Column& column, LONG left, LONG least) const;
     void placeObject(const LayoutElement& element, const Column& column) const;

@@ -22,7 +22,7 @@ void increaseTo(ColumnNeeds& needs, const ColumnNeeds& other);
 
 // Whether the object is a text, or a field whose values are texts.
 bool showsWords(const RDReportObject& object);
-// Whether the values are aligned right or left, by the object's format or by default.
+// Return whether the values are aligned right or left, by the object's format or by default.
 bool standsRight(const RDReportObject& object);
 bool standsLeft(const RDReportObject& object);
 // Returns the width that the object needs to show its longest words in one line.

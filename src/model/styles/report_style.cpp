@@ -12,8 +12,8 @@ namespace varnock {
 
 namespace {
 
-// Whether styles leave the layout alone: for labels, for reports in several columns, and for two kinds of
-// sources.
+// Whether styles leave the layout alone: for labels, for reports in several columns, and for two values of
+// `sourceKind`.
 bool keepsItsLayout(const RDReportDefinition& report) {
     return report.reportKind != ReportKind::columnar || report.sourceKind == 12 || report.sourceKind == 13;
 }

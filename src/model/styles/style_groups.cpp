@@ -264,8 +264,8 @@ void styleGroups(const StylePass& pass) {
                     const RDFieldObject* const name = findGroupName(pass, *section, group->groupOptions());
                     return name && name->getObjectFormat().horAlignment == QVAlignment::right;
                 });
-            // Doesn't move right-aligned names, because lists that are read from the right have totals where
-            // others have names.
+            // Doesn't move right-aligned names to the left, where lists that are read from right to left have
+            // their totals.
             if (hasNamesInHeaders && !isNamedAtRight) placeGroupName(pass, *header);
             if (!showsChart && !isNamedAtRight) placeGroupName(pass, *footer);
         }

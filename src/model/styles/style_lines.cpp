@@ -30,8 +30,8 @@ const RDHorizontalGuideline* firstGuideline(const RDSection& section) {
     return section.verticalRuler() ? section.verticalRuler()->getFirst() : nullptr;
 }
 
-// Whether a line across the page footer, or the end of a table, is at the very top, because the first line
-// isn't empty or a picture is beside it.
+// Whether a line across the page footer, or the end of a table, is at the very top, because the first line of
+// text has words or a picture.
 bool hasRuleAtTop(const RDSection& footer) {
     const RDHorizontalGuideline* const first = firstGuideline(footer);
     if (!first || !first->connections().empty()) return first != nullptr;
@@ -169,8 +169,8 @@ Edges edgesOf(const StylePass& pass, const RDSection& section) {
     }
 }
 
-// Moves objects away from the edges of a section. Lines and boxes of tables stay, because they extend from
-// end to end. Pictures and similar objects only leave the room for a line at the top, so that they don't move
+// Moves words away from the edges of a section. Lines and boxes of tables stay, because they extend from end
+// to end. Pictures and similar objects only make room for a line at the top; otherwise they would move
 // further down with each new style.
 void makeRoom(RDSection& section, const Edges& edges) {
     // Doesn't move words below an empty line, which have enough room for a line across the page. More room
@@ -333,7 +333,7 @@ void coverTableLines(const StylePass& pass) {
             };
             const bool isCrossed = (isFixed(*object) && !isPage) ||
                                    (hasBaseline(*object) && std::ranges::any_of(lines, crosses));
-            // Whether `other` is a value on or below this subreport, whose background would cover the value.
+            // Whether a background of `object`, such as a subreport, would cover the value `other`.
             const auto wouldVanish = [&](const auto& other) {
                 const RECT found = other->getRect();
                 return isFixed(*object) && hasBaseline(*other) && shareColumn(rect, found) &&

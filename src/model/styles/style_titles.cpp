@@ -189,8 +189,8 @@ void stylePageTexts(const StylePass& pass) {
     RDHorizontalGuideline* last =
         footer && footer->verticalRuler() ? footer->verticalRuler()->getLast() : nullptr;
     if (!last) return;
-    // Keeps an existing page number on its line. If it were moved, a tall one would create another last line
-    // each time.
+    // Keeps an existing page number on its line. Moving a tall one to the last line would add another line
+    // with each new style.
     RDFieldObject* number = findSpecialField(*footer, QVSpecialVarType::pageNumber);
     if (!number) number = placeSpecialField(pass, *footer, *last, QVSpecialVarType::pageNumber);
     if (number) {
@@ -231,8 +231,8 @@ void styleTotalLabel(const StylePass& pass) {
     std::erase(beside, label);
     const auto leftOf = [](const RDReportObject* object) { return object->getPosition().x; };
     std::ranges::sort(beside, {}, leftOf);
-    // Whether the author has placed words beside the totals. Lists that are read from the right have them at
-    // the right.
+    // Whether the author has placed words beside the totals. In lists that are read from right to left, they
+    // are right-aligned.
     const bool hasWords = std::ranges::any_of(beside, [&](const RDReportObject* object) {
         return object->isTextObject() && (object == beside.front() || standsRight(*object));
     });

@@ -24,8 +24,8 @@ public:
     void addText(TextView text, const RichTextStyle& style);
     void endCell(const RichTextStyle& style);
     void endParagraph(const RichTextStyle& style);
-    // Joins the paragraphs around a deleted paragraph end. Keeps an empty paragraph after it, which isn't a
-    // result of the deletion.
+    // Called instead of `endParagraph` for a deleted paragraph end, so that the next paragraph continues this
+    // one. That paragraph is kept even if it is empty.
     void joinParagraphs() noexcept { line_.hasDeletions = false; }
     // Ends the last paragraph, which may lack an end of its own, and appends the notes.
     void finish(const RichTextStyle& style);

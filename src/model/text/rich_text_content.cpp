@@ -43,8 +43,8 @@ public:
     }
 
 private:
-    // Expects `run` to follow the hidden name, and advances it to the run with the closing brace. Returns
-    // false if this isn't a placeholder.
+    // Finds the end of a placeholder (rich_text_fields.h). `run` is the run after the hidden name, and
+    // becomes the one with the closing brace. Returns false if this isn't a placeholder.
     bool findPlaceholderEnd(const RichTextParagraph& source, std::size_t& run) {
         if (!hasBraceAhead_ || run >= source.runs.size() || !source.runs[run - 1].looks.isHidden)
             return false;

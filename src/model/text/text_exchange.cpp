@@ -1,5 +1,5 @@
-// Exchanges text objects with an outside component. Only runs of text are exchanged: fields stay in the
-// report's text.
+// Copies text objects to and from an outside component (object_exchange.cpp). Copies only runs of text:
+// fields stay in the report's text.
 #include <algorithm>
 #include <cmath>
 

@@ -20,9 +20,7 @@ class RDTextObject : public RDReportObject {
     const ReportObjectKind& kind() const override;
     void setContainerOwner(RDSection* section) override;
 
-    // --- The text as a whole. Getters return the value of the first paragraph or element, setters change
-    // all. While the section is formatted, most setters apply only to the current record and don't change the
-    // content.
+    // --- The text as a whole. Getters use the first paragraph or element, setters change all.
     CString getText(bool withLineBreaks = false) const;
     // Replaces the text, in the style of the first element. If that is a field, it stays in front of the new
     // text.
@@ -72,8 +70,8 @@ class RDTextObject : public RDReportObject {
     bool removeElement(const RDParagraphElement& element);
     bool getElementPosition(const RDParagraphElement& element, LONG& start, LONG& end) const;
 
-    // --- Size. The text is laid out on demand, for the report's printer. Without a printer, there is no
-    // layout.
+    // --- Size.
+    // Lays out the text for the report's printer if necessary. Without a printer, `layout` is null.
     ErrorNumber getLayout(CountedPtr<const RDTextLayout>& layout) const;
     void setSize(const SIZE& size) override;
     // Returns the size that was last computed from the text. If the object's width or height differs, a host
@@ -86,7 +84,7 @@ class RDTextObject : public RDReportObject {
     bool getNaturalSize(SIZE& size) const override;
     bool getBaseline(LONG& offset) const override;
 
-    // The settings that a host has made for the current record.
+    // The settings that a host has made in a format event. They apply only to the current record.
     struct Temporary {
         std::optional<CString> text;
         LogicalFontPtr font;

@@ -52,7 +52,7 @@ struct DecimalSum {
         const double decimals = (value - whole) * scale;
         const double nearest = nearestWhole(decimals);
         // Tolerates an error in the last two bits, as a product such as quantity times price may have, but
-        // never more than 0.2: a third of a large amount must not pass as a decimal.
+        // never more than 0.2: 833333333333.333... would otherwise count as a number with three decimals.
         if (std::abs(decimals - nearest) > std::min(size * scale * 0x1p-51, 0.2)) return 0;
         value = whole;
         return scale == 1e6 ? nearest : nearest * (1e6 / scale);

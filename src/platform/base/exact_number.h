@@ -18,7 +18,7 @@ struct DigitRun {
 
     // Appends a digit. Ignores leading zeros; digits beyond the capacity only increase the exponent.
     void append(int digit) noexcept;
-    // Rounds to `kept` digits, and halves away from zero.
+    // Rounds to `kept` digits, with halves away from zero.
     void round(int kept) noexcept;
     // Returns infinity if the number is too large for a double.
     double toDouble() const noexcept;
@@ -40,8 +40,8 @@ public:
     // None if the number is too large.
     static std::optional<ExactNumber> fromDigits(const DigitRun& run) noexcept;
 
-    // The next three functions round to whole numbers, or to ten-thousandths for currency, halves to even.
-    // None if the result's type can't represent the number.
+    // The next three functions round to whole numbers, or to ten-thousandths for currency, with halves to
+    // even. None if the result's type can't represent the number.
     std::optional<std::int64_t> toInteger() const noexcept;
     std::optional<std::uint64_t> toUnsigned() const noexcept;
     std::optional<CY> toCurrency() const noexcept;
@@ -69,26 +69,26 @@ private:
 constexpr int exactDigits = 15;
 // The first whole number with more than `exactDigits` digits.
 constexpr double exactLimit = 1e15;
-// Rounds to `exactDigits` digits, and halves away from zero.
+// Rounds to `exactDigits` digits, with halves away from zero.
 double roundToExactDigits(double value) noexcept;
-// Return the number as reports compare it: rounded to 15 digits, so 0.1 + 0.2 equals 0.3. Numbers with more
-// digits before the point are only rounded to whole numbers, so that long keys stay different.
-// `comparedHundredfold` takes and returns the number times 100, as reports store it. `comparedNumber` takes
-// and returns the number itself, with the same digits: `roundToExactDigits` could return another last digit.
+// Returns the number as reports compare it: rounded to 15 digits, so 0.1 + 0.2 equals 0.3. Numbers with more
+// digits before the point are only rounded to whole numbers, so that long keys stay different. Takes and
+// returns the number times 100, as reports store it.
 double comparedHundredfold(double number) noexcept;
+// Does the same for the number itself, with the same digits.
 double comparedNumber(double number) noexcept;
 
 // Returns a whole number from a database times 100. From 5.7 * 10^15 on, several numbers have the same
-// result, for which `standsForSeveral` returns true, unless the number has only zeros after its first 15
-// digits.
+// result, except those with only zeros after their first 15 digits.
 double hundredfoldOf(std::int64_t number) noexcept;
+// Whether several numbers have this result of `hundredfoldOf`.
 bool standsForSeveral(double hundredfold) noexcept;
 
 // Multiplies by 10^`places` by moving the point in the shortest decimal text of the value, so that 0.57
 // becomes exactly 57, which a multiplication would miss.
 double withPointMoved(double value, int places) noexcept;
 
-// Rounds to the nearest whole number, and halves to even, whatever rounding mode the host has set.
+// Rounds to the nearest whole number, with halves to even, whatever rounding mode the host has set.
 double roundHalfToEven(double value) noexcept;
 
 }  // namespace varnock

@@ -89,8 +89,8 @@ public:
         const bool isDecimalX = ProductSum::findMillionths(x, wholeX);
         const bool isDecimalY = y == 0 || ProductSum::findMillionths(y, wholeY);
         if (!isDecimalX || !isDecimalY) {
-            // Uses the rounded millionths of a decimal here as well, so that a number has the same value in
-            // every pair.
+            // Rounds a decimal number to millionths even if the other one isn't decimal, so that it has the
+            // same value in every pair.
             addOther(isDecimalX ? fromMillionths(wholeX) : x, isDecimalY ? fromMillionths(wholeY) : y);
             return;
         }

@@ -116,8 +116,8 @@ private:
         VARIANT& value = values_[index];
         value.reference = nullptr;
         if (object.vt == VT_EMPTY) return S_OK;
-        // Wraps a text in an object: a parameter that accepts any object expects a field, which hosts can
-        // also pass by name.
+        // Wraps a text in an object, because hosts can pass a field by its name to a parameter that accepts
+        // any object.
         if (object.vt == VT_BSTR && type.type == VT_DISPATCH && !type.interface) {
             object = Variant(createFieldName(object.textView()).get());
             if (!object.dispatch) return E_OUTOFMEMORY;

@@ -188,7 +188,8 @@ private:
         return S_OK;
     }
     const FontValues& current() {
-        // Returns `values_` while sinks are being notified of a change, which the sources may not have yet.
+        // Returns the changed values while sinks are being notified, because the sources may not have them
+        // yet.
         if (sources_.empty() || isTelling_) return values_;
         const auto changeable = std::ranges::find_if(sources_, &FontSource::takesChanges);
         FontSource* const source = changeable == sources_.end() ? sources_.front() : *changeable;

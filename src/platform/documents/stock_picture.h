@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// Returns an empty picture for any other object.
+// Returns the picture of an object from `varnockCreatePicture` or `varnockLoadPicture`, and an empty one for
+// other objects.
 ItemPicture pictureOfObject(IUnknown* object);
 
 }  // namespace varnock

@@ -209,8 +209,8 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
         failure != PictureFailure::none) {
         return failedPicture(failure);
     }
-    // Lets the JPEG library join 2, 4 or 8 pixels each way into one. The sides of `enough` aren't swapped for
-    // rotated photographs: these keep their proportions in their frame, so the size suffices either way.
+    // Lets the JPEG library join 2, 4 or 8 pixels each way into one. Rotated photographs need no other test:
+    // fitted into a frame of the size `enough`, they don't need more pixels.
     const auto isEnough = [&](unsigned joined) {
         return enough.cx > 0 && enough.cy > 0 &&
                picture.image_width / joined >= static_cast<DWORD>(enough.cx) &&

@@ -56,8 +56,8 @@ StrokeStyle strokeStyleOf(const Pen& pen, const Path& path, double screenPixel) 
     setDashes(style, pen, path, screenPixel);
     const double middle = pen.width % 2 ? 0.5 : 0;
     if (pen.width == 1 && isUprightLine(path)) {
-        // Moves the line only across its direction, to cover one row or column of device units without its
-        // last unit.
+        // Moves a horizontal or vertical line only across its direction, so that it covers one row or column
+        // of device units, without the unit at its end.
         const bool level = path.points()[0].y == path.points()[1].y;
         style.shift = {level ? 0 : middle, level ? middle : 0};
         return style;

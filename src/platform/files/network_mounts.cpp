@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// Replaces escaped characters: the table has spaces as "\040" and backslashes as "\134".
+// Replaces escaped characters: the system's table of mounts has spaces as "\040" and backslashes as "\134".
 std::string unescaped(const std::string& field) {
     std::string result;
     for (std::size_t i = 0; i < field.size(); ++i) {

@@ -12,10 +12,10 @@ namespace varnock {
 
 namespace {
 
-// A lock on one of these bytes tells others what a program does with the file, or denies to them. Share modes
-// use shared locks, because a descriptor opened for reading can't have exclusive ones, and then check whether
-// others have locked the opposite byte. Only `WithoutReaders` locks a byte exclusively, so that no new reader
-// can open the file.
+// Locks on these bytes tell other programs how a file is used. A program that reads the file locks `reading`
+// and then checks whether others have locked the opposite byte, `denyingReads`; the other share modes work
+// alike. These locks are shared, because a descriptor opened for reading can't have exclusive ones. Only
+// `WithoutReaders` locks a byte exclusively, so that no new reader can open the file.
 enum LockByte : off_t { reading, writing, denyingReads, denyingWrites, lockBytes };
 constexpr off_t firstLockByte = 0x7FFF'FFFF'FFFF'FF00;
 
