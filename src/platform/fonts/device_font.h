@@ -29,7 +29,7 @@ inline constexpr BYTE symbol = 2;
 inline constexpr LONG normalWeight = 400;
 inline constexpr LONG boldWeight = 700;
 
-// The description of a font. Hosts and modules know this layout, hence the member names.
+// The description of a font. Modules receive its bytes in `ExportFontRecord::font`, so its layout is fixed.
 struct LOGFONTW {
     static constexpr std::size_t faceSize = 32;
 
@@ -79,7 +79,7 @@ class FontFace;
 struct FontMatch {
     const FontFace* face = nullptr;  // null if no font is installed
     CString family;                  // the family that is really used
-    LONG weight = normalWeight;      // of the glyphs that are drawn
+    LONG weight = normalWeight;      // as drawn, so bold with `embolden`
     BYTE pitchAndFamily = 0;
     bool embolden = false;  // the family has no bold face: thicken the strokes
     bool slant = false;     // the family has no italic face: slant the upright one
@@ -104,7 +104,7 @@ private:
 
 using DeviceFontPtr = CountedPtr<DeviceFont>;
 
-// The fonts that every device has, by their published numbers.
+// The fonts that every device has. Metafiles refer to them by these numbers.
 enum class StockFont : int { system = 13, deviceDefault = 14, userInterface = 17 };
 DeviceFontPtr stockFont(StockFont which);
 

@@ -26,8 +26,8 @@ struct Substitute {
     TextView wanted;
     std::initializer_list<TextView> instead;
     // The width of the wanted family's digits, in 2048ths of the font's size. A substitute with wider digits
-    // is narrowed to it, because fields are often only as wide as their numbers. 0 if no listed family needs
-    // that.
+    // is narrowed to it, because fields are often only as wide as their numbers. 0 if no family in `instead`
+    // has wider digits.
     LONG digits = 0;
     LONG boldDigits = digits;
 };
@@ -46,15 +46,15 @@ const Substitute substitutes[] = {
     {u"calibri", {u"carlito", u"liberation sans", u"dejavu sans"}, 1038},
     {u"cambria", {u"caladea"}},
     {u"georgia", {u"gelasio"}},
-    {u"georgia", {u"dejavu serif"}, 1122, 1274},  // average widths, as its digits differ
+    {u"georgia", {u"dejavu serif"}, 1122, 1274},  // averages, because Georgia's digits differ in width
     {u"verdana", {u"dejavu sans"}},
     {u"tahoma", {u"dejavu sans condensed", u"dejavu sans"}, 1118, 1305},
     {u"trebuchet ms", {u"liberation sans", u"dejavu sans"}, 1074, 1200},
     {u"segoe ui", {u"liberation sans", u"dejavu sans"}, 1104},
     {u"lucida console", {u"dejavu sans mono"}},
     {u"consolas", {u"dejavu sans mono"}, 1126},
-    // The default fonts of new reports in East Asia. Their digits are as narrow as those of Times; only the
-    // second has no serifs.
+    // The default fonts of new reports in East Asia, whose digits are as narrow as those of Times. The
+    // second, for Japanese, has no serifs.
     {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation serif"}},
     {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation sans"}, digitsOfTimes},
     {u"\uBC14\uD0D5", {u"liberation serif"}},
@@ -217,8 +217,8 @@ struct Catalogue {
         auto found = std::make_shared<const FontList>(findInstalledFonts(folders));
         constexpr std::chrono::milliseconds soon{100}, later{1000};
         if (!canOpenFiles()) {
-            // Ignores the result, which may lack fonts: no font for now is better than a wrong one. Fonts
-            // from an earlier search stay in use.
+            // Ignores `found`, which may lack fonts whose files couldn't be opened: no font for now is better
+            // than a wrong one. Fonts from an earlier search stay in use.
             if (!installed) return std::make_shared<const FontList>();
             nextLook = Clock::now() + soon;
             return installed;
@@ -254,8 +254,8 @@ struct Catalogue {
             }
             opened = openFrom(fonts(), choose);
         }
-        // Tries other fonts if the file is damaged or still being written. The next call begins with the same
-        // font again, but `fallbackFor` remembers its result until the list of fonts changes.
+        // Tries other fonts if the file is damaged or still being written. The next call tries this file
+        // again, but `fallbackFor` remembers its result until the list of fonts changes.
         DamagedEntries damaged;
         for (Opened next = opened; next.choice && canOpenFiles();) {
             if (next.face) return next;

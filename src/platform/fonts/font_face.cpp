@@ -94,7 +94,7 @@ bool needsNoShaping(char16_t character) {
         case USCRIPT_BOPOMOFO:
             return true;
         case USCRIPT_HANGUL:
-            return character >= 0xAC00;  // whole syllables; single letters are joined by shaping
+            return character >= 0xAC00;  // whole Korean syllables; single letters are joined by shaping
         default:
             return false;
     }
@@ -158,7 +158,7 @@ std::string plainNameOf(hb_face_t* face) {
 }
 
 // Returns the table if drawing needs it, as with outlines, hints and widths. Leaves out the table of
-// characters, because making a subset would walk through all of them.
+// characters, because making a subset would walk through all characters.
 hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     static constexpr std::array<std::string_view, 14> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep",
                                                                "CFF ", "head", "hhea", "hmtx", "maxp",
@@ -214,7 +214,7 @@ bool isWhole(hb_face_t* face) {
     const FontTable file(hb_face_reference_blob(face));
     constexpr unsigned resources = 0x100, collection = HB_TAG('t', 't', 'c', 'f');
     const std::uint64_t kind = file.longAt(0);
-    if (kind == resources) return true;  // lists its tables elsewhere
+    if (kind == resources) return true;  // not checked: a Mac resource file lists its tables elsewhere
     const std::uint64_t list =
         kind == collection ? file.longAt(12 + 4 * (hb_face_get_index(face) & 0xFFFF)) : 0;
     for (unsigned i = 0; i < file.unsignedAt(list + 4); ++i) {
@@ -290,8 +290,8 @@ const FontFace* FontFace::open(const std::string& path, unsigned index, const Sy
     const auto known = faces.find({path, index, letters});
     if (known != faces.end()) return known->second.get();
     std::unique_ptr<FontFace> face(new FontFace);
-    // Reuses the copy of a file if another of its faces is open, which is next to this one in `faces`. Copies
-    // the file again if that fails, because it may have got more faces since.
+    // Reuses the copy of the file if another of its faces is open, which is next to this one in `faces`.
+    // Copies the file again if that copy lacks the face, because the file may have been replaced since.
     const auto other = faces.lower_bound({path, 0, nullptr});
     const bool isUsable =
         (other != faces.end() && std::get<0>(other->first) == path &&
@@ -343,8 +343,8 @@ bool FontFace::load(hb_blob_t* file, unsigned index, const SymbolLetters* letter
 
 _cairo_font_face* FontFace::outlines(bool embolden) const {
     std::atomic<_cairo_font_face*>& kept = outlines_[embolden];
-    // Creates outlines again if they have failed, for instance for lack of memory, because they would fail
-    // forever. Doesn't delete the old ones, which other threads may still use.
+    // Replaces outlines that have failed, for instance for lack of memory, because they would fail in every
+    // later use. Doesn't delete the old ones, which other threads may still use.
     const auto isUsable = [](_cairo_font_face* face) {
         return face && cairo_font_face_status(face) == CAIRO_STATUS_SUCCESS;
     };

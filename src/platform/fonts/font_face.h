@@ -22,7 +22,8 @@ constexpr LONG leastBold = 600;  // the lowest weight that is bold
 // Faces are kept for the life of the process, so plain pointers to them are safe.
 class FontFace {
 public:
-    // In design units, from the tables that give the same line heights on every system.
+    // In design units. The line height comes from the font's OS/2 and hhea tables, so it is the same on every
+    // system.
     struct Metrics {
         LONG unitsPerEm = 1000;
         LONG ascent = 0;
@@ -53,8 +54,8 @@ public:
     _cairo_font_face* outlines(bool embolden) const;
     // Returns the face without the tables that only shaping needs. Subsets for PDF files are made from it.
     hb_face_t* drawnTables() const noexcept { return drawnTables_; }
-    // Returns the codes by which PDF viewers find the glyphs of compact East Asian fonts. Empty for all other
-    // fonts.
+    // Returns the codes (CIDs) by which PDF viewers find the glyphs of a CID-keyed CFF font, as used for East
+    // Asia. Empty for all other fonts.
     const std::vector<WORD>& ownCodes() const noexcept { return ownCodes_; }
     // Returns 0 if the face lacks the character.
     std::uint32_t glyph(char32_t character) const noexcept;

@@ -48,8 +48,7 @@ struct InstalledFonts {
 // Finds the fonts in `folders`, or all that the system lists if it is empty. Includes only fonts with
 // outlines that the shaper and PDF files support.
 InstalledFonts findInstalledFonts(const std::vector<std::string>& folders);
-// Whether the process can open more files. If this is true right after a search, the search could open all
-// fonts.
+// Whether the process can open more files. If not, a search that has just ended may have missed fonts.
 bool canOpenFiles();
 // Whether this process may read the file. Fontconfig's cache also lists files that have been deleted, or that
 // only some users may read.

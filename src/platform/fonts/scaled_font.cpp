@@ -10,7 +10,8 @@ namespace {
 
 // Replaces a height of 0: 12 points on the screen.
 constexpr LONG defaultHeight = -16;
-// Larger than the letters on any page. Outlines are at most twice this size.
+// The largest height or width of a font, larger than the letters on any page. Single outlines may be up to
+// twice as large.
 constexpr LONG largestSize = 1 << 15;
 constexpr LONG farthest = 1 << 30;
 

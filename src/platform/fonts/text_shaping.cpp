@@ -209,8 +209,8 @@ GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& i
     const auto itemEnd = static_cast<std::size_t>(item.start + item.length);
     for (std::size_t next = static_cast<std::size_t>(item.start); next < itemEnd;) {
         const std::size_t start = next;
-        // Begins a new stretch after more accents than anybody can read: for each accent of a letter, the
-        // shaper looks back over all others.
+        // Begins a new `Stretch` after more accents than anybody can read. Otherwise shaping would take very
+        // long, because for each accent of a letter the shaper looks back over all others.
         constexpr std::size_t longestLetter = 100;
         const bool isCutOff = staysWithFormer(characterAt(paragraph, next));
         for (std::size_t after = next; after < itemEnd && after - start < longestLetter &&

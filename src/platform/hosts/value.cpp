@@ -110,7 +110,7 @@ Value Value::element(std::size_t place) const {
     const void* const element = static_cast<const char*>(array.data) + place * array.elementSize;
     if (array.type == VT_VARIANT) return *static_cast<const VARIANT*>(element);
     VARIANT shared{};
-    // Overwrites the whole variant for a decimal, which fills it.
+    // Writes a decimal from the variant's start, because it also covers the type. Others begin at `ui8`.
     std::memcpy(array.type == VT_DECIMAL ? static_cast<void*>(&shared) : &shared.ui8, element,
                 array.elementSize);
     shared.vt = array.type;

@@ -102,7 +102,7 @@ std::optional<DateFields> fromOwnCalendar(const OwnCalendar& own, const DateFiel
     const bool mayBeDay =
         written.month >= 1 && written.month <= (isLeap ? 13 : 12) && written.day >= 1 && written.day <= 30;
     if (!converter || !mayBeDay) return std::nullopt;
-    // Other years lack the first Adar, but ICU counts it all the same.
+    // Only Hebrew leap years have the first Adar, but ICU always counts it.
     const bool isBehindGap = isHebrew && !isLeap && written.month > 5;
     UErrorCode status = U_ZERO_ERROR;
     converter->clear();

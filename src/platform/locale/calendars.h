@@ -46,8 +46,8 @@ struct CalendarDay {
 std::optional<CalendarDay> dayInCalendar(DWORD calendar, const DateFields& date);
 
 // Converts a date with a four-digit year, as a user has written it, to a Gregorian one. Takes it as a date of
-// `calendar` if it exists there and falls in the years 1900 to 2100; otherwise returns it unchanged, even if
-// it doesn't exist. Months that are written as names are Gregorian.
+// `calendar` if it exists there and falls in the Gregorian years 1900 to 2100; otherwise returns it
+// unchanged, even if it doesn't exist. Months that are written as names are Gregorian.
 DateFields dateAsWritten(DWORD calendar, const DateFields& written, bool hasNamedMonth = false);
 
 // Writes a number in Hebrew letters: 26 becomes the letters for 20 and 6. Omits thousands, as is usual for

@@ -174,8 +174,8 @@ int Collation::compare(TextView a, TextView b, DWORD flags) const {
     if (const auto result = compareAscii(a, b, flags)) return *result;
     if (!(flags & ignoreCase)) return compareAny(a, b);
 
-    // Compares lower-case copies, because the collator can ignore case only together with width and other
-    // differences that matter in names.
+    // Compares lower-case copies, because the collator can ignore case only together with differences that
+    // matter in names, such as that of full-width letters.
     std::array<char16_t, 512> room;
     std::vector<char16_t> largerRoom;
     char16_t* lower = room.data();

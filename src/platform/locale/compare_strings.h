@@ -14,8 +14,8 @@ inline constexpr int stringIsGreater = 3;
 
 // The flags of compareStringLocale.
 inline constexpr DWORD ignoreCase = 1;
-// Used with `ignoreCase` to compare values, but not keywords, by the rules of the user's language: in Turkish
-// and Azeri, the small letter of "I" is "ı".
+// Makes `ignoreCase` follow the user's language: in Turkish and Azeri, the small letter of "I" is "ı". Not
+// for keywords, because "IF" must match "if".
 inline constexpr DWORD asInLanguage = 2;
 
 int compareStringLocale(DWORD flags, TextView a, TextView b);

@@ -27,8 +27,8 @@ CString numeral(int value) {
     return CString(std::u16string(digits.begin(), digits.end()));
 }
 
-// Returns the abbreviation that names modules with translated texts, or else the three letters of the
-// language.
+// Returns the letters for the language in the file names of modules with translated texts: those in the list,
+// or else the three letters of ISO 639.
 CString abbreviationOf(const icu::Locale& locale) {
     struct Known {
         std::string_view language, country;

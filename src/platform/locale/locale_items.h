@@ -33,7 +33,8 @@ inline constexpr DWORD shortMonthNames = 0x44;
 inline constexpr DWORD timePicture = 0x1003;
 inline constexpr DWORD calendar = 0x1009;
 inline constexpr DWORD firstDayOfWeek = 0x100C;  // "0" is Monday
-// The first week of a year is the first one with: "0" 1 January, "1" seven days, "2" four days in the year.
+// The first week of a year: "0" the one with 1 January, "1" the first with seven days in the year, "2" the
+// first with four.
 inline constexpr DWORD firstWeekOfYear = 0x100D;
 inline constexpr DWORD negativeNumberPattern = 0x1010;
 // The first of twelve names as dates write them, such as the Russian "of March" for "March".

@@ -14,7 +14,7 @@ class NumberTexts {
 public:
     explicit NumberTexts(const icu::Locale& locale);
 
-    // Writes all digits, without an exponent. `shortText` uses one for numbers that would need many zeros.
+    // Writes all digits. Only `shortText` uses an exponent, for numbers that would need many zeros.
     CString plainText(const DigitRun& number) const;
     CString shortText(const DigitRun& number) const;
     // Accepts a sign, groups of digits, a fraction and an exponent. Returns none for any other text.

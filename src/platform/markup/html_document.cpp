@@ -126,7 +126,7 @@ private:
 
     void skipAttributes() {
         constexpr int mostEnds = 1'000;
-        int ends = 0;  // number of names and values so far
+        int ends = 0;  // names and values that have ended so far
         char quote = 0;
         char before = 0;
         for (; position_ < text_.size(); ++position_) {

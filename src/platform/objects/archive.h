@@ -64,13 +64,14 @@ public:
     // is `one`.
     bool giveObject(const CObject* object, ObjectOwner owner) { return loaded_.give(object, owner); }
 
-    // Actions of `take`, in which objects take over what they own, run before those of `goOn`.
+    // Actions of `take`, in which objects take over what they own, run before those of `goOn`, which use the
+    // complete objects.
     enum class Step { take, goOn };
     // Runs `action` after all objects are read, because an object may be read inside another one that it
     // should own. Drops the action if the object that is now being read has been deleted by then.
     void whenRead(Step step, std::function<void()> action);
-    // Runs the waiting actions. Called at the end of the outermost object, whose own reader may call it
-    // earlier.
+    // Runs the waiting actions. `ReadObject` does this after the outermost object, whose `Serialize` may do
+    // it earlier.
     void runWaiting();
     // Returns a number for `objectAt`, which returns none if the object has been deleted by then.
     DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }

@@ -82,7 +82,7 @@ CFileException::Cause CFileException::causeFromResult(HRESULT result) {
             return Cause::invalidFile;
         case STG_E_SHAREVIOLATION:
         case STG_E_REVERTED:
-        case STG_E_NOTCURRENT:  // somebody else has just saved under the name
+        case STG_E_NOTCURRENT:  // somebody else has changed the file in the meantime
             return Cause::sharingViolation;
         case STG_E_LOCKVIOLATION:
             return Cause::lockViolation;

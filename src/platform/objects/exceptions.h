@@ -1,5 +1,5 @@
-// The class library's exceptions. They are thrown by value and never cross an engine boundary:
-// guarded operations turn them into error numbers.
+// The class library's exceptions, which are thrown by value. They never leave the engine: `guarded` turns
+// them into error numbers.
 #pragma once
 
 #include "platform/base/results.h"
@@ -36,7 +36,7 @@ public:
         lockViolation,
         diskFull,
         endOfFile,
-        // Errors of compound files for which the class library has no cause.
+        // Errors of compound files. The class library itself defines no such causes.
         fileExists = 32,
         noMoreFiles = 33,
         // The file was opened before a `fork`.

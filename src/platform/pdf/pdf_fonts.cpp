@@ -157,8 +157,8 @@ std::string EmbeddedFace::subsetName() const {
 }
 
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
-    // Keeps the glyph numbers of a compact (CFF) font without codes, because PDF viewers find its glyphs by
-    // number. In all other fonts, they use a map.
+    // Keeps the glyph numbers of a CFF font without `ownCodes`, because PDF viewers find its glyphs by
+    // number. All other fonts have a map from codes to glyphs.
     const bool keepNumbers = !hasTrueTypeOutlines_ && face_.ownCodes().empty();
     const std::optional<Subset> subset = cutSubset(face_, used_, keepNumbers);
     if (!subset) return false;

@@ -26,7 +26,7 @@ public:
                        COLORREF colour) override;
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                     Blend blend) override;
-    // Ignores addresses that aren't safe.
+    // Ignores addresses that `isSafeLink` refuses.
     void addLink(const RECT& area, TextView address) override;
 
     // Returns the content stream. `addResources` adds all resources except fonts to their dictionary, and

@@ -13,7 +13,8 @@ namespace {
 constexpr double artificialSlant = 0.2;
 constexpr double artificialWeight = 1.0 / 28;
 
-// A writer for the list of codes and corrections that shows glyphs. It opens the list with the first item.
+// A writer for the operand of `TJ`, a list of glyph codes and corrections of their positions. It opens the
+// list with the first item.
 class ShownCodes {
 public:
     explicit ShownCodes(Syntax& out) : out_(out) {}
@@ -83,9 +84,9 @@ struct ShownGlyph {
     LONG rise;
 };
 
-// Stores the glyphs of a piece in `shown`, beginning with one at the piece's start. In right-to-left text
-// that is often the letter, which comes after its marks. PDF viewers measure a piece from the start of its
-// first glyph to the end of its last one: they take a gap before it for a blank, and a step up or down for a
+// Stores the glyphs of a piece in `shown`, and moves one at the piece's start to the front. In right-to-left
+// text that is often the letter, which comes after its marks. PDF viewers measure a piece from its first
+// glyph to the end of its last one: they would take a gap before it for a blank, and a step up or down for a
 // new line.
 void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG em,
                   std::vector<ShownGlyph>& shown) {
@@ -118,8 +119,8 @@ void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, Tex
             if (place != letters.npos)
                 letters.replace(place, 1, {static_cast<char16_t>(am + 0x1A), static_cast<char16_t>(am - 1)});
         }
-        // Finds the letter of each glyph. Fonts have special glyphs for some letters next to others, such as
-        // marks of Thai: these glyphs get the remaining letters, one by one.
+        // Finds the letter of each glyph. Glyphs that no letter has on its own, such as those of Thai marks
+        // above tall letters, get the remaining letters, one by one.
         std::vector<const PlacedGlyph*> others;
         for (const PlacedGlyph& placed : piece) {
             const auto own = std::ranges::find_if(letters, [&](char16_t character) {
@@ -177,8 +178,8 @@ const Fonts::Font& Page::fontOf(const ScaledFont& font, const PlacedGlyph& glyph
 }
 
 Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, std::span<const PlacedGlyph> glyphs) {
-    // The edges of the ink, in device units from the start. They include the baseline, so that blanks have a
-    // position.
+    // The edges of the ink, in device units from the start. They include the start itself, so that blanks
+    // have a position.
     std::int64_t left = 0, right = 0;
     double top = 0, bottom = 0;
     std::int64_t x = 0;
@@ -273,7 +274,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
-    std::uint32_t fallback = 0;  // number of the fallback face in `own`, or 0
+    std::uint32_t fallback = 0;  // number of the current fallback face, or 0
     std::int64_t pen = 0;        // from the run's start
     std::int64_t reader = 0;     // where PDF viewers would put the next glyph
     LONG rise = 0;

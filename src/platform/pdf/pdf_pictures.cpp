@@ -42,7 +42,7 @@ Reference Pictures::writeForPrint(const Bitmap& bitmap, const RECT& part, SIZE s
         return writeJpeg(jpeg->file, shown, jpeg->isGrey);
     if (!bitmap.isTransparent()) {
         if (const auto colours = bitmap.twoColours(part)) {
-            // Uses one object for all sizes in print.
+            // Uses one object for all printed sizes, because pictures of two colours aren't shrunk.
             key.sizes = {part.width(), part.height(), part.width(), part.height()};
             Reference& object = written_[key];
             if (object == Reference::none) object = writeTwoColours(bitmap, part, *colours);

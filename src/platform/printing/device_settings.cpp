@@ -16,7 +16,8 @@ constexpr SIZE millimetres(LONG width, LONG height) {
     return {width * 567 / 10, height * 567 / 10};
 }
 
-// Paper sizes by their codes, starting with 0.
+// Paper sizes by their codes, starting with 0. If a line has several, its comment names the last one. Letter
+// extra and legal extra differ from the real papers, but reports are laid out with these sizes.
 constexpr SIZE papers[] = {
     inches(8.5, 11),                                                                // none given
     inches(8.5, 11),                                                                // letter
@@ -58,10 +59,10 @@ constexpr SIZE papers[] = {
     inches(14.875, 11),                                                             // fanfold
     inches(8.5, 12),                                                                // German fanfold
     inches(8.5, 13),                                                                // German legal fanfold
-    millimetres(250, 353),                                                          // B4
+    millimetres(250, 353),                                                          // ISO B4
     millimetres(100, 148),                                                          // Japanese postcard
     inches(9, 11),         inches(10, 11), inches(15, 11),  millimetres(220, 220),  // invitation
-    inches(8.5, 11),                        // no paper has these two codes
+    inches(8.5, 11),                        // codes 48 and 49 are unused
     inches(8.5, 11),       {13680, 21600},  // letter extra
     {12240, 18720},                         // legal extra
     {16833, 25920},                         // tabloid extra

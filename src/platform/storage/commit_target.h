@@ -52,8 +52,9 @@ public:
 // A named file, replaced as a whole.
 class DiskTarget final : public CommitTarget {
 public:
-    // `held` is the opened file with its share mode, or null if the file doesn't exist yet or `path` is a
-    // second name of the caller's own file. If `isAnew`, the first commit replaces whatever is at the path.
+    // `held` is the opened file with its share mode. Null if the file doesn't exist yet, or if commits must
+    // not write into it because the caller's own storage uses it under another name. If `isAnew`, the first
+    // commit replaces whatever is at the path.
     DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share, bool deleteOnRelease,
                bool isAnew);
 

@@ -43,7 +43,7 @@ struct Header {
     DWORD smallStreamLimit;
     DWORD firstSmallTableSector;
     DWORD smallTableSectors;
-    DWORD firstMasterSector;  // the first sector that lists the table sectors beyond `tableSector`
+    DWORD firstMasterSector;  // the first sector that lists what has no room in `tableSector`
     DWORD masterSectors;
     DWORD tableSector[headerTableSectors];
 };

@@ -51,7 +51,7 @@ struct Element final : Counted<Element> {
     std::uint64_t modified = 0;
     CountedPtr<StreamContent> content;  // null for a storage
     Children children;                  // empty for a stream
-    CountedPtr<Bond> opened;            // the bond of the last opening, which may have ended
+    CountedPtr<Bond> opened;            // set by the latest opening; the bond may have ended since
 };
 
 // The deepest level of a tree. A file with deeper levels counts as damaged, and none can be created.

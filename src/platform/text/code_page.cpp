@@ -89,7 +89,7 @@ bool setAnsiCodePage(CodePage codePage) {
 }
 
 CodePage codePageOfCharSet(LONG charSet) noexcept {
-    constexpr LONG symbols = 2;  // the set of symbol fonts, whose texts have the letters of Western Europe
+    constexpr LONG symbols = 2;  // the character set of symbol fonts, whose texts use Western European codes
     constexpr std::pair<LONG, CodePage> pages[] = {
         {symbols, 1252}, {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254},
         {163, 1258},     {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},  {238, 1250}};

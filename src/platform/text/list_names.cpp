@@ -27,7 +27,7 @@ bool isValue(const ListItem* item) {
 }
 
 // Whether the words of `line` are labels of values in their own section, which are beside them or in the line
-// `below`. A wide value has only one label.
+// `below`. Counts only one label for each value below, because several words may be above a wide value.
 bool areLabels(const Line& line, const Line& below) {
     const auto countValues = [](const Line& items) {
         return std::ranges::count_if(items, std::not_fn(isWord));
@@ -74,8 +74,8 @@ bool goesOn(const Line& upper, const Line& lower) {
     });
 }
 
-// Assigns each word to the nearest value below it that isn't nearer to another word, and to the innermost
-// group if several are equally near. Removes assigned values from `values`.
+// Assigns each word to the nearest value below it that isn't nearer to another word. If several names of
+// groups are equally near, takes that of the innermost group. Removes assigned values from `values`.
 void addNames(const Line& words, Line& values, Names& names) {
     std::vector<std::tuple<std::int64_t, const ListItem*, std::ptrdiff_t, const ListItem*>> pairs;
     for (const ListItem* word : words) {
@@ -105,8 +105,8 @@ std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Li
     // Ignores a single word below the headings, which is a remark.
     if (headings.size() > record.size() && headings.back().size() == 1 && headings.front().size() > 1)
         headings.pop_back();
-    // The number of lines above those that match the record's lines. They are titles or the beginnings of
-    // headings, as is a first line with fewer words than the next.
+    // Counts the lines above those that match the record's lines: titles, or beginnings of headings. A first
+    // line with fewer words than the next is always one of these.
     std::size_t above = headings.size() - std::min(headings.size(), record.size());
     if (above == 0 && headings.size() > 1 && headings[0].size() < std::min(headings[1].size(), first.size()))
         above = 1;
@@ -135,9 +135,9 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
     if (items.empty() || items.size() > mostItems) return named;
     std::map<int, Line> sections;
     for (const ListItem& item : items) sections[item.section].push_back(&item);
-    // Finds the section with the record. These are the details with the most values, because further details
-    // have remarks or totals. Without details, it is the group section with the fullest line, the innermost
-    // of several. Only single lines are compared, because there may be more key figures above the list.
+    // Finds the section with the record: the details with the most values, because further details sections
+    // have only remarks or totals. Without details, it is the group section with the fullest line, the
+    // innermost of several. Compares single lines, because key figures above the list may fill several.
     const auto valuesIn = [](const Line& line) {
         return std::pair(std::ranges::count_if(line, isValue),
                          std::ranges::count_if(line, std::not_fn(isWord)));

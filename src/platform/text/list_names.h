@@ -18,8 +18,7 @@ struct ListItem {
     // Items `ofPage`, such as the page number, name nothing. A `block`, such as a subreport, can have several
     // names.
     enum class Kind { word, ofPage, value, block };
-    // The area of an item, with the numbers that exports use for areas. If no details are visible, the groups
-    // are the records.
+    // The area that contains an item, with the numbers that exports use for areas.
     enum class Place { pageHeader, reportHeader, groupHeader, details, groupFooter };
 
     Kind kind = Kind::word;

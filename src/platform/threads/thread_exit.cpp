@@ -55,7 +55,7 @@ public:
         const std::lock_guard hold(allThreads().lock);
         calls_.push_back(call);
     }
-    // Must be called while holding the lock of all threads.
+    // The caller must hold `allThreads().lock`.
     void cancel(void* argument) {
         std::erase_if(calls_, [argument](const Call& call) { return call.argument == argument; });
     }

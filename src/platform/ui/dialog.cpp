@@ -285,9 +285,9 @@ void Dialog::handle(const wire::Event& event) {
     Control& control = **found;
     // Makes the view undo the change: the user was faster than the update that disabled or hid the control.
     if (!canBeUsed(control)) return control.valueChanged();
-    // If code has set a new value that the user hadn't seen yet, the view shows it instead of the user's
-    // input. Ignores a text, date or time then, because OK must never take a value that isn't visible.
-    // Accepts a selection, and makes the view show it again.
+    // If code has set a new value that the user hadn't seen yet, the view shows that value instead of the
+    // user's input. Ignores a text, date or time then, because OK must never take a value that isn't visible.
+    // Accepts a selection, and makes the view show the selected item again.
     if (event.valueVersion != control.valueVersion_) {
         if (event.kind == textChanged || event.kind == picked) return;
         if (event.kind == selected) control.valueChanged();

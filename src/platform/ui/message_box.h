@@ -1,4 +1,4 @@
-// Message boxes, the only place where the library speaks to a user directly.
+// Message boxes. All messages of the library to a user go through `showMessageBox`.
 #pragma once
 
 #include <functional>

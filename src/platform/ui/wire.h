@@ -92,8 +92,8 @@ struct ControlState {
     LONG least = 0;
     LONG most = 0;
 
-    // The version of the members below. The user may have changed them since the model's last event, so the
-    // view applies them only if the version is new.
+    // The version of the members below. The view applies them only if it is new, because the user may have
+    // changed them in the meantime.
     DWORD valueVersion = 0;
     Text text;
     // Whether the box is checked, the selected item, the days since 1970 or the seconds since midnight.
@@ -102,7 +102,7 @@ struct ControlState {
     LONG selectionEnd = 0;
 };
 
-// The view arranges the controls of all kinds but `dialog`.
+// The view arranges the controls of all windows but those of kind `dialog`.
 enum class WindowKind : DWORD { dialog, message, openFile, saveFile, folder };
 
 struct FileChoice {
@@ -146,6 +146,7 @@ struct Request {
 
 enum class Key : LONG { character, left, right, home, end, erase, backspace, escape };
 
+// The comments name the members of `Event` that belong to each kind.
 enum class EventKind : DWORD {
     greeted,            // first: the version
     hostWindowChecked,  // first: the window; second: whether it exists
@@ -157,7 +158,7 @@ enum class EventKind : DWORD {
     key,  // first: the key; second: with Shift; text: the characters
     pasted,
     textSelected,  // from first to second, where the caret is
-    picked,        // first: the picker's number
+    picked,        // first: the new `ControlState::number`
     focused,
     placed,
     pathShown,

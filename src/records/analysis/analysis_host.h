@@ -29,10 +29,10 @@ public:
 
     // --- Discarding computed data that is out of date.
     virtual void discardDetailGrids() = 0;
-    // Discards the cross-tab's saved instances and its grids.
+    // Discards the cross-tab's grids, and what it stores for each group (`DSObjectInstance`).
     virtual void discardCrossTabData(RDGridObject& crossTab) = 0;
-    // Discards the object's values. With `removeInstances`, also deletes its instances; otherwise, only their
-    // pictures.
+    // Discards the object's value grids. With `removeInstances`, also deletes what it stores for each group
+    // (`DSObjectInstance`); otherwise, only the pictures in it.
     virtual void discardAnalysisData(RDAnalysisObject& object, bool removeInstances) = 0;
 
 protected:

@@ -111,9 +111,9 @@ private:
             });
     }
 
-    // Saves or loads the summaries. Leaves out those that the context has added, because
-    // `layOutAddedSummaries` adds them again. But if the server's totals in the records are partly unused or
-    // out of order, stores the places of all of them.
+    // Saves or loads the summaries. Leaves out those that the context owns, because `layOutAddedSummaries`
+    // adds them again. But that function assumes that all of the server's totals are in use, and in order: if
+    // not, stores every such total with its place.
     void summaries() {
         if (record_.loading()) return list(stateTags::summaries, seen_.summaryItems);
         std::vector<AnalysisSummaryFieldItem> read;
@@ -190,7 +190,7 @@ void addLevelSummaryItems(AnalysisState& state) {
 }
 
 // Whether the layout has a value for each key. Loaded keys must be checked, because they are used before the
-// first check for changes.
+// first `checkForChanges`.
 bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
     return std::ranges::all_of(keys.entries(), [&](const DSKeyEntry& key) {
         const auto isAt = [&](const ValuePlace& place) {

@@ -16,7 +16,7 @@ namespace varnock {
 
 using FormulaItems = std::vector<AnalysisFormulaFieldItem>;
 
-// A sort field for groups, as it was at the last check. Only totals set `computes`.
+// A sort field for groups, as it was at the last check. `computes` is set only if the field is a total.
 struct SortFieldItem {
     SortFieldItem() = default;
     explicit SortFieldItem(const RDSortField& sort);
@@ -150,15 +150,15 @@ void layOutDatabaseFields(AnalysisState& state);
 // Stores the context's summaries in `seen`. Returns false if the records lack the values of a summary that
 // the database computes.
 bool takeSummaries(AnalysisState& state);
-// Called after loading. Adds the summaries that only the context has, not the report. They use the last slots
-// of the database image, unless the file gives other places.
+// Called after loading. Adds the summaries that belong to the context, not to the report. Their slots are the
+// last ones in a record's database image, unless the file contains their places.
 void layOutAddedSummaries(AnalysisState& state);
 void takeTotalledFields(SeenReport& seen);
 // Creates all special fields that records can store, even those that the report doesn't use: if it uses one
 // later, the saved constants must contain its value.
 ErrorNumber makeSpecialFields(const AnalysisState& state);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
-// Assigns slots to the formulas that are evaluated at `time`, in the order of their items.
+// Assigns slots to the formulas that are evaluated at `time`, in the order of `seen.formulasAt(time)`.
 void layOutFormulas(AnalysisState& state, EvaluationTime time);
 RecordLayoutPtr makeLayout(const AnalysisState& state);
 DSKeyList makeSortKeys(const AnalysisState& state);

@@ -128,8 +128,8 @@ private:
             }
             for (const AnalysisDatabaseFieldItem& item : *items) {
                 // Reads distinct records again if a column isn't needed any more, because fewer columns leave
-                // fewer distinct records. Also looks for the column in `read`, because even unused totals
-                // count as uses of it.
+                // fewer distinct records. Also looks for the column in `read`, because `isInUse` is true even
+                // for a column that only unused totals refer to.
                 if (seen_.hasDistinctRecords &&
                     (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
                     changes_.set(DataChange::databaseFields);
@@ -250,8 +250,8 @@ private:
         seen_.groupItems.swap(items);
     }
 
-    // Finds out whether records must be read or filtered again, because groups in a specified order may
-    // discard all other records.
+    // Finds out whether records must be read or filtered again. Groups in a specified order may discard all
+    // records outside them; after a change, they may need such records, or discard others.
     void checkDiscardedRecords() {
         changes_.set(DataChange::sorting);
         const auto& groups = context_.groups();
@@ -469,9 +469,9 @@ bool takeTableNames(AnalysisState& state) {
     tidy(state.seen.tableNames);
     const std::vector<CString> former = std::exchange(state.seen.tableNames, names);
 
-    // Lists the tables with shown or totalled columns in `shown`. An unlinked table multiplies the rows, but
-    // only while one of its columns is used.
     const bool hasOtherCount = former.size() != names.size();
+    // The tables with shown or totalled columns. An unlinked table multiplies the rows, but only while one of
+    // its columns is used.
     std::vector<CString> shown = names;
     for (const AnalysisSummaryFieldItem& item : state.seen.summaryItems)
         addTablesOf(item.computes.summarizedField.get(), shown);

@@ -104,8 +104,8 @@ private:
             place.length = slotLengthOf(place.type, item.field->usualLength() / 2);
     }
 
-    // Adds a place for a total without a field, because records keep long texts only if the layout has a
-    // place for them.
+    // Adds a place for a total that no summary uses, because records are stored with only those long texts
+    // for which the layout has a place.
     void addSpare(const AnalysisSummaryFieldItem& item) {
         if (item.shape.type == ValueType::none) return;
         FieldPlace& place = contents_.places.emplace_back();
@@ -123,7 +123,7 @@ private:
         ++printTimeCount_;
     }
 
-    // Places the running numbers of groups in record order directly after the presence bits.
+    // Adds the running numbers of groups in record order (`recordOrder`), right after the presence bits.
     void addGroupOrdinals() {
         const WORD count = seen_.sizes.groupsInRecordOrder;
         const DWORD first = (seen_.sizes.recurringSlots + 7u) / 8;
@@ -254,7 +254,8 @@ void layOutAddedSummaries(AnalysisState& state) {
         item.layoutIndex = static_cast<WORD>(bit + index);
     }
     // Adds the summaries only if their slots are free: otherwise, they are newer than the records, and the
-    // next check finds them. Adds them unchecked in older files, whose places are known only later.
+    // next check finds them. Adds them unchecked if the layout isn't sound: `takeStoredLayout` corrects the
+    // slots of older files later.
     if (end >= storedEnd || !stored->isSound())
         seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
     takeTotalledFields(seen);

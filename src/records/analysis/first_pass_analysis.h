@@ -31,7 +31,7 @@ struct RecordSizes {
     WORD sqlExpressions = 0;
     WORD specialFields = 0;
     WORD constantFormulas = 0;
-    WORD recurringSlots = 0;  // including the running numbers of groups in record order
+    WORD recurringSlots = 0;  // including a running number for each of `groupsInRecordOrder`
     WORD printTimeFormulas = 0;
     WORD groupsInRecordOrder = 0;
     DWORD constantDatabaseLength = 0;
@@ -96,13 +96,13 @@ public:
     bool isAnalysed() const noexcept;
     // Returns the changes that the last check found.
     const ReportChangeSet& getChangeSet() const noexcept;
-    // Whether the last OLAP grid with pending selections, which come from an older file, has applied them
-    // since the previous call.
+    // Whether the OLAP grids have no pending selections any more, but had some at the previous call. Such
+    // selections come from older files.
     bool checkOlapColumnDimensions();
     // Whether a changed selection can be applied to the records. Grouped records may lack some of its fields.
     bool selectionUsesOnlyReadFields() const;
-    // Called when a source reads the database. Prevents later summaries from using the totals that no summary
-    // uses now, because the new records lack them, even if those of other sources have them.
+    // Called when a source reads the database. Makes later summaries ignore the totals in records that aren't
+    // in use now: the new records lack them, even if those of other sources have them.
     void forgetUnreadSummaries() noexcept;
     // Called after a pass has read and sorted all records. Marks texts from older files, which were sorted by
     // other rules, as sorted by the current ones.
@@ -131,7 +131,7 @@ public:
     bool hasPrintTimeFormulas(const RDSection& section) const;
     bool usesPreviousOrNext(const RDSection& section) const;
     // Returns the formulas that running totals watch for a change of value. They are evaluated for each new
-    // record. Sections evaluate them again, except those that assign variables.
+    // record. Sections evaluate them again, unless they assign variables.
     const std::vector<FieldReference>& watchedFormulas() const noexcept;
     // Whether other formulas use variables of the watched formulas. If so, running totals restore the
     // variables after evaluating these formulas, and sections evaluate all of them again.
@@ -176,7 +176,8 @@ public:
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
     SavedRecordFile* previousState() const noexcept;
     void dropPreviousState() noexcept;
-    // Whether texts in `layout` still have one byte per character. A loaded state doesn't tell this itself.
+    // Whether texts in `layout` still have one byte per character. A loaded state doesn't contain this, so
+    // the manager calls `markNarrowTexts` when it finds such records.
     bool hasNarrowTexts() const noexcept;
     void markNarrowTexts() noexcept;
     // Converts `layout` and `sortKeys` to two bytes per character, unless this has been done. A failure

@@ -128,8 +128,8 @@ private:
         seen_.customFunctionItems.swap(items);
     }
 
-    // Removes formulas that are no longer evaluated at `time`. Their slots stay unused, unless one had side
-    // effects: then the formulas of that time run again.
+    // Removes formulas that are no longer evaluated at `time`. If one had side effects, the other formulas of
+    // that time run again; otherwise, their slots just stay unused.
     void dropIdleItems(EvaluationTime time) {
         const std::unordered_set<const RDFieldDefinition*> wanted(formulas_.begin(), formulas_.end());
         std::erase_if(seen_.formulasAt(time), [&](const AnalysisFormulaFieldItem& item) {

@@ -162,8 +162,8 @@ private:
         }
     }
 
-    // Adds the fields of the group's options, except the column that it groups by: the single values of this
-    // column matter only to objects that show them.
+    // Adds the fields of the group's options, except the column that it groups by: the group itself doesn't
+    // need the column's single values, and objects that show them have added the column already.
     static void addOptionFields(const RDGroupAreaPair& group, LevelFields& fields) {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         group.groupOptions().collectFields(used, true);
@@ -281,8 +281,8 @@ private:
         }
     }
 
-    // Requires the first deeper level that uses a total of an outer level which isn't shown there. A
-    // drill-down takes the totals of outer levels from their records, which contain only the totals shown.
+    // Requires the first deeper level that uses an outer group's total which no outer level shows. A
+    // drill-down takes it from the outer levels' records, which contain only the totals shown there.
     void checkTotalsTakenFurtherIn() {
         if (!isGrouping()) return;
         for (WORD level = level_ + 1; level <= details_; ++level) {

@@ -81,8 +81,8 @@ std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisSt
         if (key.area != RecordArea::database || !key.field || key.nullValue ||
             key.condition != exactCondition(key.type))
             return std::nullopt;
-        // Doesn't let the database sort by such a date if keys follow it: the database would first compare
-        // the times, which the report ignores.
+        // Doesn't let the database sort by a date and time that the report uses as a date, if more keys
+        // follow: the database would first compare the times, which the report ignores.
         const bool hidesTimes =
             key.type == ValueType::date && report.databaseSettings.convertDateTimeType == dateTimesAsDates;
         if (hidesTimes && &key != &keys.back()) return std::nullopt;

@@ -145,8 +145,8 @@ bool RecordCursor::hasShown(const RDSection* section) const noexcept {
 ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RDSection* section,
                                         bool& same) {
     same = false;
-    // Treats running totals as different, because only their current values are known, and a repeated value
-    // is better than a missing one.
+    // Returns false for running totals, because only their current values are known, and a repeated value is
+    // better than a missing one.
     if (!hasShown(section) || field.getKind() == FieldKind::runningTotal) return errors::none;
     const Record previous = std::exchange(records_[0], shown_[section->code().sectionIndex].last);
     const ErrorNumber error = isSameAsPrevious(field, same);
@@ -156,8 +156,7 @@ ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RD
 
 bool RecordCursor::noteAmount(const void* place) {
     const auto known = std::ranges::find(amounts_, place, &ShownAmount::place);
-    // An amount also counts as the first if its section is laid out again for the same copy of the same
-    // record.
+    // Also returns true if the first amount's section is laid out again for the same record and copy.
     if (known != amounts_.end())
         return known->recordCounter == recordCounter_ && known->copy == pageFlags.copy;
     amounts_.push_back({place, recordCounter_, pageFlags.copy});

@@ -67,8 +67,8 @@ public:
     // Whether the source has selected any records, including those of groups that are on no page: most charts
     // and cross-tabs show these too.
     bool selectsRecords() const;
-    // Whether groups and details are shown at the current position. Without a record, they are shown only if
-    // the report doesn't read any, and then once, unless the record selection is false.
+    // Whether groups and details are shown at the current position. A report that reads no records shows them
+    // once, unless its record selection is false.
     ErrorNumber showsDetails(bool& shows);
     // Returns the current record's position in print order.
     DWORD getCurrentRecordNumber() const noexcept;
@@ -107,8 +107,10 @@ public:
     // Also sets the text of the special field "Page N of M".
     ErrorNumber setPageCount(std::optional<DWORD> count, DWORD page);
 
-    // --- Repeated values. Sections of details may leave out values that are the same as in the last record
-    // they have shown. That record is forgotten at the top of a page, and after headers and footers.
+    // --- Repeated values.
+    // Notes that the section shows the current record. Sections of details may leave out values that are the
+    // same as in the last record they have shown. `forgetShown` is called at the top of a page, and after
+    // headers and footers.
     void noteShown(const RDSection& section);
     void forgetShown() noexcept {
         shown_.clear();
@@ -177,7 +179,7 @@ private:
     struct ShownRecord {
         Record last;
         // Whether the section has shown the current record. That record becomes `last` only when the cursor
-        // moves on, so that further copies of the details repeat all its values.
+        // moves on, so that all values are shown again if the details are printed in several copies.
         bool isCurrent = false;
     };
 
@@ -209,8 +211,8 @@ private:
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
-    // Whether the next record has copied those values of the current one that remain valid. They are copied
-    // when one of them is first needed.
+    // Whether the next record has the values that `DSRecordValueCache::copyFrom` takes over from the current
+    // one. They are copied when one of them is first needed.
     bool nextHasKeptValues_ = false;
     bool isInRepeatedHeader_ = false;
     DWORD references_ = 0;

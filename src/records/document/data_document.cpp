@@ -24,7 +24,7 @@ DataDocument::DataDocument(DataDocument& parent, DWORD number)
       pool_(std::make_unique<SharedObjectPool>()) {}
 
 DataDocument::~DataDocument() {
-    // Marks the document as closing, so that its file keeps the saved data.
+    // Marks the document as closing, so that deleting its data sources leaves the file's saved data alone.
     if (!isSubreport()) setClosing(true);
     DataDocument::reportEnding();
 }

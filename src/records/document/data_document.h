@@ -34,8 +34,8 @@ class DataDocument : public RDReportDocument {
     // subreports.
     bool hasSavedData(bool thisDocumentOnly = false) const;
 
-    // Called before a run or a save. Makes the whole report read its records again if another user has logged
-    // on for all reports, or if a connection was changed during a job.
+    // Called before a run or a save. Makes the whole report read its records again if the host program has
+    // logged on for all reports as another user, or if a connection was changed during a job.
     void followLogon() const;
     // Marks the document as modified if data is saved with the report, because the file lacks the new data.
     void noteNewData() noexcept;

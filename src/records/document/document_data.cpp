@@ -45,7 +45,8 @@ ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
 }
 
 ErrorNumber DataDocument::leaveOutSavedData() {
-    // Moves the data to temporary files if the report continues with the new file, which won't contain it.
+    // Moves the data to temporary files if the report continues with the file that is being saved, because
+    // this save leaves out the data.
     if (isRemember() || isSameAsLoad()) {
         if (ErrorNumber error = manager_->discardAllStoredData()) return error;
     }

@@ -39,8 +39,8 @@ DSDataSourceBase& sourceOfGrids(DSDataSourceBase& source, const RDAnalysisObject
 ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, std::optional<DSGridKey>& key) {
     if (!cursor.dataSource()) return errors::none;
     const WORD level = object.getValueGridDefinition()->groupLevel();
-    // Values from a cube exist even without records. The key contains the record only if the record selects
-    // some of them.
+    // Values from a cube exist even without records. The key contains the record only if a condition of the
+    // OLAP grid reads a field.
     if (const auto* ofCube = objectCast<RDOlapValueGridDefinition>(object.getValueGridDefinition())) {
         const bool byRecord =
             ofCube->gridObject() && ofCube->gridObject()->isDataDependent() && !cursor.isAtEnd();

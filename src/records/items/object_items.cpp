@@ -160,8 +160,8 @@ void AnalysisGridNode::detailFields(RecordFields& record, RDReportDefinition& re
     analysisMark(record, objectTags::detailEnd);
 }
 
-// Uses the format of the chart's definition: all summary indexes, and then for each a sort field without a
-// field reference.
+// Uses the format of the chart's definition: all summary indexes, and then for each an `RDSortField`, of
+// which only the direction is used.
 void AnalysisGridNode::sortKeyFields(RecordFields& record, SortKeys& keys, const RDReportDefinition& report) {
     record.record({.tag = objectTags::sortIndexes, .width = LengthWidth::four}, [&](RecordFields& inner) {
         inner.list16(keys, [&](SortKeys::value_type& key) { inner.int16(key.first); });

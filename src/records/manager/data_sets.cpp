@@ -35,8 +35,8 @@ ErrorNumber compileUsedFormula(RDFormulaFieldDefinitionBase* formula, bool full)
     return error ? setError(sourceErrors::compiling, error) : errors::none;
 }
 
-// Links an alert's condition and message while it compiles one of them, because their fields must be
-// compatible.
+// Links an alert's condition and message while it compiles one of them, because each may only use fields that
+// can be evaluated together with those of the other.
 ErrorNumber compileAlertFormula(RDFormulaFieldDefinition* formula, RDFormulaFieldDefinition* other,
                                 bool full) {
     if (!formula) return errors::none;
@@ -174,7 +174,7 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     const auto fitsRecords = [this](const LevelRanges& found) {
         return std::ranges::mismatch(levelRanges_, found).in1 == levelRanges_.end();
     };
-    // Keeps the level ranges of a loaded file until the records are read again, even if the server would now
+    // Keeps the `LevelRanges` of a loaded file until the records are read again, even if the server would now
     // group other levels.
     hasRangesOfFile_ = hasRangesOfFile_ && !fitsRecords(ranges) && hasCurrentRows() && hasRecords();
     if (hasRangesOfFile_) {

@@ -22,7 +22,7 @@ namespace {
 
 // Tells the document's views that the saved data has been discarded.
 constexpr DWORD savedDataDiscardedHint = 1038;
-// Sent by a container of the document. `ReportChange` has no such value.
+// Announces a change of the report, like a `ReportChange`, but comes from a container of the document.
 constexpr DWORD reportChangingHint = 1005;
 
 }  // namespace

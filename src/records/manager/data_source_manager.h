@@ -1,6 +1,6 @@
 // The manager of a report document's data sources: it finds or creates the source for a set of parameters,
-// updates sources after changes of the report, and saves and loads them. The headings name the files that
-// define the functions below them.
+// updates sources after changes of the report, and saves and loads them. The headings in the class name the
+// files that define the functions below them.
 #pragma once
 
 #include <functional>
@@ -74,7 +74,7 @@ public:
     // groups. A new source isn't in use yet, so the caller must hold it by a DataSourceUse.
     ErrorNumber findDataSourceForParameters(const DSDataSourceParameters& parameters,
                                             DSDataSourceBase*& source);
-    // Fails if one of the groups no longer exists, although its source does.
+    // Fails if a group of the parameters' `groupPath` no longer exists. There may still be a source for it.
     ErrorNumber checkGroups(const DSDataSourceParameters& parameters);
     // These two return null if there is no such source.
     DSDataSourceBase* findDataSource(const DSDataSourceParameters& parameters) const;
@@ -86,9 +86,10 @@ public:
     ErrorNumber checkForDataSourceChanges(DSDataSourceBase*& source, const RunPreparation& next = {});
     // Updates all sources before a save, as far as this is possible without reading records.
     ErrorNumber checkForSavedDataChanges();
-    // Prepares the data of the view's run for a save. `ready` tells whether its records are complete, and
-    // `processed` whether its subreports, grids and charts have their data too. `processed` isn't checked if
-    // earlier runs lacked data (`processedSoFar` is false). With `makeDataSource`, reads what is missing.
+    // Prepares the data of the view's run for a save; with `makeDataSource`, also reads what is missing.
+    // `ready` tells whether its records are complete, and `processed` whether its subreports, grids and
+    // charts have their data too. Skips the latter check if `processedSoFar` is false: another run lacks data
+    // already.
     ErrorNumber prepareDataForParameters(ReportView& view, bool& ready, bool& processed, bool processedSoFar,
                                          bool makeDataSource);
     // Reads all records. Returns userCancelled if they aren't complete afterwards.
@@ -133,14 +134,14 @@ public:
 
     // --- The data that objects store for each group. Each manager is created on first use.
     DSObjectInstanceManager& getObjectInstanceManager();
-    // This manager identifies each source by the handle of the one that stores its records.
+    // The keys of these grids contain the handle of the source that stores the records.
     DSCrossTabGridManager& getCrossTabGridManager();
     DSOlapGridManager& getOlapGridManager();
     DSGridManager& getGridManager();
 
     // --- Maintenance (data_source_manager.cpp).
-    // "Changed" means that all data has been prepared and is still valid, so that a save needn't prepare it
-    // again.
+    // Despite their names, these three note or tell that all data has been prepared for a save and is still
+    // valid, so that the save needn't prepare it again.
     void markChanged(bool includeSubreports);
     void clearChanged() noexcept { changed_ = false; }
     bool allChanged(bool includeSubreports) const;
@@ -150,8 +151,9 @@ public:
     // Deletes all sources that aren't in use. Those in use only lose their records.
     void discardAllSavedData(bool includeSubreports);
     void deleteAllDataSources();
-    // These three also apply to the subreports' managers. In this order, they delete the sources that can't
-    // be found by their own parameters, those without current records, and those that aren't in use.
+    // These three also apply to the subreports' managers. In this order, they delete the sources that
+    // `findDataSource` doesn't return for their parameters, those without current records, and those that
+    // aren't in use.
     void releaseUnreachableDataSources();
     void releaseUnusedDataSources();
     void releaseIdleDataSources();
@@ -270,7 +272,7 @@ private:
     // --- data_sets.cpp
     void followSpecialValues();
     ErrorNumber updateLevelRanges();
-    // Whether all levels are read together, with their details.
+    // Whether all levels use the same records, those of the details.
     bool isOneRange() const;
     bool hasDetailsOfAll() const;
     void setLevelRanges(LevelRanges ranges);
@@ -282,8 +284,8 @@ private:
     // --- run_preparation.cpp
     ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
                           const RunPreparation& next);
-    // Whether a save must leave out the records, because the tables have moved or text sorts differently
-    // since they were read. A file can't record either.
+    // Whether a save must leave out the records: a file can't tell that the tables have moved, or that text
+    // sorts differently, since they were read.
     bool staysOut(const FirstPassAnalysisObject& analysis) const;
     // Discards what the database has reported about tables and grouping.
     void forgetDatabase();

@@ -103,7 +103,7 @@ ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& so
             if (ErrorNumber error = confine(*group, true)) return error;
             continue;
         }
-        // Excludes the records of all groups before this one, because it contains all others.
+        // Excludes the records of all groups before this one, which contains all other records.
         while (numbers.back()-- > 0) {
             if (ErrorNumber error = describe(group)) return error;
             if (ErrorNumber error = confine(*group, false)) return error;

@@ -1,5 +1,5 @@
-// The origins of a report's rows, as numbers. There is a new number for other tables or links, and whenever
-// the database may return other rows for the same ones.
+// The origins of a report's rows, as numbers. The number changes with the tables and links, and whenever the
+// database may return other rows, as after a refresh.
 #pragma once
 
 #include <memory>

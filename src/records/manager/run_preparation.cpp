@@ -161,8 +161,8 @@ bool DataSourceManager::hasColumnsOf(const DSDataSource& source, const FirstPass
 
 void DataSourceManager::beginSearch() {
     isSearching_ = true;
-    // Drops older former runs, so that the current runs can take their place: the search compares its records
-    // with these, and `endSearch` restores them.
+    // Drops the former runs that sources still have, so that the current runs become the former ones: the
+    // search compares its records with them, and `endSearch` restores them.
     for (DSDataSource* source : readingSources()) source->dropFormerRun(true);
 }
 
@@ -237,7 +237,8 @@ bool DataSourceManager::leavesRecordsOut() const {
 }
 
 ErrorNumber DataSourceManager::prepareToStore() {
-    // If only a part of the report has been read again, restores the records from before that for the file.
+    // Restores the former runs if only a part of the report has been read again, because the file's records
+    // must have been read together.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
     main.takeFormerRunsBack();
     for (const DataSourceManager* subreport : main.subreportManagers()) subreport->takeFormerRunsBack();

@@ -28,7 +28,7 @@ constexpr RecordKind runEndRecord{.tag = 60, .version = parameterVersion, .width
 constexpr ErrorNumber storedSetFailed{29754};
 constexpr ErrorNumber storedRunFailed{29756};
 
-// Returns the document itself or one of its subreports; null if that document has no report.
+// Returns `current` if `isCurrent`, or else its subreport `number`; null if that is missing or has no report.
 DataDocument* findStoredDocument(DataDocument* current, bool isCurrent, DWORD number) {
     auto* found =
         !current || isCurrent ? current : static_cast<DataDocument*>(current->findSubdocument(number));

@@ -64,8 +64,8 @@ public:
     WORD serialNumber() const noexcept { return serialNumber_; }
     // A flag from files, which is only compared and saved.
     bool option = false;
-    // Whether a viewer has opened this subreport from one record. Printing the subreport by itself is a
-    // separate run.
+    // Whether a viewer has opened this subreport from one record. Such a run isn't used to print the
+    // subreport by itself.
     bool isOfOneRecord = false;
 
     const std::vector<std::unique_ptr<DSDataSourceParameters>>& sets() const noexcept { return sets_; }
@@ -79,7 +79,8 @@ public:
 
     bool isComplete(bool requireValues) const;
     ErrorNumber update(ParameterDemands demands);
-    // Must be called before a run. Fails if a value that the run needs was withdrawn.
+    // Must be called before a run. Fails if the run needs a value that was withdrawn because the host program
+    // has changed the main report's parameter of the same name.
     ErrorNumber begin() const;
     bool isEqual(const CZObject& other) const override;
 

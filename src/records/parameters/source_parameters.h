@@ -42,8 +42,8 @@ public:
     DSPromptingVarValue* findValue(WORD parameterNumber) const;
     // Returns null for a parameter that runs don't need, or whose value a link supplies.
     DSPromptingVarValue* findNeededValue(const RDPromptingVarFieldDefinition& field) const;
-    // Returns the parameter's value set, after creating it if necessary. It has no effect until runs need the
-    // parameter.
+    // Returns the parameter's value set, after creating it if necessary. Runs that don't need the parameter
+    // ignore it.
     DSPromptingVarValue& valueOf(RDPromptingVarFieldDefinition& field);
     // Adds the value set. It replaces the existing set of the same parameter.
     DSPromptingVarValue& setValue(std::unique_ptr<DSPromptingVarValue> value);
