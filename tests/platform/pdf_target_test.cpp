@@ -131,7 +131,7 @@ TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
 }
 
 TEST_F(PdfTargetTest, BlanksStayBlanksBehindInvisibleCharacters) {
-    for (const TextView text : {u"Donau\u00ADdampf ab", u"\u2764\uFE0F ab"}) {
+    for (const TextView text : {u"Donau\u00ADdampf ab", u"\u2764\uFE0F ab", u"1\u00A0234 ab"}) {
         print(1, [&](DeviceContext& context) { write(context, fontOf(u"DejaVu Sans"), {100, 100}, text); });
         EXPECT_THAT(runShell("qpdf --qdf " + file_ + " -"), HasSubstr("<0020>")) << narrow(text);
     }

@@ -3,8 +3,6 @@
 #include <hb-ot.h>
 #include <hb-subset.h>
 
-#include "platform/text/characters.h"
-
 namespace varnock::pdf {
 
 namespace {
@@ -132,11 +130,11 @@ bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
     constexpr std::size_t longest = 16;
     // The glyph for missing characters gets no text, as it stands for many.
     if (glyph.code == 0 || text.empty() || text.size() > longest) return false;
-    // Fonts show invisible characters as blanks without a width. Doesn't store these as the text of the
-    // blank's glyph, because PDF viewers would then read every blank as such a character.
-    if (glyph.number == face_.glyph(u' ') && (text.size() > 1 || !isBlankChar(text[0]))) return false;
-    const auto [known, isNew] = texts_.try_emplace(glyph.code, text);
-    if (isNew && text.size() == 1) glyph.character = text[0];
+    // The glyph of the blank also shows invisible characters and no-break spaces, but always reads as a
+    // blank: otherwise, readers would take every later blank for such a character.
+    const bool isBlank = glyph.number == face_.glyph(u' ');
+    const auto [known, isNew] = texts_.try_emplace(glyph.code, isBlank ? TextView(u" ") : text);
+    if (isNew && known->second.length() == 1) glyph.character = known->second[0];
     return known->second == text;
 }
 
