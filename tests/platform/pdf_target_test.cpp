@@ -120,7 +120,8 @@ TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
         {u"مَرْحَبًا", "<064E>"},
         {u"رَبِّ", "<0628>"},
         {u"e\u0323\u0301e", "<0301>"},
-        {u"J\u0301a", "<0301>"}};  // the mark has another form above capitals
+        {u"J\u0301a", "<0301>"},  // the mark has another form above capitals
+        {u"ນ້ຳ", "<0ECD>"}};       // a vowel that is drawn as a mark and a letter
     for (const auto& [word, mark] : cases) {
         print(1, [&](DeviceContext& context) { write(context, fontOf(u"Arial"), {100, 100}, word); });
         const std::string found = textOfPdf(file_, "");

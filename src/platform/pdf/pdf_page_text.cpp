@@ -113,14 +113,14 @@ void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, Tex
     };
     std::u16string letters(text);
     if (!rightToLeft) {
-        // Splits the "am" of Thai and Lao into its mark and its letter, as the shaper does.
+        // Splits the vowel "am" of Thai and Lao into its mark and its letter, as the shaper does.
         for (const char16_t am : {u'\u0E33', u'\u0EB3'}) {
             const std::size_t place = letters.find(am);
             if (place != letters.npos)
                 letters.replace(place, 1, {static_cast<char16_t>(am + 0x1A), static_cast<char16_t>(am - 1)});
         }
-        // Finds the letter of each glyph. Glyphs that no letter has on its own, such as those of Thai marks
-        // above tall letters, get the remaining letters, one by one.
+        // Gives each glyph its own character. Glyphs of special forms, such as the raised marks of Thai, get
+        // the remaining characters in their order.
         std::vector<const PlacedGlyph*> others;
         for (const PlacedGlyph& placed : piece) {
             const auto own = std::ranges::find_if(letters, [&](char16_t character) {
@@ -274,7 +274,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
-    std::uint32_t fallback = 0;  // number of the current fallback face, or 0
+    std::uint32_t fallback = 0;  // the number of the fallback face in `own`, or 0
     std::int64_t pen = 0;        // from the run's start
     std::int64_t reader = 0;     // where PDF viewers would put the next glyph
     LONG rise = 0;
@@ -284,9 +284,8 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     for (std::size_t start = part.first, end = 0; start < part.end; start = end) {
         end = endOfPiece(glyphs, start);
         const std::span<const PlacedGlyph> piece = glyphs.subspan(start, end - start);
-        // Takes a blank after a right-to-left word from the word's font. Some PDF viewers reverse the text of
-        // one font at a time, and would leave words in the wrong order if the blanks between them had another
-        // font.
+        // Takes the blank after a word from the word's font, because some readers reverse the text of each
+        // font separately: with blanks from another font, the words would be in the wrong order.
         const std::uint32_t blank =
             own && run.rightToLeft && textOfPiece(run, start, end) == u" " ? own->size.face->glyph(u' ') : 0;
         if (!own || (!blank && piece[0].glyph >> 24 != fallback)) {
