@@ -38,7 +38,8 @@ DSDataSource::DSDataSource(DataDocument& document, DSReportContext& context,
       cursor_(*this) {
     cursor_.setCurrentRecord(currentRecord_.get());
     if (!document.isSubreport()) return;
-    // Snapshots copy this function and may outlive the source, so it checks that the source still exists.
+    // Checks that the source still exists, because snapshots of the variables copy this function and may
+    // outlive the source.
     variables_->setParentSource([self = ObservedPtr<DSDataSource>(this)]() -> FLFormulaVariableSet* {
         return self && self->mainSource_ ? self->mainSource_->variables_.get() : nullptr;
     });
@@ -259,8 +260,8 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
         const CZErrorInfoPtr reason = ensureCurrentError(error);
         if (!reason->isOfMachine()) {
             event.logStop(u"Error occurred, invalidating data source");
-            // Packed records of older files may only lack their decryption key, so they are set aside instead
-            // of dropped.
+            // Packed records of older files may be intact and only lack their decryption key, so they are set
+            // aside instead of dropped.
             run_.records->awaitsExpansion() ? setRecordsAside() : forgetData();
         }
         return setErrorWithCause(sourceErrors::savedData, reason);

@@ -1,6 +1,7 @@
 // The data source that reads records and keeps everything derived from them: the saved records, their order
 // and selection, the totals, the constants and the formulas' variables. After a change of the report it
-// redoes only what the change affects. Each heading names the file that defines the functions below it.
+// redoes only what the change affects. The headings in the class name the files that define the functions
+// below them.
 #pragma once
 
 #include "foundation/objects/observed_ptr.h"
@@ -78,8 +79,8 @@ public:
     // Moves the saved data to temporary files, so that a save can leave it out while the report keeps it.
     ErrorNumber discardSavedData();
 
-    // Replaces the values in `present` by those with which the saved formulas were evaluated, so that the
-    // next check evaluates the formulas again if they differ.
+    // Replaces the values of special fields in `present` by those with which the saved formulas were
+    // evaluated, so that the next check evaluates the formulas again if the current values differ.
     void takeFormerValues(std::vector<SpecialValue>& present) const;
 
     // --- In the report's file (stored_run.cpp).
@@ -108,12 +109,13 @@ public:
     void halt() noexcept { control_.halted = true; }
 
     // --- Changes of the report (report_changes.cpp).
-    // Adds changes that a comparison of the report can't detect, such as new parameter values.
+    // Notes changes that the next check can't find by comparing the report with its previous state, such as
+    // new parameter values.
     void noteChanges(const ReportChangeSet& changes) noexcept;
     // Returns which parts of `run` must be redone because of its pending changes and those in `now`.
     ChangeEffects effectsOf(const RecordRun& run, const ReportState& now) const;
-    // Drops data that report changes have made invalid and prepares the next pass, which uses the analysis
-    // `ofSet` if it reads the database.
+    // Drops data that report changes have made invalid, and prepares the next pass. If it reads the database,
+    // it uses `ofSet`, the analysis of the data set.
     ErrorNumber handleReportChanges(const ReportState& now, FirstPassAnalysisObject& ofSet);
     // Whether the data matches the report as of the last check for changes.
     bool hasHandledChanges() const noexcept { return changesHandled_; }
@@ -127,8 +129,8 @@ public:
     // Whether there is a former run and no pass has begun to replace it.
     bool isWaiting() const noexcept;
     void takeFormerBack();
-    // Tells a subreport which database read (`reading`) gave the main report's records. Restores its former
-    // run if that belongs to the same read.
+    // Tells a subreport the number of the read (`reading`) that gave the main report's records. Restores its
+    // former run if that belongs to the same read.
     void followRecordsAround(DWORD reading, bool isNew);
     bool isBelowOtherRecords() const noexcept {
         return run_.valid.savedRecords && run_.readingAround != readingAround_;
@@ -152,7 +154,7 @@ private:
     struct Counts {
         DWORD read = 0;
         DWORD selected = 0;
-        DWORD position = 0;  // the next record that a separate pass reads
+        DWORD position = 0;  // the next saved record that a `SeparatePass` reads
         WORD sortedBatches = 0;
     };
     // State for stopping passes and polling the host.
@@ -178,7 +180,7 @@ private:
             return (stopRecord && selected > *stopRecord) || (stopFlag && *stopFlag);
         }
     };
-    // The steps of a separate pass for each saved record.
+    // What a separate pass, which rereads the saved records, does with each of them.
     struct SeparatePass {
         bool doingFormulas = false;
         bool doingFilter = false;
@@ -219,7 +221,8 @@ private:
     DBDatabaseDefinition* database() const;
     ErrorNumber describeQuery(std::vector<CString>& statements, bool& holdSelection);
     void loadTotaller(DSStatusSink* sink);
-    // Calls `loadSavedData`, which drops damaged records, and fails only if another attempt may succeed.
+    // Calls `loadSavedData`, but doesn't fail if damaged records were dropped, only after errors such as too
+    // little memory.
     ErrorNumber loadSoundData();
     ErrorNumber createTotaller();
     // Finishes selecting and totalling the records before a save, because a file can't mark them as
@@ -289,7 +292,7 @@ private:
     void invalidateParts(const ChangeEffects& effects, DiagnosticsEvent& event);
     ErrorNumber moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
-    // Switches to the analysis's record layout and rebuilds the plan.
+    // Switches to the analysis's record layout, and makes a new `run_.plan` for it.
     void takeLayout();
     void decideTwoPasses();
     void forgetEarlierRecords();
@@ -304,10 +307,11 @@ private:
     ErrorNumber compareWithFormerRun();
 
     // --- older_records.cpp
-    // If the analysis holds a file of the oldest format, returns it in `records` and drops all other records.
+    // If the analysis still has records from a file of the oldest format, returns them in `records` and drops
+    // all data of this source.
     ErrorNumber beginWithOldestRecords(SavedRecordFile*& records);
-    // Converts the texts of `oldest`, or if null of `run_.previousRecords`, to UTF-16, and stores the records
-    // in `run_.previousRecords`. Drops damaged records; other errors change nothing.
+    // Converts the texts of `oldest`, or of `run_.previousRecords` if `oldest` is null, to UTF-16. Stores the
+    // records in `run_.previousRecords`. Drops damaged records; other errors change nothing.
     ErrorNumber widenRecords(SavedRecordFile* oldest);
 
     CountedPtr<DSReportContext> context_;

@@ -25,7 +25,8 @@ class RDAnalysisObject;
 class ReportView;
 struct GroupTreeRequest;
 
-// A pointer that keeps a source alive. It becomes null if the manager deletes the source anyway.
+// A counted reference, which keeps a source alive. It becomes null if `DataSourceManager` deletes the source
+// nevertheless.
 using DataSourceUse = ObservedUse<DSDataSourceBase>;
 
 // Which record to fetch, and in which direction to search on if a selection rejects it.
@@ -108,8 +109,8 @@ public:
     // Closes the database connections of the report and its subreports, if the user's database options say
     // so.
     void closeIdleConnections();
-    // Return the SQL statements that reading would send to the database, or only the first one as `text`. The
-    // flag is set if they contain the report's whole record selection.
+    // Return the SQL statements that reading would send to the database (`getSqlQueryText` only the first
+    // one), and whether they contain the report's whole record selection.
     ErrorNumber collectSqlStatements(std::vector<CString>& statements, bool& holdSelection);
     ErrorNumber getSqlQueryText(CString& text, bool& holdsSelection);
     // Prepares the data of subreports, grids and charts for every group. Without `continueAll`, stops at the
@@ -124,8 +125,8 @@ public:
     bool isHalted() const;
 
     // --- Groups (source_groups.cpp).
-    // Finds the group at this level that contains the record. In this section, records are numbered in print
-    // order from this source's first record, and paths are those of the whole report.
+    // Finds the group at this level that contains the record. Here and in the functions below, `record`
+    // counts in print order from this source's first record, and paths are those of the whole report.
     ErrorNumber getGroupAt(WORD level, DWORD record, std::optional<TotallerGroup>& group);
     ErrorNumber getGroupForPath(const GroupPath& path, std::optional<TotallerGroup>& group);
     // Finds the path and name of the group that contains the record. Returns false if there is no such group.
@@ -157,9 +158,9 @@ public:
     // Returns the parameters for a drill-down into the group, or null if there is no such group.
     ErrorNumber getDrillDownParametersForPath(const GroupPath& path,
                                               std::unique_ptr<DSDrillDownParameters>& parameters);
-    // Returns the parameters for a drill-down from a chart at `record` into child `childIndex` of its group.
-    // With a `row`, `childIndex` is the column of a cell, and the drill-down shows the group behind that
-    // cell.
+    // Returns the parameters for a drill-down from a chart or map in the group that contains `record`.
+    // `childIndex` is the number of an inner group or, with a `row`, the column in the chart's table of
+    // values.
     ErrorNumber getDrillDownParametersForChild(RDAnalysisObject& object, DWORD record, DWORD childIndex,
                                                std::optional<DWORD> row,
                                                std::unique_ptr<DSDrillDownParameters>& parameters);

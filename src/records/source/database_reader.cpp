@@ -33,7 +33,8 @@ public:
         }
         selectionIsDone_ =
             prepared.selectionIsDone || (prepared.selectionIsWhole && binding_.isSelectionDone());
-        // Includes places whose fields the report no longer uses: they have no column in the query.
+        // Includes places whose field has no column in the query, so that `fields_` has the indexes of the
+        // layout's places.
         for (const FieldPlace& place : layout_->places(RecordArea::database)) {
             RDFieldDefinition* field = place.field.get();
             fields_.push_back({.field = field, .slot = place.presenceBit, .offset = place.offset});
@@ -100,7 +101,7 @@ private:
 
     RecordLayoutPtr layout_;
     QEFieldBinding binding_;
-    // The column bindings, one for each field in the record's database image.
+    // The bound columns, in the order of the layout's database places.
     BoundFields fields_;
     DSRecordValueBuffer* filling_ = nullptr;
     bool selectionIsDone_ = false;

@@ -112,8 +112,8 @@ ErrorNumber DSDataSource::completeGroup(WORD level, DWORD record, DSStatusSink* 
 
 ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                                       DSStatusSink* sink) {
-    // The outermost level at which a group has begun: if the group's first record is rejected, the next one
-    // is marked as its first.
+    // The outermost level at which a group has begun. The accepted record is marked as the group's first if
+    // the records before it were rejected.
     std::optional<WORD> begunLevel;
     for (DWORD number = request.record;; request.forward ? ++number : --number) {
         if (!totaller_ || !run_.valid.all() || !run_.records->isLoaded()) {
@@ -151,8 +151,8 @@ ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValu
             return errors::none;
         }
         if (pollHost(false) || control_.halted) return setError(errors::userCancelled);
-        // Clears values computed for the rejected record. Totals stay valid until their group ends, except
-        // when going backward.
+        // Clears the values computed for the rejected record. Going forward, totals are cleared by the first
+        // record of the next group.
         record.clearOnDemandValues();
         if (!request.forward) record.clearLevelValues(0);
     }
@@ -256,8 +256,8 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     run_.view->setKeyList(run_.analysis->sortKeys());
     reader_ = std::move(reader);
     control_.lastProgress.reset();
-    // Drops the picture of page 1, which shows the old data. Subreports don't, because they are also read for
-    // later pages.
+    // Drops the saved picture of page 1, which shows the old data. Subreports don't, because they may be read
+    // for a later page.
     if (!document().isSubreport() && !hasDrillDownParameters()) document().dropPreviewPicture();
     return errors::none;
 }

@@ -30,8 +30,8 @@ void DSDataSource::setRecordsAside() {
     forgetRecords();
 }
 
-// Fails unless a search has read the same records as before, in the same order, because it must find places
-// on the existing pages.
+// Called when a search has read the records again with more columns. Fails if records or their order have
+// changed, because the search must find places on the existing pages.
 ErrorNumber DSDataSource::compareWithFormerRun() {
     DSDataView& former = *former_->view;
     const RecordLayoutPtr formerLayout = former_->layout;
@@ -96,7 +96,8 @@ void DSDataSource::takeFormerBack() {
 }
 
 void DSDataSource::followRecordsAround(DWORD reading, bool isNew) {
-    // Keeps existing records if the link is new, because the subreport may have been read for another source.
+    // If the main report's source has just been linked to this one, keeps existing records, which may have
+    // been read for another source.
     if (isNew && run_.valid.savedRecords) return;
     readingAround_ = reading;
     if (isBelowOtherRecords() && former_ && former_->readingAround == reading) takeFormerBack();

@@ -35,7 +35,7 @@ constexpr LONG megabytes = 26057;
 constexpr LONG perInstance = 26058;
 }  // namespace performanceText
 
-// In the order of their labels, whose text numbers begin with `firstChange`.
+// In the order of their labels, which are the messages from `firstChange` on.
 constexpr DataChange shownChanges[] = {DataChange::databaseFields,    DataChange::constantDatabaseFields,
                                        DataChange::summaryFields,     DataChange::runningTotalFields,
                                        DataChange::recordSelection,   DataChange::groupSelection,

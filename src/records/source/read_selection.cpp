@@ -71,8 +71,8 @@ bool ReadSelection::serves(const DataDocument& document) const {
 }
 
 void ReadSelection::fields(RecordFields& record) {
-    // Files don't store `moment_` and `values_`. If either is set, adds an empty condition: no selection has
-    // one, so the loaded records can't be reused.
+    // Adds an empty condition if `moment_` or `values_` is set, because files don't store these. No selection
+    // contains an empty condition, so `serves` never accepts the loaded records.
     if (!record.loading() && (moment_ || !values_.empty()))
         conditions_.insert(conditions_.begin(), CString());
     record.list16(conditions_, [&](CString& condition) { record.string(condition); });

@@ -48,7 +48,8 @@ struct RecordPlan {
     // --- While reading.
     Conditions recordSelection;
     Conditions alertSelection;
-    // The order formulas of groupings that discard all records outside their specified groups.
+    // For groupings that show only their specified groups: the order formulas, which tell whether to discard
+    // a record.
     std::vector<const FieldPlace*> discardingOrders;
     // The enabled alerts by group level; those on details come last.
     std::vector<std::vector<CountedPtr<RDReportAlert>>> alertsByLevel;

@@ -23,8 +23,8 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
     control_.halted = false;
 
     const bool hasChanges = (run_.pending | now.changes).hasChanges();
-    // Settings that aren't report changes may also decide whether the database sorts the records, so this is
-    // checked separately.
+    // Whether the database would now sort the records also depends on settings that aren't report changes,
+    // such as a record limit, so this is checked separately.
     const bool isSortedOtherwise = changesHandled_ && !hasChanges && !run_.valid.savedRecords && !reader_ &&
                                    run_.isPreSorted != willRecordsComeSorted();
     if (changesHandled_ && !hasChanges && !isSortedOtherwise && run_.layout == now.analysis->layout()) {
@@ -77,15 +77,16 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
     effects.formulaValues = changes.has(formulaValues);
-    // A selection with variables must see all records again, so the database must be read if rejected records
-    // weren't stored. For a new selection, a file's records are taken as complete.
+    // Whether rejected records that weren't stored are needed: a selection with variables must see all
+    // records again. If a file doesn't store how its records were selected, a new selection takes them for
+    // all.
     const bool countsTheRest =
         plan.selectsByVariables && (effects.formulas || !run.valid.formulas) &&
         (!run.selection.empty() || (!changes.has(recordSelection) && !run.view->hasRecordFilter()));
     const bool lacksRecords = records && (countsTheRest || !run.selection.serves(document()));
     // The database is read again if fields, links or records have changed or are missing, if its own order is
-    // needed but wasn't kept, if a selection with variables would see another order, or if grouped records
-    // lack fields that the selection uses.
+    // needed but wasn't kept, if a selection with variables would see another order, or if records that the
+    // database has grouped lack fields that the selection uses.
     effects.readsDatabase =
         changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
         lacksColumns || lacksRecords ||
@@ -93,8 +94,8 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
         (countsOtherwise && (seesOwnOrder || plan.selectsByVariables)) ||
         (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&
          !now.analysis->selectionUsesOnlyReadFields());
-    // Groups in record order, and formulas with variables, depend on the database's order. Saved records are
-    // stored sorted, so another first pass must restore that order.
+    // Formulas with variables, and groups in the records' own order, depend on the database's order. Saved
+    // records are stored sorted, so another first pass must restore that order.
     effects.readsKeptRecords =
         !root_ && (((effects.formulas || !run.valid.formulas) && plan.keepsVariables) ||
                    ((effects.totals || !run.valid.totaller) && !layout.groupOrdinals().empty()));
@@ -120,8 +121,8 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     } else if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
     }
-    // Adds the changes only now, so that a run set aside above doesn't get them: it is compared with the
-    // report separately.
+    // Adds the changes only now, so that a run set aside above doesn't get them: if they are undone, it can
+    // be used again.
     run_.pending |= now.changes;
     // Marks the constants as changed: if a later step fails, the next check no longer sees the layout change.
     if (effects.constants) run_.pending.set(DataChange::constantFormulas);
@@ -146,8 +147,8 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
 
     fillSpecialValues();
     if (!run_.valid.formulas || effects.constants) {
-        // Whether the variables' saved final values stay valid, because the formulas of records have set
-        // them. Otherwise, only the constant formulas set variables, so the values are saved again.
+        // Whether formulas of records have set the variables, so that the saved final values stay valid. If
+        // only constant formulas set them, the values are saved again below.
         const bool keepsFinalVariables = run_.valid.formulas && run_.plan.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
         if (!error && run_.valid.formulas && !keepsFinalVariables) error = keepFinalVariables();

@@ -77,7 +77,8 @@ ErrorNumber DSDataSource::beginSeparatePass() {
     return errors::none;
 }
 
-// Tries to select records by the indexes of bursting fields, without reading the records.
+// Tries to select records by the indexes of the report's bursting fields (`RDBurstingField`), without reading
+// the records.
 ErrorNumber DSDataSource::prepareQuickFilter(BurstingResult& result) {
     result = BurstingResult::nothing;
     if (context_->report().burstingFields().all().empty()) return errors::none;

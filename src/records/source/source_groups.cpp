@@ -24,8 +24,8 @@ GroupPath shiftedGroupPath(const GroupPath& path, const GroupPath& base, LONG di
 
 }  // namespace
 
-// Makes the path relative to the source's own group: a source that reads only one group gives the number 0 to
-// it and its outer groups.
+// Subtracts the numbers of the source's own group and its outer groups, because a source that reads only one
+// group numbers all of these 0.
 GroupPath DSDataSourceBase::toLocalGroupPath(const GroupPath& path) const {
     return shiftedGroupPath(path, recordHolder().parameters().groupPath(), -1);
 }

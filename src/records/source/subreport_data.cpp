@@ -56,7 +56,8 @@ ErrorNumber checkSource(RecordCursor& cursor, DSDataSourceBase*& source, const R
         if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source, next))
             return error;
     }
-    // Links the source again, because the check may have replaced it.
+    // Links the subreport's source to the cursor's source again, because `checkForDataSourceChanges` may have
+    // replaced it.
     linkTo(cursor, source);
     return source ? errors::none : setError(sourceErrors::subreportSource);
 }

@@ -1,5 +1,5 @@
-// Loading of data sources from the oldest files, whose archives contain the sections of the analysis between
-// those of the source.
+// Loading of data sources from the oldest files. Their archives alternate between sections of the source and
+// sections of its analysis.
 #include "formula/environment/formula_interface.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"

@@ -48,7 +48,7 @@ ErrorNumber SideStream::replace(const Write& write, Place& written) {
     if (!file) return setError(errors::fileFailed);
     if (ErrorNumber error = file->seekToEnd(written.offset)) return error;
     if (ErrorNumber error = write(*file, written)) return error;
-    // Uses the new part once the save has succeeded. The next save then removes it.
+    // Uses the new part once the save has succeeded, until the next save discards and replaces it.
     adoption_.expect(document, [this, written] { attach(written); });
     return errors::none;
 }

@@ -8,8 +8,8 @@ namespace varnock {
 
 class DSReportContext;
 
-// Stores only the stream's number and the part's position, because every save closes the stream. The context
-// must outlive it.
+// Stores only the stream's number and the part's position, because every save closes the stream. The report
+// context must outlive this object.
 class SideStream {
 public:
     struct Place {

@@ -113,14 +113,14 @@ ErrorNumber DataSourceManager::store(DWORD number, WORD format) {
 ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
     storedHandles_.clear();
     storedIndexes_.clear();
-    // Begins with the outermost range, so that each source is loaded after its outer source.
+    // Begins with the outermost levels, so that each source is loaded after that of its outer groups.
     std::vector<DSDataSet*> sets;
     for (const auto& dataSet : dataSets_) {
         if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed()) sets.push_back(dataSet.get());
     }
     std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
-    // Leaves out data sets that a file can't store, and those inside them, because their sources are found
-    // through the outer ones.
+    // Stops at the first data set that a file can't store, because sources of inner levels are found through
+    // those of outer levels.
     sets.erase(std::ranges::find_if(
                    sets, [this](const DSDataSet* dataSet) { return staysOut(dataSet->analysis()); }),
                sets.end());
@@ -260,7 +260,7 @@ ErrorNumber DataSourceManager::resetDataSetsWithLegacyRecords(std::unique_ptr<Sa
 ErrorNumber DataSourceManager::prepareLoadedSavedData() {
     if (!document_.isSubreport()) {
         // Binds each run to its source, which keeps the sources of its subreports alive. Then deletes all
-        // others.
+        // other sources.
         const SharedObjectPool& pool = document_.getSharedObjectPool();
         for (const auto& handle : pool.handles()) handle->bindExistingDataSource();
         releaseUnusedDataSources();

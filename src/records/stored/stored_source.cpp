@@ -205,7 +205,7 @@ ErrorNumber loadDrillDown(TslvStream& stream, const SourceSurroundings& surround
     return errors::none;
 }
 
-// Loads the parts that the run's own record announces.
+// Loads the records, variables and view that the file has according to `run`.
 ErrorNumber loadRecords(TslvStream& stream, const SourceSurroundings& surroundings, StoredRun& run) {
     if (run.valid.savedRecords) {
         run.records = new SRSavedRecords(surroundings.context, surroundings.analysis.layout());

@@ -51,7 +51,7 @@ private:
     }
     const void* findValue(const FieldPlace& place) const noexcept;
 
-    // Both lists are indexed by presence bit.
+    // Both lists are indexed by `FieldPlace::presenceBit`.
     Values database_;
     Values formulas_;
 };

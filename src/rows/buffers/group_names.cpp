@@ -34,7 +34,8 @@ ErrorNumber formatGroupValue(const void* value, const RDGroupOptions& options, c
     if (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime) {
         return formatWithFormat(type, value, *format, text);
     }
-    // Leaves out parts that are meaningless for the period, but only from the default format.
+    // Shows the group's period, such as a month. Only the default format leaves out what is meaningless for
+    // it, such as the day.
     RDFieldFormat periodFormat(*format);
     LONG start[2];
     const bool isGrouped = groupValueByPeriod(value, type, options.condition(), false, start,
@@ -73,8 +74,8 @@ ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& 
     const auto read = [&](const RDFieldDefinition* field, const void*& value) {
         return field ? record.getValue(*field, value, cursor) : errors::none;
     };
-    // Evaluates the order formula only for groups in a specified order, or if records store its value, which
-    // also tells whether a record belongs to the group of all others.
+    // Reads the order formula for groups in a specified order. For others, reads it only if records store its
+    // value, which tells whether a record is outside the top or bottom groups.
     const RDFieldDefinition* orderFormula = options.orderFormula();
     const void* order = nullptr;
     if (orderFormula && options.hasSpecialGroupOrder() &&

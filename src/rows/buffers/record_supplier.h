@@ -26,7 +26,7 @@ public:
     virtual ErrorNumber evaluateOnRecord(DSRecordValueCache& record,
                                          RDFormulaFieldDefinitionBase& formula) = 0;
     // Finds the first record of the record's group at this level. Sets `first` to null if `record` itself is
-    // the first, or if it belongs to the group of all others.
+    // the first, or if the group is that of all records outside the top or bottom groups.
     virtual ErrorNumber findFirstOfGroup(const DSRecordValueCache& record, WORD level,
                                          CountedPtr<DSRecordValueCache>& first) = 0;
     virtual DSConstantRecordBuffer& getConstantRecord() = 0;

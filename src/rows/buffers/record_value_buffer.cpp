@@ -185,7 +185,8 @@ void DSRecordValueBuffer::storeText(const ValuePlace& place, TextView text) {
             std::memcpy(slot, longValueMarker, sizeof longValueMarker);
             return;
         }
-        // Clears the beginning of the slot, because an empty text would leave an earlier marker intact.
+        // Clears the beginning of the slot, because an empty text would leave an earlier `longValueMarker`
+        // intact.
         std::memset(slot, 0, sizeof longValueMarker);
     }
     text = cutToUnits(text, room);

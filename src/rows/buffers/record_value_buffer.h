@@ -28,7 +28,8 @@ public:
     const RecordLayout& layout() const noexcept { return *layout_; }
     virtual void setLayout(RecordLayoutPtr layout);
 
-    // --- Reading. `value` is valid until the buffer gets another record. It is null for a null that the
+    // --- Reading.
+    // Read a value, which is valid until the buffer gets another record. It is null for a null that the
     // report doesn't convert to a default. `cursor` is for formulas that are evaluated on demand. `place`
     // must be from the buffer's layout.
     ErrorNumber getValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor = nullptr) {
@@ -53,9 +54,10 @@ public:
     // Returns the images, to compare records by keys. Long texts that aren't loaded read as empty.
     RecordImages images() noexcept;
 
-    // --- Filling. `beginRecord` begins a record whose values are all null.
+    // --- Filling.
+    // Begins a record whose values are all null.
     void beginRecord();
-    // Begins a record whose images are loaded when a value is first read.
+    // Drops the record's values. The next record is loaded when a value is first read.
     void forgetRecord();
     // Called after the images were written directly. Their lengths are those of the layout.
     void setImagesLoaded() noexcept { imagesLoaded_ = true; }
@@ -78,7 +80,8 @@ public:
     DWORD getSequenceNumber() const noexcept;
     void setSequenceNumber(DWORD number) noexcept;
 
-    // --- For the stores. The loaded long texts of one image, each with the offset of its slot.
+    // --- For the stores.
+    // Returns the loaded long texts of one image, each with the offset of its slot.
     std::span<const DSMemoBlobValue> longTexts(RecordArea area) const noexcept {
         return longTexts_[static_cast<std::size_t>(area)];
     }

@@ -14,9 +14,9 @@ namespace varnock {
 
 namespace {
 
-// Whether records of one group may give it different names, so that its first record must name it. Numbers,
-// dates and times give the same name for the whole group, and a formula that runs while printing may need a
-// new name on each page.
+// Whether the group must be named by its first record, because its texts, its booleans or the results of its
+// name formula may differ between records. Doesn't apply to formulas that run while printing, which may give
+// a new name on each page.
 bool mayNameRecordsDifferently(const RDGroupOptions& options) {
     if (options.useGroupNameFormula()) {
         const RDFormulaFieldDefinition* formula = options.groupNameFormula();
@@ -176,8 +176,8 @@ void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* va
         std::memcpy(kept.number, value, storedLength(place.type));
         kept.state = PrintTimeValue::State::number;
     }
-    // Clears the results of formulas that are evaluated on demand, which may use the value. A page number,
-    // for example, changes within a record that continues on the next page.
+    // Clears the results of formulas that are evaluated on demand, because they may use the stored value. A
+    // page number, for example, changes within a record that continues on the next page.
     if (place.slot >= layout().onDemandFormulaCount() && place.slot < layout().levelStart(0))
         forgetOnDemandValues();
 }

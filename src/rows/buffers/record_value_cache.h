@@ -53,8 +53,8 @@ public:
     GroupMarks marks;
     // The details of groups from this level on are skipped; -1 if none are.
     std::int16_t skipLevel = -1;
-    // Whether the records before this one were skipped, so that there were no marks for the groups among
-    // them.
+    // Whether the records before this one were skipped. Groups may have begun there without a mark, so
+    // `markGroupEnd` clears their values.
     bool skipped = false;
 
     // Whether the cache is past the last record. Then it has no values of its own, only the totals of the
@@ -68,8 +68,9 @@ public:
     // next record.
     void releaseRecord();
 
-    // --- Print-time values. A null pointer stores a null. The function that takes a field ignores unused
-    // fields, and can also replace values in the images.
+    // --- Print-time values.
+    // Store a value; a null pointer stores a null. The function that takes a field ignores unused fields, and
+    // can also replace values in the images.
     ErrorNumber storeFieldValue(const RDFieldDefinition& field, const void* value);
     void storeFieldValue(const FieldPlace& place, const void* value);
     // Evaluates a print-time formula with the cursor, and stores the result.

@@ -67,7 +67,8 @@ void DSReportContext::rebuildLevelSummaries() {
                                        .operation = model->operation(),
                                        .secondField = model->getSecondaryField(),
                                        .operationParameter = model->operationParameter()};
-        // The context can own the summary, because `fields_` doesn't delete fields after their last use.
+        // The context owns the summary, because `fields_`, unlike the report's field manager, doesn't delete
+        // fields that are no longer used.
         auto summary = std::make_unique<RDSummaryFieldDefinition>(fields_.get(), settings);
         fields_->addExtraField(*addedSummaries_.emplace_back(std::move(summary)));
     }

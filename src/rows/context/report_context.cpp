@@ -127,7 +127,7 @@ void DSReportContext::registerFields() {
         if (field) field->collectFields(used);
     };
     // Collects the groups' name formulas first, together with the fields that they use, because a group name
-    // field only adds its formula.
+    // field would add its formula without these.
     for (const RDGroupAreaPair* group : groups_) group->groupOptions().collectFields(used, true);
     if (includesDetails_) add(getRecordSelectionFormula());
     add(getGroupSelectionFormula());

@@ -50,14 +50,14 @@ public:
     RDFormulaFieldDefinition* getGroupSelectionFormula() const;
     RDFormulaFieldDefinition* getViewTimeSelectionFormula() const;
     RDFormulaFieldDefinition* getRecordSearchFormula() const;
-    // Whether the report or a subreport in the range has an enabled alert.
+    // Whether the report, or a subreport in the range of levels below, has an enabled alert.
     bool hasActiveAlerts() const;
 
     // --- The range of levels.
     WORD firstLevel() const noexcept { return firstLevel_; }
     WORD lastLevel() const noexcept { return lastLevel_; }
     bool includesDetails() const noexcept { return includesDetails_; }
-    // The outermost level that gets its records from this range, and not from a range of outer levels.
+    // The outermost level that uses the records of this range. Levels further out use those of another range.
     WORD rangeStart() const noexcept { return rangeStart_; }
     void setRangeStart(WORD level) noexcept { rangeStart_ = level; }
     // All fields that the range uses.
@@ -90,9 +90,9 @@ public:
     std::vector<RDReportObject*> collectAnalysisObjects() const;
     bool hasChartOrMap() const { return !collectAnalysisObjects().empty(); }
 
-    // --- Summaries. A range without details gets its totals from grouped records, so each summary of its
-    // outer levels needs a matching one on the last level. `rebuildLevelSummaries` adds those that the report
-    // lacks.
+    // --- Summaries.
+    // A range without details gets its totals from grouped records, so each summary of its outer levels needs
+    // a matching one on the last level. `rebuildLevelSummaries` adds those that the report lacks.
     using Summaries = std::vector<RDSummaryFieldDefinition*>;
     Summaries collectSummaries(bool withAdded) const;
     // Returns the used summaries of the level's area pair; for the details, those of the innermost group.

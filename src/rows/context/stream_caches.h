@@ -53,8 +53,8 @@ public:
     CZFileBase* openStream(DWORD kind, DWORD& length, WORD number = 0);
     // Ends a use; the last one closes the stream. Returns false if the stream isn't from this cache.
     bool releaseStream(const CZFileBase* stream, bool destroy);
-    // Gives the number 1 to all streams of the kinds 1 to 4, so that the next `openStream` with the number 0
-    // creates a new one.
+    // Makes the next `openStream` create new streams of the kinds 1 to 4: existing ones get the number 1
+    // instead of 0.
     void renumberKinds() noexcept;
     bool isDocumentClosing() const;
 
@@ -89,8 +89,8 @@ public:
     // Ends a use. The last one closes the stream and, with `destroy`, deletes it from the document. Returns
     // notSupported if the stream isn't in this cache.
     ErrorNumber closeStorage(DWORD number, const CString& name, IStorage* storage, bool destroy);
-    // Returns the number of the stream to which a save writes the data of the stream `number`; 0 is for data
-    // that has no stream yet. All callers get the same number until `closeAll`.
+    // Returns the number of the new stream to which a save writes the data of the stream `number`. `number`
+    // is 0 for data that has no stream yet. All callers get the same result until `closeAll`.
     DWORD assignStorageNumber(DWORD number, const CString& name, IStorage* storage = nullptr);
     // Closes all streams, at the end of a save and before the document releases its file. The counted uses
     // remain. Returns the first error.

@@ -35,7 +35,8 @@ constexpr DWORD slotLengthOf(ValueType type, DWORD valueLength) noexcept {
     return storedLength(type) != 0 ? storedLength(type) : memoSlotLength;
 }
 
-// Records are numbered from 0, in the order in which they are stored. Sorting may use the top bit.
+// Records are numbered from 0, in the order in which they are stored. The top bit of a stored number may be a
+// flag.
 inline constexpr DWORD sequenceNumberLength = 4;
 inline constexpr DWORD duplicateKeysFlag = 0x80000000;
 
@@ -64,7 +65,8 @@ struct ValuePlace {
                std::memcmp(image + offset, longValueMarker, sizeof longValueMarker) == 0;
     }
     // Returns the slot, or what replaces a null. This isn't enough for long texts, whose slot has only the
-    // marker, or for the texts of older files, which may be at odd addresses: see `RecordImages::read`.
+    // `longValueMarker`, or for the texts of older files, which may be at odd addresses: see
+    // `RecordImages::read`.
     const void* find(const BYTE* image) const noexcept {
         return isValuePresent(image, presenceBit) ? image + offset : nullValue;
     }

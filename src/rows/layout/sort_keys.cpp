@@ -37,13 +37,13 @@ void keyFields(RecordFields& record, DSKeyEntry& key, StoredFieldReference& fiel
     record.int16(key.followsValue);
 }
 
-// Whether to skip the next key, the group's field, because the record is in a specified group or in the group
-// of all others.
+// Whether to skip the next key, the group's field, because the record is in a specified group or in the
+// "others".
 bool skipsNextKey(const DSKeyEntry& key, const void* value) noexcept {
     return key.followsValue && key.type == ValueType::number && groupCodeOf(value) != groupCode::ownGroup;
 }
 
-// Returns 0 for booleans, because their other conditions only tell where groups end.
+// Returns 0 for booleans, because conditions such as "change to Yes" only tell where a group begins.
 LONG orderingCondition(const DSKeyEntry& key) noexcept {
     return key.type == ValueType::boolean ? 0 : key.condition;
 }
@@ -96,8 +96,8 @@ bool DSKeyList::isEqual(const DSKeyList& other) const {
 
 void DSKeyList::addUnique(DSKeyEntry entry) {
     const auto isSame = [&](const DSKeyEntry& known) { return known.isEqual(entry); };
-    // Adds an equal key again if one of the two comes directly after a key with `followsValue`, because such
-    // a key applies only to some records.
+    // Leaves out a key that is already in the list, unless one of the two comes directly after a key with
+    // `followsValue`, and so applies only to some records.
     const bool follows = !entries_.empty() && entries_.back().followsValue;
     const auto known = std::ranges::find_if(entries_, isSame);
     const bool knownFollows =

@@ -18,10 +18,10 @@ struct DSKeyEntry : ValuePlace {
     // Null if the key is the running number of a group (`RecordLayout::groupOrdinals`).
     FieldReference field{FieldClaim::observe};
     QVSortDirection direction{};
-    // The condition that `compareFieldValues` gets.
+    // The group's condition, such as the period of dates (see `compareFieldValues`).
     LONG condition = 0;
-    // Whether this key is the code of a specified group. The next key then applies only to records that are
-    // neither in a specified group nor in the group of all others.
+    // Whether this key is the result of a group's order formula. The next key, the group's field, then orders
+    // only records that are neither in a specified group nor in the "others".
     bool followsValue = false;
 
     // Whether both keys order records alike, even if their values are at different places in the record.
@@ -60,8 +60,8 @@ private:
     TextOrder texts_;
 };
 
-// Converts the keys of records to bytes that sort with memcmp like the records with `compareRecords`, and
-// that are the same only for equal keys. Not thread-safe. The list must outlive it.
+// Converts the keys of records to bytes that memcmp orders as `compareRecords` orders the records. Not
+// thread-safe. The key list must outlive this object.
 class SortKeyMaker {
 public:
     explicit SortKeyMaker(const DSKeyList& keys) : keys_(keys), texts_(keys.textOrder()) {}

@@ -36,8 +36,8 @@ class DSDrillDownParameters : public CZAssociationItem {
     DSDrillDownParameters(const DSDrillDownParameters& other);
     DSDrillDownParameters& operator=(const DSDrillDownParameters& other);
 
-    // Set by the totaller that finds the group. `firstNumber` is the number of the group's records,
-    // `secondNumber` the index of the first one; they become 0 and -1 if a condition loses its value.
+    // Set by the totaller that finds the group. The group has `firstNumber` records, the first of which has
+    // the index `secondNumber`. They become 0 and -1 if a condition's field is deleted or changes its type.
     WORD level = noLevel;
     LONG firstNumber = -1;
     LONG secondNumber = -1;
@@ -48,7 +48,7 @@ class DSDrillDownParameters : public CZAssociationItem {
 
     // Whether both have the same path.
     bool isEqual(const CZObject& other) const override;
-    // `key` is the address of other parameters, which must have the same path, level, numbers and option.
+    // Whether all members but the conditions are equal. `key` is the address of the other parameters.
     bool matchesKey(WordParam key) const override;
 
     ErrorNumber save(TslvStream& stream) const override;

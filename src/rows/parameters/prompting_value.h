@@ -54,9 +54,10 @@ class DSPromptingVarValue : public CZAssociationItem {
     void withdraw();
     bool isWithdrawn() const noexcept { return isWithdrawn_ && !given_; }
 
-    // --- Changing the values. They are raw values of the field's type; a null pointer gives a null. If the
-    // field allows only one value, a new one replaces it. In a set of ranges, a single value becomes the
-    // range from itself to itself.
+    // --- Changing the values.
+    // Values are raw values of the field's type; a null pointer gives a null. If the field allows only one
+    // value, a new one replaces it. In a set of ranges, a single value becomes the range from itself to
+    // itself.
     void setSingleValue(const void* value);
     void addValue(const void* value);
     // Returns notSupported for a set of single values.

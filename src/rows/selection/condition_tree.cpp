@@ -170,8 +170,8 @@ bool SelectionConditionTree::adaptToNullConversion(NullConversion nulls) {
                        return bound && bound->otherField && defaultOf(*bound->otherField);
                    });
         }
-        // Drops conditions that the default passes, because the database would reject the null. Also drops
-        // `isNull`, because the report never sees these nulls.
+        // Drops conditions that the replacement passes, because the database would reject the row for its
+        // null. Also drops `isNull`, because the report reads the replacement instead of the null.
         return replacement && (condition.kind() == ConditionKind::isNull || condition.passes(replacement));
     });
 }

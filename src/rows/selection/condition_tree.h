@@ -33,8 +33,8 @@ public:
     void clear() noexcept { *this = {}; }
     // Returns the fields of all conditions, each once.
     std::vector<RDFieldDefinition*> collectFields() const;
-    // Returns a number field that the selection compares with a whole number too large to be exact
-    // (`standsForSeveral`), for equality or inequality; null if there is none.
+    // Returns the number field that needs `checkLongKeys`, because a condition compares it for equality with
+    // a whole number too large to be exact (`standsForSeveral`); null if there is none.
     RDFieldDefinition* fieldOfLongKey() const noexcept { return fieldOfLongKey_; }
 
     // Adds a condition with AND. Merges conditions on the same field if the result is exact.

@@ -295,7 +295,8 @@ bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
             return std::ranges::find(compared, field) != compared.end();
         }
         default:
-            // Any result will do for a dropped node, because the formula is then evaluated for each record.
+            // The result for a dropped node doesn't matter, because the formula is evaluated for each record
+            // anyway.
             return node.kind != SelectionNode::Kind::alwaysTrue;
     }
 }

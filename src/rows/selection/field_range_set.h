@@ -86,7 +86,8 @@ public:
     ConditionKind kind() const noexcept { return kind_; }
     const std::vector<RangeBound>& bounds() const noexcept { return bounds_; }
     TextOrder textOrder() const noexcept { return texts_; }
-    // Returns the bound at `index`, or the value of `isTrue` and `isFalse`; empty past the end.
+    // Returns the bound at `index`, or empty past the end. The kinds `isTrue` and `isFalse` have their
+    // boolean as a bound.
     RangeBound getBound(std::size_t index) const;
 
     // Whether the kind is one of those from `equal` to `notInRanges`.
@@ -94,8 +95,8 @@ public:
     bool isPositiveKind() const noexcept;
     bool hasFieldReference() const noexcept;
 
-    // Whether the value passes. The set must not refer to other columns. A null passes only `isNull`,
-    // `unrestricted` and `none`.
+    // Whether the value passes. The set must not refer to other columns. A null passes only `isNull` and the
+    // kinds without a condition (`none` and `unrestricted`).
     bool passes(const void* value) const;
 
     // Converts the condition to one of the four kinds with ranges. Returns false if `isRangeKind` is false.

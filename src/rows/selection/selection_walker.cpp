@@ -74,7 +74,7 @@ Symbol compareSymbols(Symbol::Comparison comparison, Symbol left, Symbol right, 
     for (const Symbol* value : {&left, &right}) {
         if (value->kind == Symbol::Kind::missing) return *value;
     }
-    // Compares the days if a constant date-time is compared with all times of a field's date.
+    // Compares only the days if the formula asks whether a constant date-time is on a field's date.
     if (right.kind == Symbol::Kind::day) {
         if (!left.isConstant(FLValueKind::dateTime) || left.constant.seconds() < 0) return {};
         left.constant = FLValue::date(left.constant.day());
@@ -117,7 +117,8 @@ Symbol listOfSymbols(std::vector<Symbol> elements) {
     return list;
 }
 
-// Converts dates as formulas do to compare them with date-times. Returns false if the result is unknown.
+// Converts dates as the instruction `code` does, to make them comparable with date-times. Returns false if
+// the result is unknown.
 bool convertDates(FLOpcode code, Symbol& value) {
     using enum FLOpcode;
     const auto convertElement = [code](Symbol& element) {
@@ -368,8 +369,8 @@ private:
         if (field.getKind() != FieldKind::formula || field.isEvaluatedWhilePrinting()) return {};
         const bool isRecurring = field.isEvaluatedWhileReading();
         if (isRecurring && walk_.formulasAsFields) return Symbol::of(Symbol::Kind::field, &field);
-        // Doesn't analyse the formula's code here: a null ends only that formula, and the selection continues
-        // with a default, but as a part of the selection's code it would end the selection.
+        // Doesn't analyse a formula whose nulls are converted: a null ends only this formula, and the
+        // selection goes on with a default, but the analysis would end the selection.
         if (isRecurring && walk_.convertsNullsOfFormulas) return {};
         const FLCode* code = static_cast<RDFormulaFieldDefinitionBase&>(field).code().get();
         if (!code || depth_ >= deepestWalkedFormula || !hasStackRoom() || walk_.valuesLeft == 0) return {};
@@ -381,8 +382,8 @@ private:
             const DSPromptingVarValue* given = walk_.parameters(field);
             return given && given->valueType() == field.valueType() ? givenValues(field, *given) : Symbol();
         }
-        // Gives up on a boolean parameter, because it may decide which conditions apply. For other types, any
-        // value shows whether the selection can be converted.
+        // Uses the default or zero, because any value shows whether the selection can be converted. Gives up
+        // on booleans, which may decide which conditions apply.
         if (field.valueType() == ValueType::boolean) return {};
         alignas(double) static constexpr BYTE zero[8] = {};
         const auto& defaults = field.defaultValues();
@@ -440,7 +441,8 @@ void shortenLists(std::vector<Symbol>& conditions, bool matchCase) {
             if (!names(list, Symbol::Kind::list) || list.operands[0].field != one.operands[0].field) continue;
             std::vector<Symbol>& values = list.operands[1].operands;
             if (values.empty()) continue;
-            // Keeps the last value, so that no record passes if the wanted value isn't in the list.
+            // Always keeps the last value: if the wanted value isn't in the list, an empty list would count
+            // as no condition.
             std::erase_if(values, [&, last = &values.back()](const Symbol& value) {
                 return &value != last && isOther(value);
             });

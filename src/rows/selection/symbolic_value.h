@@ -13,11 +13,11 @@ struct SymbolicValue {
     enum class Kind {
         undetermined,
         constant,           // also a range of constants
-        field,              // can also be a condition (a Boolean field) or a date-time (a date's midnight)
+        field,              // a field's value; a date is also used for its midnight
         day,                // all times on a field's date
         leadingCharacters,  // the beginning of a field's text
-        list,               // of constants and fields, in `operands`
-        comparison,         // of the first operand (a field or its leading characters) with the second
+        list,               // constants and fields, in `operands`
+        comparison,         // compares the first operand, a field or its leading characters, with the second
         isNull,
         missing,  // a parameter's null, or a comparison with it: both end the formula
         allOf,

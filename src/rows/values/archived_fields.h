@@ -12,7 +12,7 @@ class RDFieldManager;
 RDFieldManager* fieldManagerOf(const CArchive& archive);
 // Returns null for an empty reference and after an error.
 RDFieldDefinition* readArchivedField(ArchiveFields& fields);
-// Reads the words before an object that may be missing. Returns the object's kind; 0 if there is none.
+// Reads whether an object follows, and its kind. Returns the kind, or 0 if there is no object.
 WORD readArchivedKind(ArchiveFields& fields);
 
 // Reads an object that may be missing, and whose only possible class is T.

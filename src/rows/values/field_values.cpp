@@ -15,8 +15,8 @@ namespace varnock {
 
 namespace {
 
-// Returns the period of times that a group's condition means. Groups on times number the periods from 0,
-// groups on date-times number them after the periods of dates.
+// Returns the period for a group's condition on times. The condition is a `TimePeriod` or, as for date-times,
+// a precision code (foundation/dates/date_periods.h).
 TimePeriod periodOfTimes(LONG condition) noexcept {
     const bool isOwnNumber = condition >= 0 && condition <= static_cast<LONG>(TimePeriod::halfDay);
     return isOwnNumber ? static_cast<TimePeriod>(condition) : timePrecisionFromCode(condition);

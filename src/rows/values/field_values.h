@@ -34,14 +34,15 @@ std::int64_t rankOfNumber(double number) noexcept;
 // Returns a number as an engine number, which is its value times 100; 0 for other types.
 double fieldValueToDouble(ValueType type, const void* value) noexcept;
 
-// Returns the group condition under which only identical values are equal: for date-times, the second.
+// Returns the group condition under which only identical values are equal, such as "for each second" for
+// date-times.
 constexpr LONG exactCondition(ValueType type) {
     return type == ValueType::dateTime ? 8 : 0;
 }
 
 // Returns -1, 0 or 1. Nulls come first, then NaN, then all others; a descending direction reverses all of
-// that. `condition` is that of a group: the period of dates and times, or the kind of change of booleans.
-// Blobs are all equal.
+// that. `condition` is that of a group: the period of dates and times, or for booleans where a new group
+// begins. Blobs are all equal.
 int compareFieldValues(const void* first, const void* second, ValueType type, LONG condition,
                        QVSortDirection direction, TextOrder texts);
 // Compares in ascending order, under `exactCondition(type)`.
@@ -50,9 +51,9 @@ int compareFieldValues(const void* first, const void* second, ValueType type, Te
 // values, and 0 that it doesn't.
 int compareBooleansByCondition(WORD first, WORD second, LONG condition) noexcept;
 
-// Appends bytes that sort with memcmp like the values with `compareFieldValues`, and that are the same for
-// equal values. No key is the beginning of another one, so keys of several values can be joined. Booleans are
-// ordered by their value, whatever the condition.
+// Appends bytes that memcmp orders as `compareFieldValues` orders the values. No key is the beginning of
+// another one, so keys of several values can be joined. Booleans are ordered by their value, whatever the
+// condition.
 void appendSortKey(std::vector<BYTE>& key, const void* value, ValueType type, LONG condition,
                    QVSortDirection direction, TextSortKeys& texts);
 

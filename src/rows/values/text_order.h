@@ -22,7 +22,7 @@ public:
     // Returns -1, 0 or 1. Blanks are never ignored.
     int compare(TextView first, TextView second) const;
 
-    // Appends bytes that sort with memcmp like the texts with `compare`. Only the last byte is 0.
+    // Appends bytes that memcmp orders as `compare` orders the texts. Only the last byte is 0.
     void appendSortKey(TextView text, std::vector<BYTE>& key) const;
 
 private:

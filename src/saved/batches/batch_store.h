@@ -64,7 +64,8 @@ public:
     // --- In files.
     // Adds the batches that `states` describe. The store must be empty, as for the next function.
     ErrorNumber loadBatchesFromStates(std::span<const RecordIndexState> states);
-    // Adds the batches of the store's kind from uncompacted images in this part of `stream`.
+    // Adds the batches in this part of `stream` that have the store's `StoreKind`. Their records must not be
+    // compacted.
     ErrorNumber reloadFromSpillStream(SpillStream stream, DWORD start, DWORD size);
     // Loads all batches from the report's file, so that the sources are no longer needed.
     ErrorNumber bringAllBatchesIn();

@@ -18,8 +18,8 @@ public:
     // Returns a plan that also stores the texts of `record` completely, or none if this plan already does.
     std::optional<CompactionPlan> planCompaction(const BYTE* record) const;
 
-    // Loads the plan from a file, which describes it as moves of a record's end: from, length, to. Returns
-    // false if `moves` isn't a valid plan.
+    // Loads the plan from a file. Each part left out is described by how the rest of the record has moved:
+    // from which offset, its length, and to which offset. Returns false if `moves` isn't a valid plan.
     bool assignMoves(std::span<const DWORD> moves);
     std::vector<DWORD> moves() const;
 

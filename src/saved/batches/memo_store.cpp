@@ -89,7 +89,7 @@ ErrorNumber MemoValueStore::appendLongValue(WORD index, std::span<const BYTE> by
     }
     LongValuePart& values = items_.fillBuffer().longValues();
     if (!isSame) return appendNew(values, bytes);
-    // Uses the same place again only for a value of the previous record, because readers expect a batch's
+    // Refers to the earlier value only if it is from the previous record, because readers expect a batch's
     // long values to end with those of its last record.
     if (former.batch == latest.batch && former.index == index && former.record + 1 == latest.record) {
         position = latest.place.offset = former.place.offset;

@@ -11,8 +11,8 @@ namespace varnock {
 
 class MemoValueStore {
 public:
-    // The values in older files, which store those of all batches together. Positions may need a correction:
-    // `positionOffset` is added, and `positionLimit` is subtracted if the sum reaches it.
+    // The values in older files, which store those of all batches together. These files also say how to
+    // correct the positions: `positionOffset` is added, and `positionLimit` subtracted if the sum reaches it.
     struct JoinedValues {
         const LongValuePart& bytes;
         DWORD positionOffset = 0;

@@ -11,8 +11,7 @@ namespace varnock {
 namespace {
 
 constexpr std::size_t largestResidentBatch = 128 << 10;
-// Larger batches in a file are refused as damaged: no program writes batches of several records that are
-// nearly as large.
+// Larger batches in a file are refused as damaged, because programs write much smaller ones.
 constexpr std::uint64_t largestBatchImage = 128 << 20;
 
 }  // namespace

@@ -30,8 +30,8 @@ struct BatchShape {
     std::optional<CipherBlock> longValueVector = std::nullopt;
 };
 
-// The header of a batch's image in a file. It is followed by two bytes for each record, and then by the
-// records.
+// The header of a batch's image in a file. After it come two bytes for each record (see `hasSortIndex`), and
+// then the records.
 struct BatchImageHeader {
     static constexpr DWORD size = 18;
 
@@ -39,7 +39,8 @@ struct BatchImageHeader {
     DWORD count = 0;
     DWORD recordSize = 0;
     DWORD capacity = 0;
-    // Whether the two bytes are the index of the record at each position, as in older files.
+    // Whether the two bytes are the index of the record at each position, as in older files. Otherwise, they
+    // are unused.
     bool hasSortIndex = false;
 
     static BatchImageHeader read(const BYTE* bytes) noexcept;

@@ -23,8 +23,8 @@ public:
     // Returns the locator of a stream with this name that has no data.
     SavedStreamLocator emptyLocator() const { return {.name = locator_.name, .version = writtenVersion_}; }
 
-    // Replace the current part by a part of the file that is being read, or of the file that was just
-    // written.
+    // Replace the current part: `attachLoaded` by a part of the file that is being read, `attachWritten` by
+    // one of the file that was just written.
     void attachLoaded(const SavedStreamLocator& locator);
     void attachWritten(const SavedStreamLocator& locator);
     // Releases the stream. When its last user does so, the stream is deleted from the file, unless the report
@@ -41,8 +41,8 @@ public:
     // old "implode" method.
     ErrorNumber explodeWhole(const CZBatchStreamCodec::Sink& sink) const;
 
-    // Whether the current save can copy pieces unchanged, because new ones would be enciphered in the same
-    // way, and whether it can leave them where they are.
+    // `canBeCopied` returns whether the current save can copy pieces unchanged, because new ones would be
+    // enciphered in the same way; `canStay` whether it can even leave them where they are.
     bool canBeCopied() const;
     bool canStay() const;
 
@@ -84,8 +84,8 @@ private:
     SavedStreamLocator locator_;
 };
 
-// A function to call when the document continues with the file that is being saved. It is dropped if its
-// owner is changed or deleted before.
+// A function to call when the document continues with the file that is being saved. It is dropped if this
+// object is destroyed or `cancel` is called before.
 class SaveAdoption {
 public:
     void expect(CZDoc& document, std::function<void()> adopt);

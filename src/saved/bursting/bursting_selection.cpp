@@ -91,8 +91,8 @@ ErrorNumber SRBurstingSelectionTree::resolveCondition(const SelectionNode& node,
         if (ErrorNumber error = findPositionsInRanges(*index, condition, positions)) return error;
     }
     if (!positions) return errors::none;
-    // Adds the null to the values of a negated condition, whose records are then excluded: a comparison with
-    // null is never true, whether negated or not.
+    // Adds null to the found values of a negated condition, which selects the records without them: a
+    // comparison with null is never true, whether negated or not.
     const bool isNegated = !condition.isPositiveKind();
     if (index->hasNull() && (testsNull || isNegated)) positions->push_back(0);
 

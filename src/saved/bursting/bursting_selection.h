@@ -1,4 +1,5 @@
-// The evaluation of a record selection by the bursting indexes of saved records, without reading any record.
+// The evaluation of a record selection without reading any record, by the indexes of the report's bursting
+// fields (see index_set.h).
 #pragma once
 
 #include <optional>
@@ -25,8 +26,8 @@ class SRBurstingSelectionTree {
 public:
     explicit SRBurstingSelectionTree(const SRSavedRecords& records) : records_(records) {}
 
-    // Evaluates conditions that `analyzeSelectionFormula` has found with `formulasAsFields`. `complete` is
-    // its result.
+    // Evaluates the conditions of a selection, which may be on formula fields too. `complete` says whether
+    // they are equivalent to the selection.
     ErrorNumber build(const SelectionConditionTree& conditions, bool complete);
     BurstingResult getResultKind() const noexcept { return result_; }
     // Returns a bit for each of the batch's records. Fails if the result kind is `nothing`.

@@ -24,9 +24,9 @@ public:
         LongValuePart values;
     };
 
-    // Creates an index to be loaded.
+    // Creates an index that `fields` then loads.
     SRFieldBurstingIndex(Rows& rows, TextOrder texts);
-    // Creates an index to be built.
+    // Creates an index that `addBatch` then fills.
     SRFieldBurstingIndex(Rows& rows, TextOrder texts, const FieldPlace& place, std::size_t memoryBudget,
                          LongValuePart runs);
     ~SRFieldBurstingIndex();

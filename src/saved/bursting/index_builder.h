@@ -15,8 +15,8 @@ class FilledBatches;
 // Doesn't access the report, so that the batch thread can use it.
 class BurstingIndexBuilder {
 public:
-    // Writes entries to `entries` at once. Keeps values in memory up to `memoryBudget`, and then writes them
-    // to `runs`, sorted.
+    // Writes to `entries` which records of a batch have a value. Keeps the values in memory up to
+    // `memoryBudget`, and then writes them to `runs`, sorted.
     BurstingIndexBuilder(const ValuePlace& place, TextOrder texts, std::size_t memoryBudget,
                          LongValuePart& entries, LongValuePart runs);
 

@@ -1,5 +1,5 @@
-// The stored form of bursting indexes. One part has the entries, which say which records of a batch have a
-// value. The other part has the values in order, each with the offsets of its entries.
+// The stored form of the indexes in index_set.h. One part has the entries, which say which records of a batch
+// have a value. The other part has the values in order, each with the offsets of its entries.
 #pragma once
 
 #include <array>

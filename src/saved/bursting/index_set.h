@@ -1,6 +1,6 @@
-// The indexes of saved records for the report's bursting fields. They only make selections faster: after an
-// error, the indexes of the affected record image are discarded, and the selection is evaluated for each
-// record.
+// The indexes of saved records by the report's bursting fields (`RDBurstingField`). They only make selections
+// faster: after an error, the indexes of the affected record image are discarded, and the selection is
+// evaluated for each record.
 #pragma once
 
 #include <memory>

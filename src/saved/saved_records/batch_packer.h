@@ -25,9 +25,9 @@ public:
 
     BatchPacker(Owner owner, const DSKeyList& keys) : owner_(owner), keys_(keys) {}
 
-    // Closes the stores' fill buffers, which have the parts of the same records, and packs them on the batch
-    // thread. The last batch is packed at once and written by the stores' `finish`, so that a single batch
-    // needs neither thread nor file.
+    // Closes the stores' fill buffers, which have the database and formula images of the same records, and
+    // packs them on the batch thread. The last batch is packed at once and written by the stores' `finish`,
+    // so that a single batch needs neither thread nor file.
     ErrorNumber closeBatches(const Stores& stores, bool sort, bool isLast);
     // Sorts the stores' fill buffers without closing them.
     ErrorNumber sortFillBuffers(const Stores& stores);
@@ -38,8 +38,7 @@ public:
 private:
     class Job;
 
-    // Runs `step`, unless an earlier step has failed: a failure leaves unusable data in the sorter and the
-    // run.
+    // Runs `step`, unless an earlier step has failed and left unusable data in `sorter_` and `run_`.
     template <class Step>
     ErrorNumber packUnlessFailed(Step&& step) noexcept;
 

@@ -14,7 +14,8 @@ public:
     // position, the records with the same key as the previous record.
     void add(WORD recordCount, BatchBits duplicates, KeptVector<BYTE> keys);
     bool isFull() const noexcept;
-    // Returns the order of the batches added since the last call. There must be at least one.
+    // Returns the common order of all records in the batches added since the last call. There must be at
+    // least one.
     DSDataViewBlock end();
 
 private:

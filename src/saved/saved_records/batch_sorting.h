@@ -57,9 +57,9 @@ private:
 // Sorts the records of a batch by keys that are added one by one. Reuses its memory for the next batch.
 class BatchSorter {
 public:
-    // Returns the buffer to which callers append the next record's key before they call `endRecord`. Among
-    // equal keys, the lower rank comes first.
+    // Returns the buffer to which callers append the next record's key before they call `endRecord`.
     std::vector<BYTE>& keyBytes() noexcept { return bytes_; }
+    // Ends a record whose key was appended. Among equal keys, the lower `rank` comes first.
     void endRecord(DWORD rank);
     // Returns the order of the records added since the last call. `keys` receives their distinct keys in
     // order, each after its size.

@@ -6,7 +6,7 @@ namespace varnock {
 
 namespace {
 
-// The thread that reads records waits only while the queue exceeds both limits.
+// The limits of the queue. The thread that reads records waits only while both are exceeded.
 constexpr std::size_t mostWaitingBatches = 3;
 constexpr std::size_t mostWaitingBytes = 1 << 20;
 

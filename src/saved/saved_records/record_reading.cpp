@@ -72,8 +72,8 @@ ErrorNumber SRSavedRecords::awaitFinalOrder(WORD batch) {
 ErrorNumber SRSavedRecords::failToRead(ErrorNumber failed, ErrorNumber error) const {
     const CZErrorInfoPtr reason = ensureCurrentError(error);
     const ErrorNumber cause = reason->rootCode();
-    // Hardware errors also mean lost records, because a file that has become shorter since it was opened
-    // causes one.
+    // Includes hardware errors, because reading causes one if the file has become shorter since it was
+    // opened.
     const bool isLost =
         cause == errors::hardwareError || (!reason->isOfMachine() && cause != errors::diskFull);
     if (comesFromFile_ && isLost)

@@ -130,7 +130,7 @@ ErrorNumber SRSavedRecords::storeStreams(SavedRecordsDirectory& directory) {
     if (!error && formula_)
         error = formula_->storeBatches(writers[formulaStream], &writers[formulaLongStream],
                                        directory.formulaBatches);
-    // Loads the index of an older file, which isn't saved again, because a view may still need it.
+    // Loads the index of an older file, because it isn't saved again, and a view may still need it.
     if (!error && recordIndex_) error = recordIndex_->bringAllBatchesIn();
     if (sink_) sink_->finishTask();
     if (error) return error;

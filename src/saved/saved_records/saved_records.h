@@ -70,8 +70,8 @@ public:
 
     DSReportContext& context() const noexcept { return *context_; }
     const RecordLayout& layout() const noexcept { return *layout_; }
-    // Sets the layout of a new analysis, but doesn't change the stored records. If its images have another
-    // length, reading fails until `reset` or `resetFormulaLayout` is called.
+    // Sets the layout of a new analysis, but doesn't change the stored records. If the layout's record images
+    // have another length, reading fails until `reset` or `resetFormulaLayout` is called.
     void setRecordLayout(RecordLayoutPtr layout);
     // Sets the sink that receives the progress of loading and saving.
     void setProgressSink(DSStatusSink* sink);
@@ -153,8 +153,8 @@ public:
 
     // --- In the report's file.
     ErrorNumber verifyStores() const;
-    // Saves the records. This object uses the streams written here only once the document continues with the
-    // saved file.
+    // Saves the records. Until the document continues with the saved file, this object still reads the old
+    // streams.
     ErrorNumber store(TslvStream& stream);
     // Loads the directory of the records into a new object, but no records yet. `format` is the format of the
     // document's saved data.
@@ -227,7 +227,7 @@ private:
     bool needsSorting_ = false;
     DWORD sortedCount_ = 0;
     bool awaitsLoading_ = false;
-    // If true, the contents of images aren't trusted.
+    // If true, record images may be damaged, so their texts are checked.
     bool comesFromFile_ = false;
     // Loaded and saved unchanged, for older programs.
     std::array<WORD, 2> reservedWords_{};

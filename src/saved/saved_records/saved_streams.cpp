@@ -92,8 +92,8 @@ void SavedRecordsDirectory::streamFields(RecordFields& record) {
     }
 }
 
-// Loads or saves the lists of batches. The file splits `memoBatches` into two lists: their items follow
-// `databaseBatches`, and their values are separate.
+// Loads or saves the lists of batches. The file splits `memoBatches`: the places of the items follow
+// `databaseBatches`, and those of the memos are a list of their own.
 void SavedRecordsDirectory::batchFields(RecordFields& record) {
     BatchStates records = databaseBatches;
     BatchStates memoValues;

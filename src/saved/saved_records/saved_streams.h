@@ -9,7 +9,7 @@ namespace varnock {
 
 // The streams in the order of the directory.
 enum SavedStream : std::size_t {
-    databaseStream,  // the batches of records, then those of memo items
+    databaseStream,  // the batches of records, then those of memo items (see `MemoValueStore`)
     memoStream,
     formulaStream,
     indexStream,

@@ -69,7 +69,7 @@ public:
     // --- In the report's file.
     ErrorNumber store(TslvStream& stream);
     // Loads the view. If there are saved records, they must be set first. Fails with recordNotFound if the
-    // stream doesn't have the view's record.
+    // stream contains no view.
     ErrorNumber load(TslvStream& stream);
     // Whether the filter has been lost, so that the records must be selected again. This is so if the file's
     // filter can't be read, or was lost before the save.

@@ -54,9 +54,9 @@ void viewBlockFields(RecordFields& record, DSDataViewBlock& block, WORD batch) {
     constexpr WORD unknown = 0xFFFF;
     record.spare16(batch);
     record.int32(block.firstRecord);
-    record.spare16(block.recordCount);  // position of the merge; only finished merges are saved
+    record.spare16(block.recordCount);  // how many records were merged: all
     record.int16(block.recordCount);
-    record.spare16(unknown);  // number of selected records
+    record.spare16(unknown);  // in place of the number of selected records
     bool hasIndexMap = !block.indexMap.empty();
     record.int16(hasIndexMap);
     if (hasIndexMap)
@@ -98,7 +98,7 @@ struct DataViewDirectory {
         bool hasFilterRecord = hasFilter;
         if (hasFilter) record.optionalRecord(viewFilterRecord, hasFilterRecord, filterShape);
         record.int16(hasSortIndex);
-        record.spare16(hasSortIndex);  // the index is always complete
+        record.spare16(hasSortIndex);  // whether the index is complete, which loading checks itself
         if (record.loading()) blocksMade = blockCount != 0;
         record.whileBytesRemain();
         record.int16(blocksMade);

@@ -17,9 +17,9 @@ struct ChartPoint {
     std::optional<WORD> row = std::nullopt;
 };
 
-// Gives each point the row of its series. Sorts the series by group, even if the first columns don't have all
-// groups. With `isReordered`, totals or a hierarchy determine the order of the groups, which may differ
-// between columns, so the series stay in the order in which they are found.
+// Gives each point the row of its series. The series are in the order of their groups. With `isReordered`,
+// totals or a hierarchy order the groups, perhaps differently in each column, so the series stay in the order
+// in which they are found.
 void findRows(std::vector<ChartPoint>& points, const RDGroupOptions& options, bool isReordered,
               DSGridValueBase& grid);
 

@@ -65,12 +65,12 @@ public:
     virtual WORD getCount(GridAxis axis) const = 0;
     WORD getRowCount() const { return getCount(GridAxis::rows); }
     WORD getColumnCount() const { return getCount(GridAxis::columns); }
-    // Whether the table has the groups in its rows and no labels, as for a map.
+    // Whether the table has the groups in its rows, and its labels stored elsewhere, as for a map.
     virtual bool isTransposed() const { return false; }
     // Returns null if the cell is empty. In a chart's table, row 0 and column 0 have the labels.
     const GridValue* getCellValue(DWORD row, DWORD column, WORD series) const noexcept;
-    // Returns a number. `row` and `column` count from the table's second row and column, because a chart has
-    // its labels in the first ones. They do so for a map as well, although it has no labels there.
+    // Returns a number of a chart's table. `row` and `column` count from the second row and column, because
+    // the first ones have the labels. For a map, use `getCellValue`.
     const double* getValuePtr(DWORD row, DWORD column, WORD series) const noexcept;
     double getValueAsDouble(DWORD row, DWORD column, WORD series) const noexcept;
     // Returns an empty text if there is no such label.
@@ -80,7 +80,7 @@ public:
     // Returns the value that a column's label stands for, or null.
     DSDataValue* getColumnItem(WORD index) const noexcept;
     COLORREF getHighlightColour(GridAxis axis, DWORD index) const;
-    // Whether this is a map of specified groups, each of which is a list of values.
+    // Whether this is a map whose specified groups are lists of values, such as several regions.
     virtual bool hasPlainSpecifiedGroups() const { return false; }
 
     // --- Filling.

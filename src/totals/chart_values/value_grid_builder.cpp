@@ -74,8 +74,8 @@ public:
         : definition_(definition), grid_(grid), wanted_(wanted) {}
 
     ErrorNumber fill(const TotallerGroup& whole) {
-        // Without groups, a chart shows the totals of all its records. A map can't, because they have no
-        // region.
+        // Without groups, a chart shows the totals of all its records. A map can't, because these totals
+        // belong to no region.
         const bool hasGroups = definition_.getConditionCount() > 0;
         if (definition_.summariesAsCategories || (!hasGroups && !grid_.isTransposed())) {
             const std::optional<WORD> column = grid_.addColumnItem(nullptr, {});

@@ -14,8 +14,8 @@ namespace {
 constexpr DWORD percentageOfOuterRow = 1;
 constexpr DWORD percentageOfOuterColumn = 2;
 
-// Replaces a cell's value by its percentage of `whole`, which a cell on the level that counts as 100% sets
-// first. Callers visit the cells in reverse order, so that totals come before their parts.
+// Replaces a cell's value by its percentage of `whole`. If the cell is on the level that counts as 100%, its
+// own value becomes `whole` first, so callers must visit totals before their parts.
 void makePercentage(DSSummaryValues& values, WORD summary, WORD level, double& whole) {
     const DSSummaryInfo& info = (*values.infos())[summary];
     const WORD wholeLevel = info.summaryField()->percentageOfLevel();

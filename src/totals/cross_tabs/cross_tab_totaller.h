@@ -63,8 +63,8 @@ private:
 
     ErrorNumber findLine(Axis& axis, DSRecordValueBuffer& record, Line*& line);
     static Line& takeLine(Axis& axis, Line& other);
-    // Finds or adds a line. Sets `needsName` if the line is new, or if the text of its key has been replaced
-    // by an equal one (see `GroupKeys::rename`).
+    // Finds or adds a line. Sets `needsName` if the line is new, or if its key now has another spelling of
+    // the text, such as "Anna" instead of "anna" (see `GroupKeys::rename`).
     static Line& findLineBelow(Line& parent, const GroupKeyView& key, Level& level, Axis& axis,
                                bool& needsName);
     static Line& addLine(Axis& axis, Line& parent, const GroupKeyView& key);
@@ -80,7 +80,8 @@ private:
 
     const DSCrossTabTotallerInfo& info_;
     PerAxis<Axis> axes_;
-    // In order of arrival, so that sums don't depend on memory addresses.
+    // In order of arrival, because sums may depend on the order of their values, and `cellsByCrossing_` is
+    // ordered by addresses.
     std::deque<std::pair<Crossing, DSSummaryValues>> innermostCells_;
     std::unordered_map<Crossing, DSSummaryValues*, CrossingHash> cellsByCrossing_;
 };

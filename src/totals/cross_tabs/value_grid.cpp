@@ -75,7 +75,7 @@ void DSValueGrid::rebuildTree() {
     for (const GridAxis axis : gridAxes) {
         std::vector<DSGridHeaderNode>& headers = headers_[axis];
         // Headers that have no parent yet. A total comes after everything that it sums up, so it becomes the
-        // parent of the deeper headers among these.
+        // parent of all headers here on deeper levels.
         std::vector<WORD> waiting;
         for (WORD position = 0; position < headers.size(); ++position) {
             DSGridHeaderNode& header = headers[position];

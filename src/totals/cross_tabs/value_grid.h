@@ -22,7 +22,7 @@ class RDGridObject;
 struct DSGridHeaderNode {
     GridAxis axis = GridAxis::rows;
     // In a cross-tab, 0 for the grand total, and then the number of the group from the outermost on. In an
-    // OLAP grid, the number of the entry.
+    // OLAP grid, the index for `RDGridObject::getEntry`.
     WORD level = 0;
     // The index in stored order.
     WORD position = 0;

@@ -42,8 +42,8 @@ bool fitsCrossTab(const DSCrossTabGrid& grid, const DSCrossTabTotallerInfo& info
     const auto isSame = [](const DSSummaryInfo& kept, const DSSummaryInfo& wanted) {
         return kept.summaryField() == wanted.summaryField() && kept.computation() == wanted.computation();
     };
-    // Checks the number of groups by the first header. It is on the innermost level, unless it stands for the
-    // "others" of an outer group or is the only header, the grand total.
+    // Checks the number of groups by the level of the first header, which is that of the innermost group.
+    // Exceptions are the "others" of an outer group, and the grand total if it is the only header.
     const auto hasTheGroups = [&](GridAxis axis) {
         const DSGridHeaderNode& first = grid.getHeader(axis, 0, false);
         return first.level == info.groups[axis].size() || first.isOthersGroup || grid.getCount(axis) == 1;

@@ -101,8 +101,8 @@ public:
     }
 
 private:
-    // Whether only the last header is the grand total, and no header is more than one level further out than
-    // the one before it.
+    // Whether each total comes directly after what it sums up: only the last header has level 0, the grand
+    // total, and the level never decreases by more than 1.
     static bool isInStoredOrder(const std::vector<DSGridHeaderNode>& headers) {
         for (std::size_t i = 0; i + 1 < headers.size(); ++i) {
             if (headers[i].level == 0 || headers[i + 1].level + 1 < headers[i].level) return false;

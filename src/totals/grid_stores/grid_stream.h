@@ -1,5 +1,5 @@
-// The stream of a report file with all computed grids of one kind: a header, the records of the grids, and
-// their index. The stream passed to `save` gets a record with the number of this one.
+// A separate stream of a report file, with all computed grids of one kind: a header, the records of the
+// grids, and their index. The report's other data contains the number of this stream.
 #pragma once
 
 #include <functional>
@@ -19,8 +19,8 @@ public:
     ErrorNumber save(TslvStream& stream, const std::function<ErrorNumber(const AddGrid&)>& writeGrids);
 
     using TakeEntry = std::function<ErrorNumber(WORD gridId, const CString& key, DWORD offset)>;
-    // Passes the entries of the index to `takeEntry`, but doesn't read the grids. Does nothing if the
-    // document doesn't have their record.
+    // Passes the entries of the index to `takeEntry`, but doesn't read the grids. Does nothing if `stream`
+    // contains no number of a stream with grids.
     ErrorNumber load(TslvStream& stream, const TakeEntry& takeEntry);
     // Returns a reader for the grid at an offset that `load` has passed to `takeEntry`.
     SpillReader readerAt(DWORD offset) const { return SpillReader(*loaded_, offset); }

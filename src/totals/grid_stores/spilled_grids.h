@@ -13,7 +13,7 @@ class DSTotallerInfo;
 class DSSpilledCrossTabGrids {
 public:
     static constexpr WORD keyRecordSize = 16;
-    // The place of the grids in the region of a stored totaller.
+    // The place of the grids in the data of a stored totaller.
     struct StoredPlace {
         WORD version = GridRecordForm::currentVersion;
         WORD keySize = keyRecordSize;

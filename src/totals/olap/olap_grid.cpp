@@ -20,7 +20,8 @@ public:
         }
     }
 
-    // Adds the headers, and returns the last one of each position in `leaves`.
+    // Adds the headers of the positions, one for each dimension, and returns the last of each position in
+    // `leaves`.
     ErrorNumber build(std::vector<WORD>& leaves) {
         for (DWORD position = 0; position < positions_.count; ++position) {
             const std::span<const OlapMemberIndex> members = positions_.at(position);
@@ -40,7 +41,8 @@ private:
         WORD firstEntry;
         WORD entryCount;
         LONG firstLevel;
-        // The last member with a header on each level. Cleared when the next outer dimension changes.
+        // The last member on each level that got a header. Cleared when a dimension further out changes its
+        // member.
         std::vector<std::optional<OlapMemberIndex>> lastOfLevel{};
     };
 
@@ -71,7 +73,7 @@ private:
     void addMember(Dimension& dimension, OlapMemberIndex member, bool isNonLeaf) {
         const LONG ownLevel = dimension.ofCube.member(member).level;
         dimension.lastOfLevel.resize(static_cast<std::size_t>(ownLevel) + 1);
-        // Levels outside those of the design have the entry of its first or last level.
+        // Levels for which the grid object has no entry get the dimension's first or last entry.
         const LONG lastLevel = dimension.firstLevel + dimension.entryCount - 1;
         for (LONG level = std::clamp(dimension.firstLevel, 1, ownLevel); level <= ownLevel; ++level) {
             const OlapMemberIndex shown = *dimension.ofCube.findAncestor(member, level);

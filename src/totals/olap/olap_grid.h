@@ -10,11 +10,12 @@ class RDOlapGridObject;
 struct GridRecordForm;
 struct OlapCellSet;
 
-// Each member has a header, which comes before the headers below it and has the level of the member's entry
-// in the design. Only the last header of each position, a leaf, has a row or column of cells.
+// Each member has a header, which comes before the headers below it. Its level is the index of the grid
+// object's entry for the member's level. Only the last header of each position, a leaf, has a row or column
+// of cells.
 class DSOLAPGrid final : public DSValueGrid {
 public:
-    // Makes a grid from cells that were read with its own view.
+    // Makes a grid from cells that were read with the view of `object`.
     static ErrorNumber build(RDOlapGridObject& object, const OlapCellSet& cells,
                              CountedPtr<DSOLAPGrid>& grid);
 

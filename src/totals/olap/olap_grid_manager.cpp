@@ -35,8 +35,8 @@ OlapSliceMembers membersOfKeyText(const CString& text) {
     return members;
 }
 
-// Reduces each member to its first key that isn't empty. Files of other programs identify the slice of
-// several fields by this key.
+// Reduces a member that consists of the keys of several fields to the first key that isn't empty, as in files
+// of other programs.
 OlapSliceMembers firstKeysOf(OlapSliceMembers members) {
     for (CString& member : members) {
         const TextView keys = member;
@@ -87,8 +87,8 @@ ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSlice
     CountedPtr<DSOLAPGrid> made;
     if (ErrorNumber error = readOlapGridCells(object, members, cells)) return error;
     if (ErrorNumber error = DSOLAPGrid::build(object, cells, made)) return error;
-    // Gets the entries and names again, because preparing the view may have discarded `entries` and completed
-    // the names of fixed members.
+    // Calls `entriesOf` again, because preparing the view may have deleted `entries`. It may also have
+    // completed the names of fixed members.
     OlapSliceMembers named = members;
     for (std::size_t index = 0; index < object.qualifyDimConditions().size(); ++index) {
         if (object.qualifyDimConditions()[index].isFixed())

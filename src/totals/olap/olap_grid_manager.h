@@ -30,8 +30,8 @@ public:
     void takeGridsBack();
 
     // --- Saving and loading.
-    // Saves the grids. With `hasFormerRecords`, saves those from before a refresh, because the file gets the
-    // records from before it.
+    // Saves the grids. With `hasFormerRecords`, the file gets the records from before a refresh, and so the
+    // grids from before it.
     ErrorNumber store(TslvStream& stream, bool hasFormerRecords);
     // After an error, there are no grids.
     ErrorNumber load(TslvStream& stream);

@@ -21,7 +21,7 @@ const OlapConnection& openCubeOf(const RDOlapGridObject& grid) {
 }
 
 OlapSliceKey sliceKeyOf(const CString& text, const RDFieldDefinition& field, const OlapKeyRules& rules) {
-    // Lets the key 0 include null members if nulls are converted, because numbers and booleans become 0.
+    // If nulls are converted, those of numbers and booleans become 0, so the key 0 also selects null members.
     // Converted nulls of other types keep the key of null.
     const ValueType type = field.recordValueType();
     const bool isZero = (isNumericType(type) || type == ValueType::boolean) && text == olapKeyOfNumber(0);

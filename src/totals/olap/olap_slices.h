@@ -11,7 +11,7 @@ class RDReportDefinition;
 
 // The members that choose a slice, one for each condition of a grid: the key in its field or parameter, or
 // the keys of several fields with separators. Null is the empty key. If the cube doesn't have a member, there
-// are no values. For fixed conditions, members only distinguish slices.
+// are no values. The members of fixed conditions aren't looked up.
 using OlapSliceMembers = std::vector<CString>;
 inline constexpr char16_t olapKeySeparator = u'\x1E';
 // The key of a report without records.

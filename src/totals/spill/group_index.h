@@ -25,7 +25,7 @@ struct GroupIndex {
     }
 
     RDReportDocument* document;
-    // The number of records in the blocks of each level.
+    // The number of records, which is the same for all levels.
     DWORD recordCount = 0;
     std::deque<SpilledLevel> levels;
     // By level and block. Used only by the totallers of charts and maps.

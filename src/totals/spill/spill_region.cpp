@@ -268,7 +268,8 @@ ErrorNumber SpillRegion::readBlocks(SpillFile& region, const LevelHeader& header
     if (ErrorNumber error = readList(header.subBlocks, header.subBlockCount, header.subBlockSize, subBlocks))
         return error;
 
-    // Reads sub-blocks and totals in the order of their groups, so that none can be used twice.
+    // Reads totals and sub-blocks (ranges of records) in the order of their groups, so that a damaged file
+    // can't use any twice.
     const bool hasValues = !level.info_.summaries->empty();
     SpillReader reader(region, hasValues ? header.values : 0,
                        hasValues ? placeInList(header.values, 1, header.valueLength) : 0);
@@ -291,8 +292,8 @@ ErrorNumber SpillRegion::readBlocks(SpillFile& region, const LevelHeader& header
             for (nextSubBlock = key; nextSubBlock <= block.last; ++nextSubBlock) {
                 const Record& range = subBlocks[nextSubBlock];
                 reader.check(fitsRecords(range.key, range.count));
-                // Limits the ranges to the block's record count, because those of an outer group may include
-                // records that were discarded below it.
+                // Cuts off ranges beyond the block's record count, because those of an outer group may
+                // include the records of discarded inner groups.
                 if (covered < block.count) {
                     ranges.push_back(
                         {range.key, std::min(range.count, static_cast<DWORD>(block.count - covered))});

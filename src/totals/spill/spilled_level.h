@@ -19,7 +19,7 @@ public:
         WORD depth = 0;
         DWORD childCount = 0;
     };
-    // Stored keys have 30 bits.
+    // Files store `Block::key`, a record's number, in 30 bits.
     static constexpr DWORD mostRecords = 1u << 30;
 
     // The last block ends at `recordCount`, the record count of the totaller.

@@ -90,7 +90,7 @@ void writeValueRecord(const DSSummaryValues& values, SpillWriter& writer) {
 
 ErrorNumber readValueRecord(SpillReader& reader, const ValueRecordForm& form, DSSummaryValues& values) {
     values.bind(values.infos());
-    // Uses a string, which can store the states of all usual records without allocating memory.
+    // Copies the states of the totals to a string, which allocates no memory for a usual number of them.
     const std::span<const BYTE> stored = reader.bytes(stateBytes(values.size()));
     const std::string states(stored.begin(), stored.end());
     for (WORD i = 0; i < values.size() && !reader.error(); ++i) {

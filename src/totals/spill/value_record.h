@@ -15,7 +15,8 @@ struct ValueRecordForm {
     bool isOldest = false;
 };
 
-// Writes a frozen set, without the totals that are used only to compute percentages.
+// Writes the totals in `values`, which must be frozen (`DSSummaryValues::freeze`), without those that are
+// used only to compute percentages.
 void writeValueRecord(const DSSummaryValues& values, SpillWriter& writer);
 // Reads values into a bound set, which is then frozen.
 ErrorNumber readValueRecord(SpillReader& reader, const ValueRecordForm& form, DSSummaryValues& values);

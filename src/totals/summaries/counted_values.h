@@ -114,8 +114,8 @@ private:
     struct Run {
         std::vector<Entry> entries;
         DWORD count = 0;
-        // The highest count of an entry, or more. It lets `atFrequencyRank` skip nearly all runs, because
-        // running totals need the most frequent value at each record.
+        // At least the highest count of an entry: removing values doesn't lower it. It lets `atFrequencyRank`
+        // skip nearly all runs, because running totals need the most frequent value at each record.
         DWORD highestCount = 0;
     };
 

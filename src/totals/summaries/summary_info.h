@@ -41,15 +41,16 @@ public:
     ValueType resultType() const noexcept { return resultType_; }
     bool isPercentage() const noexcept { return isPercentage_ && !percentageOff; }
     bool isRunningTotal() const noexcept { return isRunningTotal_; }
-    // Whether the values are running totals, of which only the last one counts.
+    // Whether each value replaces the earlier ones, because the summarised field is a running total or uses
+    // one.
     bool restartsSummaries() const noexcept { return restarts_; }
     SummaryComputation computation() const noexcept {
         return {summarizedField(), secondField(), operation_, option_};
     }
     // Whether the summary needs every value with its number of occurrences.
     bool countsAllValues() const noexcept;
-    // Whether the result depends on which values are equal, for this summary or for another that uses its
-    // stored values.
+    // Whether the summary, or another that uses its stored values, counts equal values, as a distinct count
+    // or a mode does.
     bool tellsValuesApart() const noexcept { return tellsValuesApart_; }
     // Returns the index of the summary that stores the values for this one. Usually, this is the summary
     // itself.
@@ -58,7 +59,7 @@ public:
     SummarySource sourceKind = SummarySource::records;
     // Whether `addValue` ignores values unless its `onRequest` is true.
     bool onRequestOnly = false;
-    // Whether this is a copy of a percentage summary that computes the total which counts as 100%.
+    // True for a copy of a percentage summary that computes a plain total instead, which counts as 100%.
     bool percentageOff = false;
 
 private:

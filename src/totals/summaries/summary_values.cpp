@@ -18,13 +18,13 @@ namespace varnock {
 struct SummarySlot {
     enum class State : BYTE { empty, accumulating, frozen };
 
-    // For the largest or smallest number, `total.number` is that number. In a frozen slot, it is any result
-    // with a fixed length, in the layout of the summary field.
+    // For a maximum or minimum, `total.number` is the largest or smallest number. After `freeze`, it is any
+    // result with a fixed length, in the layout of the summary field.
     DecimalSum total;
     DWORD count = 0;  // the number of values of an average
     State state = State::empty;
-    bool mayBeLong = false;  // set after `checkLongKeys` has accepted the field
-    // In a frozen slot, this has only a text.
+    bool mayBeLong = false;  // whether `checkLongKeys` has allowed long numbers
+    // After `freeze`, this has only a text.
     std::unique_ptr<DSSummary> summary;
 };
 
@@ -164,7 +164,7 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
 }
 
 // Starts a count at 0, so that it isn't null if there are only nulls. Also starts lists of values, such as
-// that of a median, because a distinct count may use them.
+// that of a median, because a distinct count may share them (`keeperIndex`).
 void DSSummaryValues::startCount(WORD index) {
     const DSSummaryInfo& info = (*infos_)[index];
     SummarySlot& slot = slots_[index];

@@ -50,7 +50,8 @@ public:
     // until the set or `scratch` changes.
     using Scratch = double;
     const void* getResult(WORD index, Scratch& scratch) const;
-    // Returns sums, counts and distinct counts as engine numbers, and none for other operations.
+    // Returns sums, counts and distinct counts multiplied by 100, as engine numbers, and none for other
+    // operations.
     std::optional<double> getResultAsDouble(WORD index) const;
 
     // --- Frozen sets.
@@ -71,7 +72,8 @@ private:
     std::unique_ptr<SummarySlot[]> slots_;
 };
 
-// Running totals, with the totals of the whole periods for those that are shown as percentages.
+// Running totals, with the totals of the whole periods (from one reset to the next) for those that are shown
+// as percentages.
 class DSGroupSummaryPair {
 public:
     void build(const DSSummaryInfoList& list);

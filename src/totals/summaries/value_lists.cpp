@@ -88,8 +88,8 @@ struct TextValueOrder {
         : texts(info.textOrder()), isRunning(info.isRunningTotal()) {}
 
     int compare(TextView first, TextView second) const { return texts.compare(first, second); }
-    // Replaces `kept` if the equal text `other` represents both. Running totals always keep the first text,
-    // because their lists may lose values again, and always get them in the order of the records.
+    // Replaces `kept` if the equal text `other` represents both. Running totals keep the first text: they
+    // always get the values in the order of the records, and may remove them again.
     void unite(CString& kept, TextView other) const {
         if (!isRunning && standsForEqual(other, kept)) kept = other;
     }
@@ -175,7 +175,7 @@ private:
     CountedValues<Order> values_;
 };
 
-// Each page has a copy of the running totals at its start. The copies of one period share a list of its
+// Each page has a copy of the running totals at its start. Until the next reset, all copies share one list of
 // values, and each stores only how many of these it has seen.
 template <class Order>
 class RunningListSummary final : public DSSummary {
@@ -191,8 +191,8 @@ public:
         for (std::size_t i = 0; i < more.seen_; ++i) add(typename Order::Key(more.period_->values[i]));
     }
     const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
-        // Adjusts `counted`, which the copies share, to the values that this copy has seen. Usually, this
-        // adds or removes at most one value.
+        // Adjusts `counted`, which another copy may have used, to the values that this copy has seen.
+        // Usually, this adds or removes at most one value.
         auto& [values, counted] = *period_;
         while (counted.totalCount() > seen_) counted.remove(values[counted.totalCount() - 1]);
         while (counted.totalCount() < seen_) counted.add(values[counted.totalCount()]);

@@ -29,7 +29,7 @@ GroupKeys::GroupKeys(const DSGroupSubtotalInfo& level, TextOrder texts)
       condition_(level.options.condition()),
       direction_(level.options.sortDirection()) {
     // Ignores the condition of a boolean, such as "change to Yes", unless groups are in record order, because
-    // it compares a record with the previous one.
+    // such a condition compares each record with the previous one.
     if (type_ == ValueType::boolean && !level.usesRecordOrder()) condition_ = 0;
 }
 

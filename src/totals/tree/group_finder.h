@@ -60,7 +60,7 @@ private:
     ValueType type_;
     LONG condition_;
     QVSortDirection direction_;
-    mutable bool mayBeLong_ = false;  // set after `checkLongKeys` has accepted the field
+    mutable bool mayBeLong_ = false;  // whether `checkLongKeys` has allowed long numbers
 };
 
 // Finds the groups of one level, under any parent, for records in any order. The caller owns the groups and
@@ -98,7 +98,8 @@ private:
     struct Remembered {
         GroupNode* group = nullptr;
         DWORD hash = 0;
-        bool isBySortKey = false;  // true if `hash` is that of the sort key; each group has one such entry
+        // Whether `hash` is that of the group's sort key. A group of texts also has an entry for each text.
+        bool isBySortKey = false;
     };
 
     static DWORD hashOf(const GroupNode& parent, LONG code, std::string_view bytes) noexcept;

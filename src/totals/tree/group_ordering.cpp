@@ -27,7 +27,7 @@ void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
     if (!info.sortKeys.empty() && levels_[level].info.isTotalledHere) {
         std::vector<const DSSummaryValues*> totals;
         for (const DSSubtotaller* group : groups) totals.push_back(&group->summaryValues);
-        // Ranks groups by the first key alone if ties are included.
+        // Ranks groups only by the first key if ties are kept, because more keys would break ties.
         const GroupRanking ranking(
             totals, std::span(info.sortKeys).first(info.options.includesTies() ? 1 : info.sortKeys.size()));
         kept = ranking.countKept(info.options);
@@ -75,7 +75,8 @@ void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) 
     all.ranges = std::move(ranges);
     if (level == innermostLevel()) return;
 
-    // Merges equal groups below the merged ones, except on a level in record order.
+    // Merges equal groups inside the merged ones, unless they are in the order of the records
+    // (`usesRecordOrder`).
     const Level& below = levels_[level + 1u];
     const bool mergesEqual = !below.info.group->usesRecordOrder();
     const auto compare = [&](const DSSubtotaller* first, const DSSubtotaller* second) {

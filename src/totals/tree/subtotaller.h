@@ -12,8 +12,8 @@ struct DSSubtotaller : GroupNode {
     struct Extras {
         // The records of an innermost group that was merged from several.
         std::vector<TotallerGroup::Range> ranges;
-        // Numbers are stored as engine numbers, so that the fields of both IDs may have different numeric
-        // types.
+        // The IDs of a group and its parent in a hierarchy. Numbers are stored times 100, so that both fields
+        // may have different numeric types.
         KeptValue parentId;
         KeptValue instanceId;
         // The sequence number of the record that both IDs come from.

@@ -41,12 +41,11 @@ struct RecordMarks {
 
 // The part of the group tree that a viewer requests.
 struct GroupTreeRequest {
-    // If set, only groups on this path and below it are listed, and on a level with a limit also groups
-    // beside the path. The children of the path's last group are listed from number `startChild` on.
-    // `levelsPastOpen` is the number of levels below the path; 0 means all.
+    // If set, lists only the groups on this path and those inside its last group. On a level with a limit
+    // (`maxNodesPerLevel`), also lists siblings of the group on the path.
     const GroupPath* openPath = nullptr;
-    DWORD startChild = 0;
-    WORD levelsPastOpen = 0;
+    DWORD startChild = 0;     // the first child of the path's last group to list
+    WORD levelsPastOpen = 0;  // how many levels below the path to list; 0 means all
     // The number of outer levels on which the viewer shows only one group, as in a drill-down.
     WORD viewLevels = 0;
     // The largest number of groups to list on each level, from the outermost on. 0 means no limit, as does a
@@ -54,7 +53,7 @@ struct GroupTreeRequest {
     std::span<const WORD> maxNodesPerLevel;
 
     bool hasData = true;
-    // Whether the groups of the last level can be opened in another data source.
+    // Whether a viewer can open the groups of the last level, because another data source has their details.
     bool hasFurtherRanges = false;
     // Decides whether a group is listed. Groups that aren't listed keep their numbers. If empty, all groups
     // are listed.
@@ -79,7 +78,7 @@ public:
     TotalsHost& host() const noexcept;
 
     // --- Filling. After an error, the totaller can't be used.
-    // Adds a record, and writes the ordinals of groups in record order into it.
+    // Adds a record. If groups are in the order of the records, writes their ordinals into it.
     ErrorNumber addRecord(DSRecordValueBuffer& record);
     ErrorNumber finish(CZStatusSink* sink = nullptr);
     bool isFinished() const noexcept;
@@ -110,8 +109,8 @@ public:
 
     // --- Groups.
     // Returns the group of a record. `position` is the record's index or, without `byIndex`, its number.
-    // Fails if there is no such record, except on level 0, so that a report that shows no record still has
-    // its totals. Returns none if the totaller has no records or no such level.
+    // Fails if there is no such record. Level 0 ignores `position`, so that a report that shows no record
+    // still has its totals. Returns none if the totaller has no records or no such level.
     ErrorNumber getGroupAt(WORD level, DWORD position, std::optional<TotallerGroup>& group,
                            bool byIndex = true);
     // Returns the group with this path. Fails if there is no such group. Returns none if the totaller has no
@@ -126,9 +125,9 @@ public:
     ErrorNumber writeGroupTree(TslvStream& stream, const GroupTreeRequest& request);
 
     // --- Cross-tabs.
-    // Returns the grid of a cross-tab that passes `testDefinitionFields`, for the record's group on the
-    // cross-tab's level. The totaller stores such grids. Returns none if there are no records, or if the
-    // cross-tab has no summaries or groups.
+    // Returns the grid of a cross-tab, for the record's group on the cross-tab's level, and stores it. All
+    // values must be known while records are read (`testDefinitionFields`). Returns none if there are no
+    // records, or if the cross-tab has no summaries or groups.
     ErrorNumber getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
     // Makes a new grid of a cross-tab that doesn't pass `testDefinitionFields`, from the records as they are
     // printed.

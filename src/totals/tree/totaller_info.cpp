@@ -162,7 +162,7 @@ std::optional<std::pair<WORD, WORD>> DSTotallerInfo::findSource(const DSSummaryI
 ErrorNumber DSTotallerInfo::addSummary(WORD level, DSSummaryInfo summary, bool requireAllSources) {
     DSSubtotalInfo& subtotal = levels_[level];
     const WORD index = subtotal.summaries->size();
-    // Doesn't add up inner groups if only the last value of a running total counts.
+    // Doesn't add up the results of inner groups if each value replaces the earlier ones.
     const auto source = summary.restartsSummaries() ? std::nullopt : findSource(summary, level + 1);
     if (!subtotal.isTotalledHere) {
         summary.sourceKind = SummarySource::notComputed;
@@ -196,7 +196,7 @@ void DSTotallerInfo::addPercentageBases(bool combineFromDeeper) {
             subtotal.percentages.push_back({i, baseLevel, base.summaries->size()});
             whole.percentageOff = true;
             if (combineFromDeeper) {
-                // Can't fail, because no source is required.
+                // Can't fail, because `requireAllSources` is false.
                 addSummary(baseLevel, whole, false).ignore();
             } else {
                 base.valueSummaryIndexes.push_back(base.summaries->add(whole));

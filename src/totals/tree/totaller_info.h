@@ -110,7 +110,7 @@ public:
 
     WORD getGroupCount() const noexcept { return static_cast<WORD>(levels_.size() - 1); }
     const DSSubtotalInfo& getLevelInfo(WORD level) const noexcept { return levels_[level]; }
-    // Returns the number of levels in the whole report. A context may have fewer.
+    // Returns the number of levels in the whole report, of which this object may describe only a part.
     WORD getLevelCount() const noexcept;
     TextOrder getStringCompare() const noexcept { return texts_; }
     // Whether the groups are those of a chart or map. If so, the totaller writes nothing into the records,

@@ -38,7 +38,8 @@ struct RememberedExport {
     std::u16string mailDestination;
 };
 
-// Calls `use` with the last choices of the thread in the per-thread mode, and otherwise of the process.
+// Calls `use` with the last choices: those of this thread in the mode `isPerThreadMode`, otherwise those of
+// the process.
 void withRememberedExport(const std::function<void(RememberedExport&)>& use) {
     static std::mutex lock;
     static RememberedExport ofProcess;
@@ -47,7 +48,7 @@ void withRememberedExport(const std::function<void(RememberedExport&)>& use) {
     use(isPerThreadMode() ? ofThread : ofProcess);
 }
 
-// A format or a destination. `half` is a pair of which only that part is set.
+// A format or a destination, which `half` contains. The other members of `half` aren't set.
 struct ExportChoice {
     CString name;
     CString moduleName;

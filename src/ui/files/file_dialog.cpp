@@ -54,8 +54,8 @@ CString textOfSummary(const CZSummaryInfo& summary) {
     return text;
 }
 
-// Returns the preview as a PNG file that fills `room` in one direction. Empty unless the thumbnail is a
-// metafile.
+// Returns the preview as a PNG file, as large as fits into `room` without distortion. Empty unless the
+// thumbnail is a metafile.
 std::vector<BYTE> previewOfSummary(const CZSummaryInfo& summary, const RECT& room) {
     constexpr DWORD clipboardFormatFollows = 0xFFFFFFFF;
     constexpr DWORD metafileFormat = 3;

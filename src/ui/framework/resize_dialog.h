@@ -11,7 +11,7 @@ public:
     using CZDialog::CZDialog;
 
 protected:
-    // The shares of the dialog's growth by which a control grows and moves.
+    // How much a control grows and moves when the dialog grows, as fractions of the dialog's growth.
     struct Anchor {
         DWORD id;
         double widthGrowth;

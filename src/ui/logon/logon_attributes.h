@@ -1,4 +1,5 @@
-// The attributes by which the query engine describes its logon: children of its properties, with fixed names.
+// The names of the attributes by which the query engine describes its logon dialog. An attribute is a child
+// of a property.
 #pragma once
 
 #include <optional>

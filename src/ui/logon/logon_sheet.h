@@ -9,7 +9,7 @@ namespace varnock {
 class DbLogonAdvancePage;
 class DbLogonTabPage;
 
-// The pages store their values in the dialog set when the user leaves or finishes them.
+// The pages store their values in `dialogSet` when the user leaves or finishes them.
 class DbLogonSheet final : public WizardSheet {
 public:
     // Returns updates for the sheet, or none.

@@ -123,8 +123,8 @@ private:
         CString driver, port;
         const DefaultPrinter standard;
         standard.getNames(defaultName_, driver, port);
-        // If the default printer only writes files, shows the queue that replaces it as the default, because
-        // users who choose the built-in printer want a file.
+        // If the default printer only writes files, shows the print queue that replaces it as the default.
+        // Users who choose that printer by its name want a file.
         if (const auto queue = standard.queueInPlaceOfFiles()) queue->getNames(defaultName_, driver, port);
         if (present_ && present_->isDefaultPrinter()) {
             presentName_ = defaultName_;

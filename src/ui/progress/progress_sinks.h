@@ -1,4 +1,4 @@
-// The dialogs that show the progress of exporting and printing, as the status sinks that update them.
+// The status sinks that show the progress of exporting and printing in dialogs.
 #pragma once
 
 #include "platform/memory/handle_table.h"

@@ -35,8 +35,7 @@ public:
     // Returns the character that appears if this one is typed at the position. None if it is refused.
     std::optional<char16_t> charFitsMask(LONG position, char16_t character) const;
 
-    // Returns the value as shown in the mask. Its parts between two literals are placed between the same
-    // literals of the mask.
+    // Returns the value as shown in the mask: with the mask "000-000", the value "1-23" becomes "1__-23_".
     CString displayText(TextView value) const;
     // Adds the mask's literals to a value that lacks only them. Returns any other value unchanged.
     CString withLiterals(TextView value) const;

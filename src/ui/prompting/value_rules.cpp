@@ -37,7 +37,7 @@ CString promptMessage(LONG id, const Arguments&... arguments) {
 CString promptTextOf(ValueType type, const void* value) {
     CString text;
     formatValueToText(type, value, text, valueTextFlag::allDecimals);
-    // Removes the blanks before the hours, which are meant for columns.
+    // Removes the blanks before the hours, which align times in a column.
     if (type != ValueType::string) text.trim();
     return text;
 }
