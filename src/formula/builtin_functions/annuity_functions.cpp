@@ -1,4 +1,4 @@
-// Annuity functions. Amounts are engine numbers, which are multiplied by 100; rates and periods are plain
+// Annuity functions. Amounts are engine numbers, which store a value times 100; rates and periods are plain
 // numbers.
 #include <cmath>
 

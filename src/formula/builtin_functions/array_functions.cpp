@@ -39,8 +39,8 @@ bool compute(FLFunctionCall& call) {
     return call.result(isCurrency && keepsKind ? FLValue::currency(result) : FLValue::number(result));
 }
 
-// Returns the greatest or smallest element of an array, or bound of a range. A missing bound counts as its
-// default value.
+// Returns the greatest or smallest element of an array, or the upper or lower bound of a range. An open side
+// of a range has the default value of its type, such as 0.
 template <bool greatest>
 bool extreme(FLFunctionCall& call) {
     FLValue& collection = call.argument(0);
@@ -113,7 +113,8 @@ bool hasBound(FLFunctionCall& call) {
     return call.result(FLValue::boolean(std::ranges::all_of(argument.asArray().elements, has)));
 }
 
-// Whether a range includes its bound. Checks only the range that extends furthest if there are several.
+// Whether a range includes its lower or upper bound. For an array, checks the range that begins first or ends
+// last.
 template <bool lower>
 bool includesBound(FLFunctionCall& call) {
     const FLValue& argument = call.argument(0);

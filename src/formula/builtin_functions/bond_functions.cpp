@@ -79,12 +79,12 @@ bool accruedInterest(FLFunctionCall& call) {
     return call.quantityResult(call.quantity(4) * call.quantity(3) / frequency * periods);
 }
 
-// A bond between its first and last regular coupon.
+// A bond with regular coupon periods, on the day on which the buyer pays for it.
 struct Bond {
     double coupon = 0;  // rate per period
     double redemption = 100;
     int frequency = 1;
-    Place place;  // the elapsed part of this period, and the coupons to come
+    Place place;  // elapsed part of the current coupon period, and number of coupons to come
 
     double price(double yield) const {
         const double growth = 1 + yield / frequency;
@@ -96,16 +96,16 @@ struct Bond {
     double remaining() const { return 1 - place.fraction; }
 };
 
-// Returns the yield at which the search begins. This is the rate if the price is too far from the redemption
-// for an estimate.
+// Returns the yield at which the search begins: an estimate, or `rate` if the price is too far from the
+// redemption for one.
 double firstGuess(double years, double rate, double price, double redemption) {
     const double estimate = (years * rate * 100 - price + redemption) /
                             (100 * years + (0.5 * years + 0.25) * (price - redemption));
     return std::abs(estimate) < 1 ? estimate : rate;
 }
 
-// Returns the years from settlement to maturity, for yields. If no days are left by the day count basis, as
-// between the 30th and the 31st with months of 30 days, counts calendar days.
+// Returns the years from settlement to maturity, by which callers divide. With months of 30 days, no time
+// passes from the 30th to the 31st: uses calendar days then.
 double yearsLeft(const FLFunctionCall& call, double periods, int frequency) {
     const bool isOver = std::abs(periods) < 1e-9;
     return isOver ? (dayOf(call, 1) - dayOf(call, 0)) / 360.0 : periods / frequency;

@@ -110,7 +110,7 @@ bool answerHeldValue(FLFunctionCall& call, DSFieldDataValue* holder, ValueType t
 }
 
 bool currentFieldValue(FLFunctionCall& call) {
-    // Returns the group's value for the header of a cross-tab, although the header shows a text.
+    // In the header of a cross-tab, returns the group's value instead of the text that the header shows.
     const RDFormulaFieldDefinitionBase* formula = call.evaluator().formula();
     const auto* header =
         objectCast<RDGroupNameFieldDefinition>(formula ? formula->formattedField() : nullptr);

@@ -40,7 +40,8 @@ bool numberToText(FLFunctionCall& call) {
     CString picture;
     const bool hasPicture = hasText(call, 1);
     if (hasPicture) {
-        // Writes the number without separators, because `applyNumberPicture` inserts them.
+        // Sets the plain format that `applyNumberPicture` expects: no thousands separators, and a point
+        // before the decimals.
         picture = call.text(next++);
         format.thousandSymbol.clear();
         format.decimalSymbol = u".";
@@ -67,7 +68,7 @@ bool numberToText(FLFunctionCall& call) {
         format.decimalSymbol = decimals;
     }
     FormattedParts parts;
-    // Formats the number as centred, which keeps signs and symbols apart from the digits, because the picture
+    // Centres the number, because `writeNumber` then keeps signs and symbols out of `parts.text`: the picture
     // applies only to the digits.
     const NumberPlacement placement{.alignment = QVAlignment::centred, .showCurrencySymbol = true};
     if (ErrorNumber error = writeNumber(parts, number.engineNumber(), format, placement))

@@ -86,8 +86,8 @@ bool CouponSchedule::next(LONG day, LONG& coupon) const {
     const CalendarDay date(day);
     const CalendarDay anchor(anchor_);
     const LONG months = (date.year - anchor.year) * 12 + date.month - anchor.month;
-    // Months from the anchor to the last coupon in the day's month or before. If this coupon isn't after the
-    // day, returns the one that follows it.
+    // Months from the anchor to the latest coupon whose month isn't after that of `day`. If this coupon is
+    // later in the same month, it is the next one; otherwise, the one after it is.
     const LONG reached = months - ((months % months_) + months_) % months_;
     if (reached == months && moved(anchor_, reached, coupon) && coupon > day) return true;
     return moved(anchor_, reached + months_, coupon);

@@ -14,8 +14,8 @@ struct DayCount {
 };
 
 DayCount countDays(LONG first, LONG second, DayCountBasis basis);
-// Like `countDays`, but for callers that divide by the days. Counts calendar days if the basis finds none, as
-// between the 30th and the 31st with months of 30 days.
+// Like `countDays`, but for callers that divide by the days. With months of 30 days, there are none from the
+// 30th to the 31st: counts calendar days then.
 DayCount countSomeDays(LONG first, LONG second, DayCountBasis basis);
 
 // The dates of coupons. They are whole periods before and after an anchor date, and at the end of their month
@@ -25,8 +25,8 @@ public:
     CouponSchedule(LONG anchor, int frequency)
         : anchor_(anchor), frequency_(frequency), months_(12 / frequency) {}
 
-    // Find the first coupon after `day`, and the coupon before `coupon`. False if the result isn't in the
-    // years 1 to 9999.
+    // `next` finds the first coupon after `day`, and `previous` the one before `coupon`. Both return false if
+    // the result isn't in the years 1 to 9999.
     bool next(LONG day, LONG& coupon) const;
     bool previous(LONG coupon, LONG& earlier) const;
     // Returns the number of coupons from `coupon` to the anchor, including both. It is 0 or less if `coupon`
@@ -34,7 +34,7 @@ public:
     LONG countUntilAnchor(LONG coupon) const;
 
     struct Place {
-        double fraction = 0;  // elapsed or remaining part of the coupon period that contains the day
+        double fraction = 0;  // elapsed or remaining part of the coupon period, depending on `Part`
         LONG coupons = 0;     // number of coupons from the next one to the anchor
     };
     enum class Part { elapsed, remaining };

@@ -134,8 +134,8 @@ bool variableDeclining(FLFunctionCall& call) {
     if (asset.start == asset.end) return call.quantityResult(0);
 
     asset.rate = std::min(factor / asset.life, 1.0);
-    // If the declining balance reaches the salvage value before the asset's life ends, straight-line
-    // depreciation is never higher, so the method never switches to it.
+    // The method switches to straight-line depreciation once that is higher. This never happens if the
+    // declining balance reaches the salvage value before the asset's life ends.
     const double reaches = std::floor(std::log(asset.salvage / asset.cost) / std::log(asset.left()) + 1);
     constexpr double mostPeriods = 1e6;
     const bool inOneStep = asset.mayNotSwitch || reaches < asset.life || asset.end > mostPeriods;

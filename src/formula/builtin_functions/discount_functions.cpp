@@ -57,8 +57,8 @@ bool accruedAtMaturity(FLFunctionCall& call) {
                                countDays(dayOf(call, 0), dayOf(call, 1), basis).fraction());
 }
 
-// Computes the price or yield of a security that pays its interest with the principal. All periods use the
-// length of a year that `countDays` returns for the accrued interest.
+// Computes the price or yield of a security that pays its interest with the principal. For all periods, a
+// year has the length that `countDays` returns for the time from issue to settlement.
 template <bool yieldWanted>
 bool atMaturity(FLFunctionCall& call) {
     DayCountBasis basis{};

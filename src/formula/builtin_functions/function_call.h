@@ -22,8 +22,8 @@ public:
     bool has(LONG index) const noexcept { return index < count_; }
     FLValue& argument(LONG index) const noexcept { return arguments_[index]; }
 
-    // Return an argument as a number. Amounts are engine numbers, which are multiplied by 100; quantities,
-    // such as rates, counts and angles, are plain numbers.
+    // `amount` returns an argument as an engine number, which stores the value times 100. `quantity` returns
+    // a plain number, for rates, counts and angles.
     double amount(LONG index) const noexcept { return arguments_[index].engineNumber(); }
     double quantity(LONG index) const noexcept { return arguments_[index].engineNumber() / 100.0; }
     double quantityOr(LONG index, double missing) const noexcept {
@@ -31,8 +31,8 @@ public:
     }
     // Returns a quantity rounded down to a whole number.
     double wholeQuantity(LONG index, double missing = 0) const noexcept;
-    // Reads an argument as a whole number of 32 bits. False if it isn't one; the function then raises its own
-    // error.
+    // Reads an argument as a whole number of 32 bits. Returns false without an error if it isn't one, so that
+    // the caller can raise its own.
     bool whole(LONG index, LONG& out) const noexcept;
     bool truth(LONG index) const noexcept { return arguments_[index].truth(); }
     const CString& text(LONG index) const noexcept { return arguments_[index].text(); }

@@ -14,8 +14,8 @@ enum Id : LONG {
     // Each syntax has its own names for these two (lexer/keywords.cpp).
     Previous = 4,
     Next = 5,
-    // Functions of user libraries and custom functions of the report, which aren't in the table. Their
-    // numbers are far above those of the table, so that it can grow.
+    // For functions that aren't in functions.inc: those of user libraries, and the report's custom functions.
+    // These numbers are so high that functions.inc can grow.
     libraryFunctionCall = 0xFFFE,
     customFunctionCall = 0xFFFF
 };

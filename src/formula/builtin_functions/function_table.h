@@ -26,8 +26,8 @@ struct FunctionInfo {
     // If types depend on each other, `ownRule` refers to a rule in compiler/function_checks.cpp.
     static constexpr std::string_view ownRule{};
 
-    // The maximum size of a text that the function returns, in bytes, or one of these values. `ownSize` is
-    // computed in compiler/string_lengths.cpp.
+    // Values of `textSize`, which is otherwise the maximum size of the returned text in bytes. `asFirst` is
+    // the size of the first argument; `ownSize` is computed in compiler/string_lengths.cpp.
     static constexpr LONG noText = 0, anySize = -1, asFirst = -2, ownSize = -3;
 
     Dependence dependence = Dependence::run;

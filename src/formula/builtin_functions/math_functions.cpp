@@ -63,7 +63,7 @@ bool randomNumber(FLFunctionCall& call) {
 bool roman(FLFunctionCall& call) {
     struct Row {
         LONG value;
-        LONG leastForm;  // the higher the form, the shorter the numerals
+        LONG leastForm;  // `text` is used from this form on: higher forms give shorter Roman numerals
         const char16_t* text;
     };
     static constexpr Row rows[] = {
@@ -83,7 +83,7 @@ bool roman(FLFunctionCall& call) {
     return call.textResult(std::move(text));
 }
 
-// The result when no choice applies: the default value of the first choice's type.
+// Returns the result of Choose or Switch if no choice applies: the default value of the first choice's type.
 bool noChoice(FLFunctionCall& call, const FLValue& first) {
     FLValue standard = defaultValue(first.kind());
     if (first.kind() == FLValueKind::range) {

@@ -26,7 +26,7 @@ public:
         if (!ignoresCase) return;
         for (CString* one : {&text_, &wanted_}) changeLetters(*one, toSmallLetterLocale);
     }
-    // Returns the first position from `from` on, or -1.
+    // Returns the first position of the wanted text from `from` on, or -1.
     LONG next(LONG from) const noexcept { return text_.find(wanted_, from); }
     LONG lastBefore(LONG end) const noexcept {
         const std::size_t found = text_.view().substr(0, static_cast<std::size_t>(end)).rfind(wanted_.view());

@@ -67,8 +67,8 @@ constexpr PictureRow pictures[] = {{u"yy", Picture::shortYear, 2},
                                    {u"t", Picture::halfDayLetter, 1},
                                    {u"tt", Picture::halfDay, 0}};
 
-// Calls `visit` for each token of a picture, with its literal text and its maximum length. False if the
-// picture is invalid.
+// Splits a picture such as "d MMMM" into tokens. Calls `visit` with each token's kind, its text if it is
+// literal, and the maximum length of its value. False if the picture is invalid.
 template <class Visit>
 bool forEachToken(TextView text, bool allowsDates, bool allowsTimes, Visit visit) {
     const auto isLetter = [=](char16_t c) {
@@ -99,7 +99,8 @@ bool forEachToken(TextView text, bool allowsDates, bool allowsTimes, Visit visit
 
 class Writer {
 public:
-    // `hasDay` selects the names of months, because some languages have a different form next to a day.
+    // `hasDay` says whether the picture has a day of the month, because some languages then use other forms
+    // of the months' names.
     Writer(LONG day, LONG seconds, TextView am, TextView pm, bool hasDay, CString& text)
         : day_(day),
           date_(splitDayNumber(std::max<LONG>(day, 0))),
@@ -220,8 +221,8 @@ std::u16string merged(TextView picture, TextView digits, TextView separator, boo
     return text;
 }
 
-// Returns `count` more digit positions for the front of the picture, with separators as in its first complete
-// group.
+// Returns `count` more digit positions to put before a number picture such as "#,##0". Their separators are
+// as far apart as in the picture.
 std::u16string positionsInFront(TextView picture, std::size_t count) {
     std::u16string positions;
     const std::size_t leading = picture.find(u',');

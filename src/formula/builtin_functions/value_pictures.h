@@ -6,8 +6,8 @@
 
 namespace varnock {
 
-// Append a formatted value to `text`, or replace the digits in `number` by formatted ones. False if the
-// picture is invalid.
+// Format a value as the picture says. Dates and times are appended to `text`; `number` has the digits of a
+// number, and is replaced by the formatted text. False if the picture is invalid.
 bool formatDatePicture(LONG day, TextView picture, CString& text);
 bool formatTimePicture(LONG seconds, TextView picture, TextView am, TextView pm, CString& text);
 bool formatDateTimePicture(LONG day, LONG seconds, TextView picture, TextView am, TextView pm, CString& text);

@@ -161,8 +161,9 @@ constexpr FLOpcode operator+(FLOpcode first, LONG steps) {
 struct FLInstruction {
     FLOpcode code = FLOpcode::End;
     FLValue::Source source;  // the place in the formula text
-    // The target of a jump, an index into the code's references, constants or parameters, the number of a
-    // built-in function, the type of an array, the flags of a range, or the limit of loop passes.
+    // Depends on the instruction: the target of a jump, an index into the code's references, constants or
+    // parameters, the number of a built-in function, the type of an array, the flags of a range, or the limit
+    // of loop passes.
     DWORD operand = 0;
     DWORD count = 0;  // of arguments, parameters, elements or values
     // In a call, the index of the custom function in the references, or the number of the library function.
@@ -176,8 +177,8 @@ class FLCode {
 public:
     std::vector<FLInstruction> instructions;
     std::vector<FLValue> constants;
-    // Variables, fields, alerts and custom functions. They outlive the code, because the formula keeps them
-    // in use.
+    // The variables, fields, alerts and custom functions that the instructions use. They outlive the code,
+    // because the formula also refers to them.
     std::vector<CZObject*> references;
     // The parameters of a custom function, from the last to the first, each as the index of its variable in
     // `references`.

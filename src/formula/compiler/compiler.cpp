@@ -108,10 +108,11 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
     formula_ = &formula;
     resultVariable_ = formula.syntax() == QVFormulaSyntax::basic ? basicResult : CString();
 
-    // Holds the formula's variables until it has its new list, which may contain some of them.
+    // Keeps the formula's old variables alive until the new ones are set, because some may be in both lists.
     const std::vector<FLFormulaVariable*> held = formula.variables();
     for (FLFormulaVariable* variable : held) variable->hold();
-    // Declared here, so that it outlives the passes: it keeps the fields in use that it refers to.
+    // Declared here and not in `runPasses`, because the tree's references keep fields alive until the formula
+    // refers to them.
     Node tree;
     std::shared_ptr<const FLCode> code;
     const FormulaShape oldShape = formula.shape();
@@ -156,7 +157,7 @@ bool FLFormulaCompiler::runPasses(Node& tree, std::shared_ptr<const FLCode>& cod
         if (!checked(recognizeCustomFunctionCall(*formula_, tree, folder, call), nullptr)) return false;
         formula_->setExpertValue(std::move(call));
     }
-    // `FLTreeFolder` records its errors itself.
+    // Doesn't call `fail` for an error, because `FLTreeFolder` has already set the thread's current error.
     firstError_ = folder.run(formula_, formula_->isRecompiling(), true, tree);
     if (firstError_) return false;
     firstError_ = FLEncoder(environment_).encode(formula_, tree.get(), code);

@@ -95,7 +95,8 @@ protected:
     bool canWaitForPrinting() const noexcept {
         return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
     }
-    // Note what the formula uses, such as summaries. False if the formula must run before that is available.
+    // These functions record in `facts_` what the formula uses, such as summaries. They return false if the
+    // formula can't use it, for instance because it runs too early.
     bool allowRecordData();
     bool allowSummaries();
     bool allowRunningTotals();
@@ -169,7 +170,7 @@ private:
     DWORD usualLength_ = longestStringLength;
     std::vector<RDFieldDefinition*> usedFields_;
     std::vector<const RDSQLExpressionFieldDefinition*> unpreparedExpressions_;
-    // Keeps the fields in use, because folding may remove the nodes that refer to them.
+    // References that keep the used fields alive, because folding may remove the nodes that refer to them.
     std::deque<FieldReference> claims_;
     std::set<const RDFieldDefinition*> seenFields_;
     std::vector<CountedPtr<ReportAlert>> alerts_;

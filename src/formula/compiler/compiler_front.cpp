@@ -56,8 +56,8 @@ protected:
     }
 
     bool typeFromField(const RDFieldDefinition& field, FLParseNode& node) override {
-        // Treats pictures as texts, so that their fields can be found by name, although formulas can only
-        // test them for null.
+        // Gives picture fields the type of a text: formulas can't read pictures, but their fields must be
+        // found by name.
         const ValueType type = isBlobType(field.valueType()) ? ValueType::persistentMemo : field.valueType();
         return typeFromValueType(type, field.valueLength(), node);
     }

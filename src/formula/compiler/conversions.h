@@ -1,4 +1,4 @@
-// Conversions of values to other types, each by a node above the value.
+// Conversions of values in the parse tree to other types, each by a new node above the value's node.
 #pragma once
 
 #include "formula/tree/parse_node.h"
@@ -18,7 +18,7 @@ bool hasCurrencyBase(FLType::Code type) noexcept;
 bool hasDateTimeBase(FLType::Code type) noexcept;
 // Whether values of both types can be converted to a common type.
 bool areRelated(FLType::Code a, FLType::Code b) noexcept;
-// Returns the common type of both.
+// Returns the type to which values of two related types can be converted.
 FLType::Code unifiedType(FLType::Code running, FLType::Code next) noexcept;
 
 }  // namespace varnock

@@ -76,8 +76,8 @@ bool FLFormulaCompiler::checkField(FLParseNode& node) {
         return false;
     }
     const auto* const expression = objectCast<RDSQLExpressionFieldDefinition>(&field);
-    // Notes SQL expressions whose type is still unknown: an expression that the database hasn't checked has
-    // the type of a text.
+    // Collects SQL expressions that the database hasn't checked yet. They count as texts until then, which
+    // may cause misleading errors (see `findRefusedExpression`).
     if (expression && !expression->isPrepared() && expression->valueType() == ValueType::string)
         unpreparedExpressions_.push_back(expression);
     return typeFromField(field, node);
@@ -201,8 +201,7 @@ bool FLFormulaCompiler::visitField(FLParseNode& node) {
     }
 }
 
-// Checks functions that need a field as their argument: for its value in the previous or next record, and for
-// a test for null.
+// Checks a function whose argument must be a field, such as Previous or IsNull.
 bool FLFormulaCompiler::checkFieldFunction(Node& call, LONG id) {
     using namespace functionIds;
     if (!call->right) return fail(notEnoughArguments, call.get());

@@ -340,7 +340,7 @@ bool FLFormulaCompiler::checkToText(Node& call) {
                 second->toIntegerConstant();
                 firstText = 2;
             } else if (second->type == FLType::string) {
-                // The second argument is a format, and the third is the number of decimals.
+                // The arguments are the number, a format, the number of decimals, and two separators.
                 most = 5;
                 firstText = 3;
                 if (arguments.size() > 2 && !requireNumber(**arguments[2])) return false;

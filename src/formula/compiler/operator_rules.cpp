@@ -227,7 +227,8 @@ bool FLFormulaCompiler::checkEqual(FLParseNode& node) {
         return isRange(side) || FLType::isArray(side.type);
     };
     if (isCollection(*node.left) && areRelated(node.left->type, node.right->type)) node.left.swap(node.right);
-    // Puts the date on the right, because a date-time equals a date if it is within that day.
+    // Puts the date on the right, because the comparison becomes "date-time in date", which is true for all
+    // times of that day.
     if (isDayAndMoment(*node.left, *node.right)) node.left.swap(node.right);
     if (isCollection(*node.right) || isDayAndMoment(*node.right, *node.left)) {
         node.kind = FLNodeKind::in;

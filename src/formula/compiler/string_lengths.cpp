@@ -41,8 +41,8 @@ bool literalNumber(const FLParseNode* node, double& value) {
     return true;
 }
 
-// A value that is converted to text: the arguments of ToText, beginning with the value, and their sizes as
-// texts.
+// A value to convert to text. `arguments` are those of ToText, beginning with the value; `sizes` are the
+// maximum sizes of their texts.
 struct TextRequest {
     std::span<FLParseNode* const> arguments;
     std::span<const DWORD> sizes;
@@ -185,8 +185,8 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
     if (!hasStackRoom()) return fail(*node, formulaErrors::tooComplex);
     switch (node->kind) {
         case FLNodeKind::field:
-            // Assumes that shared variables may have any text from here on, because the field's formula may
-            // run only now and change them.
+            // Assumes that shared variables may have any text from here on, because reading the field may run
+            // its formula, which can change them.
             if (node->field->isFormulaBased()) forgetSharedVariables();
             break;
         case FLNodeKind::sequence: {
@@ -216,7 +216,8 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
         case FLNodeKind::logicalAnd:
         case FLNodeKind::logicalOr:
         case FLNodeKind::logicalImp:
-            // Counts the right side as a branch, because it doesn't always run.
+            // Treats the right operand as a branch: it is evaluated only if the left one doesn't decide the
+            // result.
             sizeOf(node->left.get());
             ++branches_;
             sizeOf(node->right.get());
@@ -230,8 +231,8 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
             sizeOf(node->left.get());
             sizeOf(node->right.get());
             --loops_;
-            // Notes the exit again after the outermost loop: a later iteration may reach the exit statement
-            // with a value that was assigned below it.
+            // Updates the size of the result at "Exit Function" after the outermost loop, because a later
+            // iteration may exit with a value that is assigned below that statement.
             if (loops_ == 0 && earlyExit_ > 0) noteEarlyExit();
             return emptyText;
         case FLNodeKind::exitFunction:

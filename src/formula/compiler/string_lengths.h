@@ -15,7 +15,8 @@ class FLFormulaInterface;
 // longest.
 class FLStringLengthAnalyser {
 public:
-    // Whether texts in fields count with their longest or with their usual length.
+    // Which length to assume for the texts of fields: the longest possible one, or the usual one, such as the
+    // declared length of a column.
     enum class Lengths { longest, usual };
 
     FLStringLengthAnalyser(FLFormulaInterface& environment, const RDFormulaFieldDefinitionBase& formula,

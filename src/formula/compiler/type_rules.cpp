@@ -188,8 +188,8 @@ bool FLFormulaCompiler::checkSubscript(FLParseNode& node) {
     return true;
 }
 
-// Checks an if statement with all its "else if" branches, or the cases of a select statement, in the order of
-// the text, so that an error is at the first result that doesn't fit the earlier ones.
+// Checks an if statement with all its "else if" branches, or the cases of a select statement. Goes through
+// the results in the order of the text, so that the first one with an unsuitable type gets the error.
 bool FLFormulaCompiler::checkIf(FLParseNode& node) {
     std::vector<FLParseNode*> chain;
     FLParseNode* next = &node;

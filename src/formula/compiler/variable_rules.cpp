@@ -90,8 +90,8 @@ bool FLFormulaCompiler::collectVariable(FLParseNode& node) {
     if (!variable) variable = manager.create(node.text, node.type, node.scope, formula_);
     if (!variable) return fail(variableFailed, &node);
     if (!seenVariables_.insert(variable).second) return true;
-    // Holds the variable until the compiled formula refers to it, because other formulas may release it
-    // meanwhile.
+    // Keeps the variable alive until the compiled formula refers to it, because other formulas may drop their
+    // references before.
     variables_.push_back(variable);
     variable->hold();
     return true;
@@ -148,8 +148,9 @@ bool FLFormulaCompiler::allowTotalPageCount() {
     return canWaitForPrinting();
 }
 
-// Whether the formula may use the state of the page. Group selections may not, because they run before there
-// are pages, and for one record at a time, which would always be both the first and the last.
+// Whether the formula may use page numbers, or ask for the first or last record. Group selections may not:
+// they run before there are pages, and see one record at a time, which would always be both the first and the
+// last.
 bool FLFormulaCompiler::allowPageState() {
     return !(formula_ && formula_->formulaKind() == FormulaKind::groupSelection) && allowPrintTime();
 }

@@ -20,7 +20,8 @@ TextView getGroupConditionWord(ValueType groupFieldType, LONG condition) noexcep
 // word.
 bool parseDateGroupCondition(const CString& text, LONG& condition);
 bool parseTimeGroupCondition(const CString& text, LONG& condition);
-// Does the same for date-times, whose conditions are those of dates followed by those of times.
+// Parses the condition of a group on a date-time field, such as "monthly" or "by hour". The conditions for
+// dates have the first numbers, and those for times follow.
 bool parseDateTimeGroupCondition(const CString& text, LONG& condition);
 bool parseBooleanGroupCondition(const CString& text, LONG& condition);
 

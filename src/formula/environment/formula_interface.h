@@ -34,9 +34,9 @@ class FLFormulaInterface : public CZObject {
     // Returns the evaluator, which is created on first use.
     FLEvaluator& evaluator();
 
-    // Return the current day and time, which are read from the clock only once, so that all formulas of a run
-    // see the same day. Setting -1 makes the next call read the clock again. The compiler turns both into
-    // constants, so formulas that use them must be compiled again after a change.
+    // Return the current day and time. The clock is read only once, so that all formulas of a run use the
+    // same values, and again after `setTodayAndNow(-1, -1)`. Compiled formulas contain these values as
+    // constants, so they must be compiled again after a change.
     LONG getToday();
     LONG getNow();
     virtual void setTodayAndNow(LONG day, LONG seconds);

@@ -21,8 +21,8 @@ public:
     // Sets `value` to the field's stored value, in the layout of its value type (fields/value_types.h), or to
     // null if the field has no value in that record. Valid until the cursor moves.
     virtual ErrorNumber getValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) = 0;
-    // Returns the stored values of a field that can have several values or ranges. Ranges have their lower
-    // and upper value in turn, and one byte of flags for each pair.
+    // Returns the stored values of a field that may have several values or ranges. For ranges, `values` has
+    // the lower and upper bound of each in turn, and `rangeFlags` one byte for each.
     virtual ErrorNumber getValues(RecordPlace place, const RDFieldDefinition& field,
                                   std::vector<const void*>& values, std::vector<BYTE>& rangeFlags) = 0;
     // Returns a number that changes whenever the result of `getValues` changes, or 0 if changes can't be

@@ -31,8 +31,8 @@ RDReportFormulaInterface::RDReportFormulaInterface(ReportInterface* report)
 }
 
 RDReportFormulaInterface::~RDReportFormulaInterface() {
-    // Clears the function that finds the main report's variables, because it uses this object, and other
-    // objects may keep the variable set longer.
+    // Clears the parent source, a function that uses this object, because other owners of the variable set
+    // may outlive this object.
     variables_->setParentSource({});
 }
 
@@ -202,7 +202,7 @@ ErrorNumber RDReportFormulaInterface::loadArchive(CArchive& archive) {
     fields.version();
     CObject* report = nullptr;
     fields.reference(report);
-    // Skips the field manager, because the report has it.
+    // Skips the field manager, because this object gets it from the report.
     fields.skipObject();
     if (fields.error()) return fields.error();
     if (!report_) report_ = dynamic_cast<ReportInterface*>(report);

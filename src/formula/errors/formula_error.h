@@ -13,7 +13,7 @@ class RDFormulaFieldDefinitionBase;
 struct FLErrorValueItem {
     enum class Kind : DWORD { field = 0, variable = 1, expression = 3 };
 
-    CString name;  // for an expression, its text
+    CString name;  // name of the field or variable, or the text of the expression
     CString value;
     Kind kind = Kind::field;
 
@@ -36,8 +36,8 @@ class FLFormulaErrorInfo : public CZErrorInfo {
 
     // Sets the part of the message that says where the formula's text is wrong.
     void setPlace(CString text) { place_ = {std::move(text), formula_, formulaName_}; }
-    // Notes that this error made another formula fail, with the error `outer`. Users read the innermost
-    // message, so it must say in which formula the wrong place is.
+    // Notes that this error is the cause of `outer`, which may be in another formula. Users see the message
+    // of the innermost error, so it must name the formula whose text is wrong.
     void noteOuter(const FLFormulaErrorInfo& outer);
     CString formatMessage() const override;
 
@@ -56,7 +56,8 @@ private:
         CString formulaName;
     };
     Place place_;
-    bool isOfOther_ = false;  // whether the place is in another formula than the one that the user sees
+    // Whether the message must name the formula of `place_`.
+    bool isOfOther_ = false;
     std::vector<FLErrorValueItem> valueItems_;
 };
 

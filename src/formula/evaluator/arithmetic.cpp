@@ -33,16 +33,16 @@ double toPlaces(double engineNumber, int decimals, bool rounds) {
     return std::copysign(decimals > 2 ? whole / scale : whole * scale, engineNumber);
 }
 
-// Whether a value is a multiple of the divisor, apart from a rounding error that would make the remainder
-// nearly as large as the divisor. Whole engine numbers have no rounding errors.
+// Whether a value is a multiple of the divisor apart from a rounding error, with which `fmod` may return
+// nearly the whole divisor instead of 0. False for two whole numbers, because they have no rounding errors.
 bool isNearMultiple(double value, double divisor) noexcept {
     const double quotient = value / divisor;
     const bool isExact = value == std::trunc(value) && divisor == std::trunc(divisor);
     return !isExact && isNear(quotient, std::round(quotient));
 }
 
-// Converts an engine number to the plain number, which is 100 times smaller. Removes rounding errors from
-// whole numbers: those of 15 digits are exact, but not when multiplied by 100.
+// Converts an engine number to the plain number, which is 100 times smaller. Rounds the result if it is
+// nearly whole, because large engine numbers aren't exact.
 double plainIfWhole(double engineNumber) noexcept {
     return wholeIfNear(engineNumber / 100.0);
 }
@@ -220,8 +220,8 @@ FLValue dateRangeToDateTimes(const FLValue& range) {
     };
     const LONG lowerTime = timeOf(days.lower, rangeFlag::noLower, rangeFlag::lowerIncluded, dayStart, dayEnd);
     LONG upperTime = timeOf(days.upper, rangeFlag::noUpper, rangeFlag::upperIncluded, dayEnd, dayStart);
-    // A range that excludes its only day is empty. Keeps its bounds in order, because they would otherwise be
-    // swapped.
+    // A range that excludes its only day must stay empty. Otherwise, its upper time would be before the lower
+    // one, comparisons would swap them, and the range would include the day.
     if (days.lower.day() == days.upper.day()) upperTime = std::max(lowerTime, upperTime);
     FLValue result = FLValue::range(FLValue::dateTime(days.lower.day(), lowerTime),
                                     FLValue::dateTime(days.upper.day(), upperTime), days.flags);

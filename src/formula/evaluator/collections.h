@@ -9,8 +9,8 @@ namespace varnock {
 inline constexpr std::size_t mostArrayElements = 1000;
 inline constexpr LONG longestText = 65534;
 
-// Makes a range. Replaces null dates and times, and bounds that `flags` marks as missing, by the default
-// value of the other bound's kind.
+// Makes a range. It is open on a side that `flags` marks as open, or whose bound is a null date or time; this
+// side stores a default value.
 ErrorNumber makeRange(FLValue lower, FLValue upper, BYTE flags, FLValue& result);
 // Makes an array from `elements`, which are moved into it. They must have the array's element type, but
 // integers are converted to numbers.
@@ -20,8 +20,8 @@ ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue
 // Converts a value to a range of only this value, and an array element by element.
 FLValue toRangeValue(const FLValue& value);
 
-// Converts a subscript to a position, counted from 1. Negative subscripts count from the end of `length`.
-// Fails with the error `outside` if the position is greater than `limit`. For texts, `limit` is the maximum
+// Converts a subscript to a position, counted from 1. Negative subscripts count from the end: -1 is `length`.
+// Fails with the error `outside` if the position isn't between 1 and `limit`, which for texts is the maximum
 // length of any text.
 ErrorNumber subscriptIndex(const FLValue& index, LONG length, LONG limit, ErrorNumber outside,
                            LONG& position);

@@ -135,8 +135,8 @@ bool compareWithRange(const FLValue& value, FLComparison code, const FLRange& ra
     }
 }
 
-// Compares two bounds by their position. A missing bound (null) is the outermost, and an included bound is
-// further out than an excluded one of the same value. `outward` is -1 for lower bounds and 1 for upper ones.
+// Compares two lower bounds (`outward` is -1) or two upper ones (`outward` is 1). A missing bound (null) is
+// further outward than any other, and an included one than an excluded one of the same value.
 int orderOfBounds(const FLValue* a, bool includesA, const FLValue* b, bool includesB, int outward,
                   bool caseSensitive) {
     if (!a || !b) return (a == b) ? 0 : (a ? -outward : outward);
