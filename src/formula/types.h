@@ -80,7 +80,8 @@ struct FLType {
     }
 
 private:
-    // Returns the scalar type of the range type at `index`, from 0. Booleans have none.
+    // Returns the scalar type for an index in the list of range types. The list has the same order as that of
+    // the scalar types, but no booleans.
     static constexpr Code fromRangeIndex(LONG index) {
         return static_cast<Code>(index < 2 ? index + 1 : index + 2);
     }

@@ -179,8 +179,8 @@ struct FLArray {
     FLValueKind elementKind = FLValueKind::none;
     FLValueKind rangeElementKind = FLValueKind::none;
     std::uint32_t uses = 1;
-    // The number of searches, and the index that comparisons build if a long array is searched often. Both
-    // are reset when the array changes.
+    // Comparisons count the searches in a long array, and build `index` after several of them. A change of
+    // the array resets both.
     mutable std::uint32_t searches = 0;
     mutable std::shared_ptr<const FLArrayIndex> index = nullptr;
 };

@@ -15,14 +15,14 @@ int compareCloseNumbers(double a, double b) noexcept;
 // numbers, which are multiplied by 100. Ignores differences beyond 15 digits.
 inline int compareNumbers(double a, double b) noexcept {
     if (a == b) return 0;
-    // The difference above which rounding to 15 digits can't make the numbers equal.
+    // Numbers that differ by more than this margin still differ after rounding to 15 digits.
     const double margin = 2e-14 * std::max(std::abs(a), std::abs(b));
     if (std::abs(a - b) > margin) return a < b ? -1 : 1;
     return compareCloseNumbers(a, b);
 }
 
-// Compares two values. `right` may also be a range or an array of values of the kind of `left`. False if the
-// two can't be compared in this way.
+// Compares `left` with `right`, and sets `result` to the outcome. If `right` is an array, one matching
+// element is enough. Returns false if values of these types can't be compared.
 bool compareValues(const FLValue& left, FLComparison code, const FLValue& right, bool& result,
                    bool caseSensitive);
 

@@ -1,4 +1,4 @@
-// Errors of running formulas, with the values of fields, variables and expressions at that moment.
+// Errors of running formulas, with the values of fields, variables and expressions when the error occurred.
 #include <algorithm>
 #include <utility>
 
@@ -41,8 +41,8 @@ bool FLEvaluator::Run::raiseError(ErrorNumber error, const CString& detail) {
 bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source) {
     if (!error) return false;
     const ErrorNumber earlier = std::exchange(lastError_, error);
-    // Adds no error record if `collectValues` is running: the formulas that it runs would otherwise collect
-    // values themselves and run more formulas.
+    // Writes no report on an error that occurs while `collectValues` reads values for another report, because
+    // each report could cause the next one.
     if (evaluator_.isReporting_) return false;
     const CZErrorInfoPtr cause = earlier ? ensureCurrentError(earlier) : CZErrorInfoPtr();
     std::vector<FLErrorValueItem> items;
@@ -68,14 +68,14 @@ std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {
     using Kind = FLErrorValueItem::Kind;
     std::vector<FLErrorValueItem> items;
     if (!formula_) return items;
-    // Hides all values of a secret formula, because any of them could reveal the secret that it was computed
-    // from.
+    // Hides the values that a secret formula uses, because they could reveal the secret.
     const bool hidesValues = formula_->isSecret();
     const auto shown = [hidesValues](CString text) {
         return hidesValues ? CString(hiddenText) : std::move(text);
     };
 
-    // Leaves out the fields while the formula is compiled, because it still has those of its old text.
+    // Leaves out the fields while the formula is being compiled: its list of fields is still that of its old
+    // text.
     const std::size_t fieldCount = formula_->isCompiled() ? formula_->getUsedFieldCount() : 0;
     for (std::size_t i = 0; i < fieldCount; ++i) {
         const RDFieldDefinition* field = formula_->getUsedField(i);

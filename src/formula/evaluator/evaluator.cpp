@@ -10,8 +10,8 @@ namespace varnock {
 
 namespace {
 
-// Higher than the longest chain of formulas that use each other, so this limit only ends endless recursion
-// between alerts that run each other's formulas.
+// The compiler accepts only shorter chains of formulas that use each other. This limit just stops alerts
+// whose conditions depend on each other in a circle.
 constexpr std::size_t mostNestedRuns = FLFormulaCompilerFront::mostNestedFormulas + 50;
 
 // Stores the result in the formula. Doesn't store arrays, which are only results of intermediate steps.
@@ -32,7 +32,7 @@ ErrorNumber deliverResult(FLValue& value, RDFormulaFieldDefinitionBase& formula)
 
 }  // namespace
 
-// A scope that uses the next free `Run`.
+// A guard that reserves an unused `Run` of the evaluator for one evaluation.
 class FLEvaluator::ActiveRun {
 public:
     explicit ActiveRun(FLEvaluator& evaluator) : evaluator_(evaluator) {

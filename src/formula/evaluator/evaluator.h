@@ -14,8 +14,8 @@ namespace varnock {
 class FLCode;
 class FLFormulaInterface;
 
-// The evaluator of a report's formulas. Formulas may run other formulas, so each evaluation has its own stack
-// and state, which later evaluations reuse.
+// The evaluator of a report's formulas. A formula may run other formulas, so each nested evaluation has its
+// own stack and state.
 class FLEvaluator {
 public:
     static constexpr LONG stackSize = 1010;
@@ -26,15 +26,15 @@ public:
     FLEvaluator(const FLEvaluator&) = delete;
     FLEvaluator& operator=(const FLEvaluator&) = delete;
 
-    // Runs a formula and stores its result in it. The result has no value if the formula reads a field that
-    // has none.
+    // Runs `formula` and sets its result. If the formula reads a field without a value, the result has no
+    // value either.
     ErrorNumber evaluate(RDFormulaFieldDefinitionBase& formula, bool caseSensitive,
                          const EvaluationContext& context);
     // Runs code for the constant folder, and returns the values that the code leaves on the stack.
     ErrorNumber runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code, bool caseSensitive,
                         std::vector<FLValue>& results);
 
-    // The functions from here on are for the built-in functions while they run.
+    // The following functions are for built-in functions, which call them while a formula runs.
     FLFormulaInterface& environment() const noexcept { return environment_; }
     bool isCaseSensitive() const noexcept;
     const EvaluationContext& context() const noexcept;
@@ -57,9 +57,10 @@ private:
     FLFormulaInterface& environment_;
     std::vector<std::unique_ptr<Run>> runs_;
     std::size_t depth_ = 0;
-    // The last values of parameters that can have several, with the version of the values.
+    // The cached values of parameters that allow several values, each with the version number for which it is
+    // valid.
     std::unordered_map<const RDFieldDefinition*, std::pair<std::uint64_t, FLValue>> valueLists_;
-    bool isReporting_ = false;  // true while the values for an error's record are read
+    bool isReporting_ = false;  // true while `collectValues` reads values for an error report
     FLRandomGenerator randomNumbers_;
 };
 

@@ -98,8 +98,8 @@ bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {
         if (!checkedOutside(records->getValues(place, field, stored, flags))) return false;
         isNull = stored.empty();
     } else if (records) {
-        // Doesn't read the value, because pictures and blobs can be tested for null although formulas can't
-        // use their values.
+        // Doesn't convert the stored value, because pictures and blobs can be tested for null although
+        // formulas can't use their values.
         const void* stored = nullptr;
         if (!checkedOutside(records->getValue(place, field, stored))) return false;
         isNull = !stored;

@@ -70,7 +70,8 @@ bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function
     givenArguments_ = count;
     ++functionDepth_;
     resetLocalVariables(function);
-    // The function's arguments, which `enterFunction` takes from below the function's own frame.
+    // The place of the first argument. The function's code removes its arguments and must leave only the
+    // result here.
     FLValue* const base = top_ - count;
     const bool succeeded = execute(*code);
     --functionDepth_;
@@ -91,8 +92,8 @@ bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function
 }
 
 bool FLEvaluator::Run::enterFunction(const FLInstruction& one) {
-    // The stack contains the given arguments, followed by the default values of all optional parameters. The
-    // parameters are stored from the last to the first.
+    // The stack contains the given arguments, and above them the default values of all optional parameters.
+    // The loops set the parameters from the last to the first, with defaults only for missing arguments.
     const std::size_t parameters = one.count;
     const std::size_t optional = one.extra;
     const std::size_t given = givenArguments_;

@@ -70,8 +70,8 @@ FLComparison comparisonOf(FLOpcode code) noexcept {
                                    : FLComparison::in;
 }
 
-// Whether the counter of a `for` loop has passed the last value. Allows for rounding errors, which many steps
-// of a decimal fraction add up.
+// Whether the counter of a `for` loop has passed the last value. Ignores the small rounding errors that add
+// up if the step is a decimal fraction.
 inline bool isPast(double counter, double last, double step) noexcept {
     return (step >= 0 ? counter > last : counter < last) &&
            std::abs(counter - last) > 1e-6 * std::min(std::abs(step), 1.0);
@@ -142,7 +142,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
         case SubscriptStringRangeVar:
         case SubscriptArrayVar:
         case SubscriptArrayRangeVar:
-            // Puts the variable's value below the index.
+            // Pushes the variable's value and moves it below the subscript, where `subscript` expects it.
             if (!pushVariable(one.operand)) return false;
             std::swap(top_[-1], top_[-2]);
             return subscript(opcode);
@@ -234,7 +234,7 @@ inline bool isPast(double counter, double last, double step) noexcept {
         default:
             break;
     }
-    // Handles families of instructions, whose codes are adjacent.
+    // Comparisons, conversions and calculations with dates each have consecutive codes.
     if (opcode >= EqualNumbers && opcode <= InStringRangeArray) return compare(comparisonOf(opcode));
     if (opcode >= ToRange && opcode <= DateRangeArrayToDateTimeRangeArray) return convert(opcode);
     if (opcode >= AddDateNumber && opcode <= SubtractDateTimeNumber) return computeWithDates(opcode);

@@ -42,8 +42,8 @@ private:
         const FLCode* code;
         std::size_t firstSlot;
         FLValue* base;
-        // The values of the variables among the code's references, or null if not looked up yet. Valid while
-        // the variable set has the version `slotsVersion_`.
+        // Pointers to the values of the variables in `code->references`, at the same indexes. Null until a
+        // variable is looked up. Valid while the variable set has the version `slotsVersion_`.
         FLFormulaVariableValue** slots;
         const FLInstruction* nullTarget = nullptr;
     };
@@ -61,7 +61,7 @@ private:
     bool mayLoopOn() noexcept;
     bool raiseEndOfLoops();
 
-    // The stack.
+    // Functions that change the stack of values.
     template <class Value>
     bool push(Value&& value) {
         if (top_ == limit_) return raiseError(evaluationErrors::tooComplex);
@@ -82,8 +82,8 @@ private:
     }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error); }
-    // Like `checked`, but for errors that already have a record, such as errors of another formula. That
-    // record becomes the cause.
+    // Like `checked`, but for errors from outside this formula, such as from another formula that it uses.
+    // The formula's error then names the outside error as its cause.
     bool checkedOutside(ErrorNumber error) { return !error || raiseOutsideError(error); }
     bool raiseOutsideError(ErrorNumber error);
 
@@ -180,7 +180,7 @@ private:
     ErrorNumber lastError_;
     FLFormulaVariableSet* variables_ = nullptr;
     std::vector<FLFormulaVariableValue*> slots_;
-    std::size_t usedSlots_ = 0;  // how many slots the running blocks of code use
+    std::size_t usedSlots_ = 0;  // how many elements of `slots_` the running formula and functions use
     DWORD slotsVersion_ = 0;
     DWORD loopPasses_ = 0;
     DWORD loopLimit_ = defaultLoopLimit;

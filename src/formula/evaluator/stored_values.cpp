@@ -29,8 +29,8 @@ ErrorNumber storeWhole(std::vector<BYTE>& bytes, double plain) {
     return errors::none;
 }
 
-// Returns as much of a column's text as a string can contain. Conditions that a database checks cut texts in
-// the same way.
+// Shortens a column's text to the length that a string in formulas can have. SQL conditions for SQLite do the
+// same, so that they select the same records.
 TextView beginningOf(TextView text) noexcept {
     constexpr std::size_t room = longestText;
     if (text.size() <= room) return text;

@@ -26,8 +26,8 @@ FLFormulaVariableValue* FLEvaluator::Run::findHolder(DWORD reference, bool forWr
     FLFormulaVariable& variable = variableAt(reference);
     FLFormulaVariableValue& holder =
         forWriting ? variables_->getOwnValue(variable) : variables_->getValue(variable);
-    // Clears the pointers of all running blocks, because calling functions may also point to replaced value
-    // objects.
+    // After a change of the variable set, clears all pointers, including those of the functions that called
+    // this one: any of them may point to a replaced value object.
     if (slotsVersion_ != variables_->version()) std::ranges::fill(slots_, nullptr);
     slotsVersion_ = variables_->version();
     // Doesn't keep pointers to shared variables: they are in another report's set, which can change without

@@ -21,8 +21,8 @@ private:
     FieldReference function_;
 };
 
-// Sets `call` if the formula consists of a single call of a custom function, and otherwise to null without an
-// error. Folds constant arguments in `tree`.
+// If the formula is only a call of a custom function, stores a description of the call in `call`, and
+// otherwise null. Replaces constant expressions among the arguments in `tree` by their values.
 ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& tree,
                                         FLTreeFolder& folder,
                                         std::unique_ptr<FormulaExpertCustomFunctionCall>& call);

@@ -1,4 +1,4 @@
-// Values and arguments for a form that edits a formula which only calls a custom function.
+// The arguments in the call of a custom function, for a form in which users edit the call.
 #pragma once
 
 #include <memory>

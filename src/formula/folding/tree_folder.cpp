@@ -61,8 +61,8 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
 
 bool FLTreeFolder::isFoldableField(const RDFieldDefinition& field) const {
     if (!foldsFields_ || !environment_.recordSource()) return false;
-    // An option word marks a formula that is compiled for one run only, so its constants may contain values
-    // of that run.
+    // A formula with an option word is compiled for a single run, so values that are fixed during that run
+    // can become constants in its code.
     const bool hasOption = formula_ && formula_->getOptionWord() != 0;
     const bool isMainReport = !environment_.getMainVariableManager();
     if (field.getKind() == FieldKind::parameter) return !keepParameters_ && (hasOption || isMainReport);
@@ -76,7 +76,8 @@ bool FLTreeFolder::isFoldableFunction(const FLParseNode& name) const {
            (foldCurrentTime_ && (dependence == clock || name.functionId == functionIds::customFunctionCall));
 }
 
-// Stores the answer in the node, so that each subtree is examined only once in a pass.
+// Whether the tree can be folded. Stores the answer in the node, so that each subtree is examined only once
+// in a pass.
 bool FLTreeFolder::isFoldable(const Node& node) const {
     if (!node) return true;
     if (node->foldMark / 2 != pass_) node->foldMark = pass_ * 2 + (findFoldable(node.get()) ? 1 : 0);
@@ -174,8 +175,8 @@ ErrorNumber FLTreeFolder::foldWhole(Node& node) {
         environment_.evaluator().runCode(formula_, *code, environment_.isCaseSensitive(), results);
     if (failure) {
         if (!foldsFields_) return failure;
-        // Folds again without the values of fields, because the expression may fail only with their current
-        // values.
+        // Tries again without replacing fields by their current values, because the failure may be due to
+        // these values.
         clearCurrentError();
         foldsFields_ = false;
         ++pass_;
@@ -296,7 +297,7 @@ ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
     const auto isHidden = [](const FLParseNode& variable) {
         return variable.kind == FLNodeKind::variable && foldedName(variable.text).starts_with(prefix);
     };
-    // Returns the selected value, which is inside a conversion if the labels have another type.
+    // Returns the value that a case compares with its labels, without the type conversions around it.
     const auto selectedValue = [](FLParseNode& condition) -> Node& {
         Node* value = &condition.left;
         while ((*value)->kind == FLNodeKind::toCurrency || (*value)->kind == FLNodeKind::dateToDateTimeStart)
@@ -320,7 +321,8 @@ ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
         Node taken = std::move(isMatch ? node->right->left : node->right->right);
         node = std::move(taken);
         if (isMatch || !node || node->kind != FLNodeKind::ifThen || node->left->kind != FLNodeKind::in) break;
-        // Moves the assignment of the selected value to the next case, which becomes the first one.
+        // The first case assigns the selected value to a hidden variable, which the other cases read. As the
+        // first case is removed, moves the assignment to the next one.
         Node& assignment = selectedValue(*condition);
         Node& reference = selectedValue(*node->left);
         const bool isSameSelect = reference->kind == FLNodeKind::declarationValue &&

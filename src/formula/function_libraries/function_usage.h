@@ -37,7 +37,8 @@ class FLUserFunctionUsage : public CZObject {
     void setRememberedLibraries(std::vector<UFUsedFunctionsInUFL> libraries) {
         remembered_ = std::move(libraries);
     }
-    // Finds the library of a function, in any letter case, among those set by `setRememberedLibraries`.
+    // Finds the library of a function, ignoring letter case. Searches only the libraries that
+    // `setRememberedLibraries` has set.
     bool findLibraryOfFunction(const CString& function, CString& library) const;
 
 private:

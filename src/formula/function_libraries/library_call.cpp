@@ -28,7 +28,7 @@ constexpr BYTE swappedFlagBits(BYTE flags) noexcept {
     return static_cast<BYTE>((flags & (fxNoUpperBound | fxNoLowerBound)) | (~flags & bounds));
 }
 
-// An argument with all data that its record points to.
+// An argument as a library receives it: the structure `record`, and the data to which it points.
 struct PassedArgument {
     FXArgument record{};
     std::vector<FXValue> values;
@@ -77,7 +77,7 @@ FLValue fromLibraryValue(FLType::Code type, const FXValue& value, std::string_vi
 }
 
 bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
-    // Also refuses integer constants, because `typeOfValue` returns `none` for them.
+    // Refuses arguments of a wrong type, and integer constants, for which `typeOfValue` returns `none`.
     if (checkUserArgument(declared, typeOfValue(value))) return false;
     const FLValueParts parts = takeApart(value);
     const bool isArray = value.kind() == FLValueKind::array;
@@ -94,7 +94,8 @@ bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
     return true;
 }
 
-// Returns the records of all arguments, each pointing to the next one, or nothing if an argument doesn't fit.
+// Converts the arguments for the library, which receives them as a linked list. Returns an empty vector if an
+// argument can't be passed.
 std::vector<PassedArgument> passArguments(const FLValue* values, const UserFunctionInfo& info) {
     std::vector<PassedArgument> arguments(info.parameterTypes.size());
     for (std::size_t i = 0; i < arguments.size(); ++i) {

@@ -6,8 +6,9 @@
 namespace varnock {
 
 bool callUserFunction(FLFunctionCall& call, WORD function);
-// Returns how many characters each text in the function's result can have, including the closing zero. Asks
-// the library only if all arguments are known.
+// Returns how many characters a text in the function's result can have, including the closing zero.
+// `arguments` are the constant arguments of the call. If it has others as well, returns the limit for all
+// functions.
 DWORD longestUserFunctionText(WORD function, const std::vector<FLValue>& arguments);
 
 }  // namespace varnock

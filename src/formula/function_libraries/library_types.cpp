@@ -12,7 +12,7 @@ namespace {
 
 using enum FLType::Code;
 
-// The formula types for the library's return types, which begin with 1.
+// The formula types for the library's return types. The first element is for return type 1.
 constexpr FLType::Code returnTypes[] = {string,
                                         number,
                                         date,
@@ -40,7 +40,7 @@ constexpr FLType::Code returnTypes[] = {string,
                                         dateTimeRangeArray,
                                         stringRangeArray};
 
-// The library's parameter types for the formula types, which begin with 0.
+// The library's parameter types, by formula type. 0 if a formula type has none.
 constexpr BYTE parameterTypes[] = {0,
                                    fxNumber,
                                    fxCurrency,
@@ -70,8 +70,8 @@ constexpr BYTE parameterTypes[] = {0,
                                    fxDateTimeRangeArray,
                                    fxStringRangeArray};
 
-// Whether a declared type accepts both numbers and currency. The code of such a type follows that of
-// currency, which follows that of numbers.
+// Whether a library's parameter accepts both numbers and currency. The code of each such type is one above
+// that for currency, and two above that for numbers.
 constexpr bool isAmount(LONG declared) noexcept {
     return declared == fxAmount || declared == fxAmountRange || declared == fxAmountArray ||
            declared == fxAmountRangeArray;

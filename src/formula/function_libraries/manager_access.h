@@ -47,7 +47,7 @@ CString takeManagerText(const FXManagerEntries& manager, char16_t* text);
 
 CZReadWriteLock& userFunctionLibraryLock();
 
-// A scope that holds the lock, unless the thread already held it before.
+// A guard for `userFunctionLibraryLock`. Does nothing if the thread already holds the lock.
 class UFLLockGuard {
 public:
     explicit UFLLockGuard(CZReadWriteLock::Hold kind) {

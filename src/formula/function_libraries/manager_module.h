@@ -1,5 +1,4 @@
-// The manager module, which finds user function libraries, numbers their functions and calls them, with
-// simple functions for some of its entry points.
+// Access to the manager module, which finds user function libraries and calls their functions.
 #pragma once
 
 #include <vector>
@@ -37,7 +36,7 @@ inline constexpr ErrorNumber numberWordsMissing{31684};
 inline constexpr ErrorNumber managerMissing{31685};
 }  // namespace libraryErrors
 
-// Returns 0 if numbers can be written in words, and otherwise one of the errors above or another error.
+// Returns 0 if numbers can be written in words, and otherwise an error number, such as `numberWordsMissing`.
 LONG callFXManagerGetQVToWordsDLLLoadStatus();
 // Writes a number in words. `number` isn't multiplied by 100. False if the number can't be written in words.
 bool callFXManagerTranslateNumberToWordsUnicode(double number, LONG decimals, LONG form, CString& words);

@@ -36,8 +36,8 @@ public:
     }
 };
 
-// Whether the token is an operator or statement outside all brackets that binds more weakly than "and". A
-// condition appended with "and" would become part of its last operand.
+// Whether a condition that is appended with "and" would apply only to the text after this token. An example
+// is an "or" outside all brackets.
 bool bindsWeakerThanAnd(const NestedToken& token) {
     return token.depth == 0 &&
            ((token.kind >= FLNodeKind::logicalOr && token.kind <= FLNodeKind::defaultLabel) ||

@@ -16,8 +16,8 @@ struct Conjunct {
     CString text;
     // The text without the parentheses around it.
     CString bare;
-    // Set if the condition, without parentheses around it, ends with "= field" or "in field": the text before
-    // the operator, and the field.
+    // If the condition ends with "= {field}" or "in {field}", `compared` is the text before the operator, and
+    // `comparedWith` is the field.
     CString compared;
     const RDFieldDefinition* comparedWith = nullptr;
 };

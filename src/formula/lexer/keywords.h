@@ -8,7 +8,7 @@ namespace varnock {
 const WordTable& commonKeywords();
 const WordTable& declarationWords();  // only for the Varnock syntax
 const WordTable& basicKeywords();
-const WordTable& booleanWords();  // the number is the value
+const WordTable& booleanWords();  // "True" and "Yes" have the number 1, "False" and "No" 0
 // Names of functions that only one syntax has. The first syntax is the Varnock syntax.
 const WordTable& firstSyntaxFunctions();
 const WordTable& basicFunctions();

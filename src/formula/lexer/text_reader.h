@@ -9,9 +9,8 @@ class FLTextReader {
 public:
     explicit FLTextReader(const CString& text) : text_(text) {}
 
-    // Returns the next character, or 0 at the end, and sets `position` to the position after it. Returns
-    // every line end as one line feed, except a single CR or LF at the end of the text, for which it returns
-    // 0.
+    // Returns the next character, or 0 at the end, and sets `position` to the position after it. Returns a
+    // line feed for every line end, but 0 for a single CR or LF that ends the text.
     char16_t getChar(LONG& position) noexcept;
     // Continues reading from an earlier position.
     void seek(LONG position) noexcept { position_ = position; }

@@ -15,7 +15,7 @@ struct FLToken {
     FLScope scope = FLScope::shared;
     LONG functionId = 0;
     LONG libraryFunction = 0;
-    // The field, or the custom function that the name calls. Only the token's parse node keeps it in use.
+    // The field or the custom function to which the token refers.
     RDFieldDefinition* field = nullptr;
 
     // Makes the parse node for the token.

@@ -44,11 +44,10 @@ bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) c
     return false;
 }
 
-// Searches on both sides of the guess, step by step, for a change of sign. Finds roots that `solveNearZero`
-// misses if the function also approaches zero far from its root, as the value of late payments does at high
-// rates.
+// Widens the search on both sides of the guess until the function changes its sign. Some functions approach
+// zero at very high rates without reaching it, which misleads `solveNearZero`.
 bool FLRootSolver::solveOnBothSides(double& root, double guess, double tolerance) const {
-    // Enough for the yearly rate of a gain within days, which can be billions.
+    // Enough to reach rates of billions, which a gain within a few days can have as a yearly rate.
     constexpr int mostAttempts = 250;
     if (guess <= least_) return false;
     double low = guess;
@@ -80,8 +79,8 @@ bool FLRootSolver::solveBracketed(double& root, double low, double high, double 
         if (!(slope > 0)) return false;
         const double estimate = middle + (middle - low) * ((atLow >= atHigh ? 1 : -1) * atMiddle / slope);
         const double exact = tolerance * std::max(1.0, std::abs(estimate));
-        // Also requires a change of sign around the estimate, because two estimates in a row may be close
-        // together far from the root, at the foot of a very steep function.
+        // Checks for a change of sign around the estimate, because two similar estimates in a row may still
+        // be far from the root of a steep function.
         const bool isClose = i > 0 && std::abs(estimate - root) <= exact &&
                              function_(estimate - exact) * function_(estimate + exact) <= 0;
         root = estimate;

@@ -52,7 +52,7 @@ FLAlertNameRewriter::FLAlertNameRewriter(const CString& newName, ReportAlert& al
 }
 
 void FLAlertNameRewriter::addFormula(RDFormulaFieldDefinition& formula) {
-    // Keeps the formula in use, because an unused formula loses its code and its alerts.
+    // Marks the formula as used, because unused formulas store neither code nor a list of alerts.
     auto used = std::make_unique<FieldReference>(&formula);
     if (!formula.code()) formula.compile().ignore();
     if (std::ranges::find(formula.alerts(), alert_) != formula.alerts().end())

@@ -11,7 +11,8 @@ public:
     // Must be created while the alert still has its old name.
     FLAlertNameRewriter(const CString& newName, ReportAlert& alert, FLFormulaInterface& environment);
 
-    // Adds the formula if it refers to the alert. Compiles it first if it has no code, to find out.
+    // Adds the formula if it refers to the alert. Compiles a formula without code first, because the compiler
+    // lists its alerts.
     void addFormula(RDFormulaFieldDefinition& formula);
     // Changes the name in the added formulas, but only where it is the argument of an alert function. Leaves
     // formulas that can't be parsed unchanged.

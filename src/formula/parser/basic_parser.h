@@ -23,7 +23,7 @@ private:
     bool parseCallStatement(Node& result);
     bool parseAssignment(Node& result);
     bool parseDeclaration(Node& result);
-    // `sizeStart` is where the node that sets an array's size begins in the formula's text.
+    // `sizeStart` is the start of the parse node that sets an array's size.
     bool parseDeclaredItem(Node& result, FLScope scope, LONG sizeStart);
     bool parseAsClause(FLType::Code& type);
     bool parseRedim(Node& result);
@@ -37,11 +37,12 @@ private:
     bool parseDo(Node& result);
     // Parses a loop's condition, and negates it after "until".
     bool parseLoopCondition(Node& result);
-    // Parses the statements of a branch. Adds True as their value, because all branches must have the same
+    // Parses the statements of a branch and appends the value True, because all branches must have the same
     // type.
     bool parseBranch(Node& result, bool singleLine = false);
     bool expectNewLine();
-    // Parses the end of a block, such as "End If".
+    // Parses the end of a block, such as "End If". `both` and `word` are for error messages: "End If" and
+    // "If".
     bool expectBlockEnd(FLNodeKind kind, const char16_t* both, const char16_t* word);
 
     bool parseCustomFunction(Node& result);

@@ -58,7 +58,8 @@ BinaryOperator binaryOperator(FLNodeKind kind) {
     }
 }
 
-// Returns the comparison that an operator negates, or `invalid` if there is none.
+// Returns the opposite of a comparison: "=" for "<>", "<" for ">=", and ">" for "<=". Returns `invalid` for
+// all other operators.
 FLNodeKind oppositeOf(FLNodeKind kind) {
     switch (kind) {
         case FLNodeKind::notEqual:
@@ -72,16 +73,16 @@ FLNodeKind oppositeOf(FLNodeKind kind) {
     }
 }
 
-// Whether the grouping of several such operators changes neither the result nor the order in which operands
-// are computed.
+// Whether a chain of this operator, such as a & b & c, can be grouped in any way without a change of the
+// result or of the order in which operands are computed.
 bool isJoinedInAnyOrder(FLNodeKind kind) {
     return kind == FLNodeKind::logicalAnd || kind == FLNodeKind::logicalOr || kind == FLNodeKind::concatenate;
 }
 
 }  // namespace
 
-// Builds the tree for operands with the same operator between them. Halves long runs, because a tree that
-// adds thousands of operands one by one would be too high.
+// Builds the tree for a chain of one operator, such as a & b & c. Splits long chains in the middle, because
+// the tree would otherwise be too high for recursion.
 bool FLSyntaxParser::buildRun(Node& result, FLNodeKind kind, std::span<Node> operands) {
     constexpr std::size_t longestChain = 100;
     if (operands.size() == 1) {
@@ -97,8 +98,8 @@ bool FLSyntaxParser::buildRun(Node& result, FLNodeKind kind, std::span<Node> ope
     return build(result, kind, std::move(left), std::move(right), start, end);
 }
 
-// Parses an operand and the operators after it that bind at least as tightly as `lowest`. None may bind more
-// tightly than the one before it, whose right operand already includes such operators.
+// Parses an operand and the operators after it that bind at least as tightly as `lowest`. Stops before an
+// operator that can't be repeated, such as the second one in a = b = c.
 bool FLSyntaxParser::parseBinary(int lowest, Node& result) {
     result.reset();
     if (!parsePrefix(result)) return false;

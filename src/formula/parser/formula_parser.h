@@ -20,7 +20,8 @@ private:
     FLBasicSyntaxParser basic_;
 };
 
-// Parses a text that names one value: a literal, a field, or a function call over such values.
+// A parser for a text with a single value: a literal, a field, or a call of a function with literals and
+// fields as arguments.
 class FLValueTextParser : public FLLexer {
     VARNOCK_RUNTIME_CLASS(FLValueTextParser)
 

@@ -130,8 +130,8 @@ FLSyntaxParser::Selection FLSyntaxParser::beginSelect() {
     return selection;
 }
 
-// Makes the condition "value in [labels]". That of the first branch also stores the value in
-// `selection.variable`, which the later conditions read.
+// Makes the condition "value in [labels]" for a case. In the first case, the condition also assigns the value
+// to the hidden variable `selection.variable`, which the other cases read.
 bool FLSyntaxParser::parseCaseLabels(Selection& selection, LONG caseStart) {
     Branch& branch = selection.branches.emplace_back();
     const bool isFirst = selection.branches.size() == 1;
@@ -283,7 +283,7 @@ bool FLSyntaxParser::parseParameters(Node& result) {
     // Limits the number of parameters, because calls with more arguments don't fit on the evaluator's stack.
     constexpr std::size_t mostParameters = 1000;
     std::vector<Node> parameters;
-    bool isOptional = false;  // then all following parameters must be optional
+    bool isOptional = false;  // true once a parameter is optional: all after it must be optional as well
     for (;;) {
         if (parameters.size() == mostParameters) return reportError(formulaErrors::tooComplex);
         const LONG start = token_.start;

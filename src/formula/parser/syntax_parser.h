@@ -52,7 +52,7 @@ protected:
     bool addStatement(Node& result, Node next);
     bool parseParameters(Node& result);
     bool parseOptionLoop(Node& result);
-    // Parses the counter, the bounds and the step of a `for` loop into the list that the loop's node needs.
+    // Parses the counter, the bounds and the step of a `for` loop into a list.
     bool parseForHeader(Node& result);
     // A word that may follow "exit", such as "for".
     struct Exit {
@@ -64,7 +64,7 @@ protected:
     bool parseExit(Node& result, std::initializer_list<Exit> exits);
     // Skips "redim" and, if present, "preserve".
     FLNodeKind takeRedim();
-    // Parses a variable with its new size.
+    // Parses a variable in a "redim" statement and its new size.
     bool parseRedimItem(Node& result, FLNodeKind kind, LONG start);
     // Checks that the current token can be the name of a new variable. Reports `redeclared` if a variable has
     // this name.
@@ -74,7 +74,7 @@ protected:
     // Parses a bound of a range, which ends before "to" and other operators that bind less tightly than "+".
     bool parseBound(Node& result) { return parseBinary(additiveLevel, result); }
     bool parseList(Node& result);
-    // Parse something that must not be missing.
+    // Parse an expression, a bound, a statement or a list, and report an error if there is none.
     bool requireExpression(Node& result);
     bool requireBound(Node& result);
     bool requireStatement(Node& result);
@@ -133,7 +133,8 @@ protected:
     // Makes a node. Reports an error if the tree becomes too high for recursion.
     bool build(Node& result, FLNodeKind kind, Node left, Node right, LONG start, LONG end);
 
-    // A scope that counts how deep a text is nested. False, after an error, if it is too deep.
+    // A guard against too deep recursion in the parsers. Converts to false, after it has reported an error,
+    // if the text is nested too deeply.
     class Nesting {
     public:
         explicit Nesting(FLSyntaxParser& parser)

@@ -195,9 +195,8 @@ public:
     LONG size = 0;   // maximum size of a text in bytes, with its closing zero
     LONG start = 0;  // the range of the formula text that the node covers
     LONG end = 0;
-    // The height of the tree from here down. The parsers limit it, so that trees can be walked by recursion.
-    // Links along the long side of a list (right) or sequence (left) don't count, and must be walked in a
-    // loop.
+    // The height of the tree from this node down. The parsers limit it, so that functions can walk trees by
+    // recursion. The length of lists and sequences doesn't count, so functions must walk these in a loop.
     LONG height = 1;
     CString text;   // the name of a variable or function, or the text of a string constant
     FLValue value;  // only for constants
@@ -207,8 +206,8 @@ public:
     FLScope scope = FLScope::shared;  // only for variables
     LONG functionId = 0;              // only for function names
     LONG libraryFunction = 0;         // the function's number in its user library; only for function names
-    // The pass in which `FLTreeFolder` last examined the tree from here down, times 2, plus 1 if it can be
-    // folded.
+    // For `FLTreeFolder`: the last bit tells whether the tree from this node down can be folded, and the
+    // other bits are the number of the pass that found this out.
     DWORD foldMark = 0;
     FieldReference field;  // only for field references and custom functions
     CountedPtr<ReportAlert> alertObject;

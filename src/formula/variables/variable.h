@@ -47,8 +47,8 @@ class FLFormulaVariable : public CZObjectWithDependencies {
     // Removes the variable's name, so that it can't be found any more.
     void forgetName();
 
-    // Formulas own references; the compiler holds variables while it runs. The variable deletes itself after
-    // the last of both is released.
+    // Formulas add references, and the compiler adds holds while it runs. The variable is deleted when it has
+    // neither references nor holds.
     void addReference() noexcept { ++references_; }
     void releaseReference();
     void hold() noexcept { ++holds_; }
@@ -56,7 +56,8 @@ class FLFormulaVariable : public CZObjectWithDependencies {
     // Deletes the variable if it has no references and no holds.
     void freeIfUnused();
 
-    // Returns the variable's index in its manager, or 0xFFFF if it has none.
+    // Returns the variable's index in its manager, or 0xFFFF if it has none. With `nonLocalOnly`, local
+    // variables aren't counted and have no index.
     WORD getIndex(bool nonLocalOnly) const;
 
     ErrorNumber save(TslvStream& stream) const override;
@@ -80,7 +81,7 @@ class FLFormulaVariableManager : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaVariableManager)
 
     explicit FLFormulaVariableManager(FLFormulaInterface* owner = nullptr) : owner_(owner) {}
-    // Keeps variables that still have references or holds. They are deleted when these are released.
+    // Leaves variables that still have references or holds alive. They delete themselves when they have none.
     ~FLFormulaVariableManager() override;
 
     FLFormulaInterface* owner() const noexcept { return owner_; }

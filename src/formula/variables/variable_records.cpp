@@ -128,8 +128,8 @@ void loadValue(ArchiveFields& fields, const Variables& variables, FLFormulaVaria
     if (!fields.error()) fields.fail(putTogether(holder.variable->type(), std::move(parts), holder.value));
 }
 
-// Reads a list from an archive. Each element begins with a flag that says whether it is missing. If it isn't,
-// the number of its class follows, which is always 1.
+// Reads a list from an archive, and calls `element` for each element that isn't missing. Each has a class
+// number in front of it, which is always 1.
 template <class Element>
 void loadList(ArchiveFields& fields, Element&& element) {
     WORD count = 0;

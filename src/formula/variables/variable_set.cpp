@@ -99,8 +99,8 @@ ErrorNumber FLFormulaVariableSet::copyFrom(const FLFormulaVariableSet* source) {
                 return !printedOnly || holder.variable->isPrinted();
             };
             dropValues(isRestored);
-            // Also drops the containing report's shared values that `source` doesn't have. The loop below
-            // overwrites those that it has.
+            // Drops the values of shared variables that `source` doesn't have. They are in the containing
+            // report's set, so the call above doesn't drop them.
             FLFormulaVariableSet* const parent = printedOnly && source->parent_ ? source->parent_() : nullptr;
             if (parent) {
                 parent->dropValues([&](const FLFormulaVariableValue& holder) {

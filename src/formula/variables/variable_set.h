@@ -59,8 +59,8 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
 
     explicit FLFormulaVariableSet(Mode mode = Mode::all) : mode_(mode) {}
     ~FLFormulaVariableSet() override;
-    // Makes a set with values of another one. If `variables` isn't null, copies only their values, regardless
-    // of the mode.
+    // Makes a set with the values of `source` that `mode` selects. If `variables` isn't null, copies the
+    // values of these variables instead.
     static CountedPtr<FLFormulaVariableSet> create(
         const FLFormulaVariableSet& source, Mode mode,
         const std::vector<FLFormulaVariable*>* variables = nullptr);
@@ -73,8 +73,9 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     Mode mode() const noexcept { return mode_; }
 
     ErrorNumber copyFrom(const FLFormulaVariableSet* source);
-    // Return the value object, which is created if missing. The values of shared variables are in the main
-    // report's set. `getOwnValue` is for writing: it replaces an object that another set shares by a copy.
+    // Return the variable's value object, which is created if missing. The values of shared variables are in
+    // the main report's set. `getOwnValue` is for writing: it first makes a copy if other sets use the
+    // object.
     FLFormulaVariableValue& getValue(FLFormulaVariable& variable);
     FLFormulaVariableValue& getOwnValue(FLFormulaVariable& variable);
     FLFormulaVariableValue* findValue(const FLFormulaVariable& variable) const;
@@ -97,10 +98,10 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     bool isEqual(const CZObject& other) const override;
 
-    // Saves the values. Files refer to a variable by its index among those of the report that aren't local.
+    // Saves the values, each with the index of its variable in the list that `nonLocalVariables` returns.
     ErrorNumber save(TslvStream& stream) const override;
-    // Sets `mustRecompute` if printing needs values of earlier formulas that can't be loaded, because an old
-    // file numbers the variables differently.
+    // Loads the values. If an old file doesn't tell to which variables they belong, skips them, and sets
+    // `mustRecompute` if printing needs them.
     ErrorNumber load(TslvStream& stream, FLFormulaVariableManager& manager, bool& mustRecompute);
     ErrorNumber loadArchiveValues(CArchive& archive, FLFormulaVariableManager& manager);
     // Sets `set` to null if the archive has none.
