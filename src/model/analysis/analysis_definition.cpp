@@ -33,8 +33,8 @@ void RDAnalysisObjectDefinition::attachToReport(RDReportDefinition& report) {
 
 RDAnalysisObjectDefinition::~RDAnalysisObjectDefinition() = default;
 
-// Whether another chart or map has this id. Ignores the top bit, which is lost in the 16-bit numbers of a
-// chart's groups: they are twice the id, and must differ from those of other charts.
+// Whether another chart or map has this id, or an id that differs only in the top bit: that bit is lost when
+// the groups of a chart get 16-bit numbers, beginning with twice the chart's id.
 bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
     return std::ranges::any_of(report_->grids().analysisObjects(), [&](const RDAnalysisObject* object) {
         const RDAnalysisObjectDefinition* other = object->definition();
@@ -80,8 +80,8 @@ ErrorNumber RDAnalysisObjectDefinition::save(TslvStream& stream) const {
 
 ErrorNumber RDAnalysisObjectDefinition::load(TslvStream& stream) {
     WORD id = id_;
-    // Ignores the level and the kind: the level follows from the object's section, the kind from the next
-    // record.
+    // Skips the stored group level and kind of values: the section that contains the chart or map determines
+    // the level, and the next record the kind.
     const ErrorNumber error = loadRecord(stream, analysisDefinitionRecord, [&](RecordFields& record) {
         ValueGridKind kind{};
         record.spare16();

@@ -10,7 +10,7 @@ namespace varnock {
 
 class ChartHighlightingItem;
 
-// Copies of a chart or map may share a definition.
+// What a chart or map shows. Copies of a chart or map may share one definition.
 class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObjectDefinition> {
     VARNOCK_RUNTIME_CLASS(RDAnalysisObjectDefinition)
 
@@ -40,7 +40,7 @@ class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObj
     virtual ErrorNumber finishReading();
 
 protected:
-    // Creates an empty definition for loading from an archive, which calls `attachToReport`.
+    // Creates an empty definition for loading from an archive. The subclass then calls `attachToReport`.
     RDAnalysisObjectDefinition() = default;
     void attachToReport(RDReportDefinition& report);
 

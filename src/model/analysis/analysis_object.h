@@ -11,10 +11,11 @@ class GridRegistry;
 // Notifications from a chart or map to the managers that store values and pictures for each of its groups.
 namespace hint {
 inline constexpr DWORD instancesRemoved = 2008;
-// The stored values and pictures are out of date. Detail: whether groups with their own style keep their
-// pictures.
+// The stored values and pictures are out of date. The notification's `hint2` says whether pictures with a
+// style of their own are kept.
 inline constexpr DWORD instancesInvalid = 2009;
-// Only the stored pictures are out of date. Detail: as for `instancesInvalid`.
+// The stored pictures are out of date, but not the values. The notification's `hint2` says whether pictures
+// with a style of their own are kept.
 inline constexpr DWORD instancePicturesInvalid = 2010;
 }  // namespace hint
 
@@ -32,8 +33,8 @@ class RDAnalysisObject : public RDGraphicObject {
     bool isDataDependent() const override { return true; }
     // Returns false for a map.
     virtual bool isChart() const = 0;
-    // Whether the axis is numeric, so that groups are placed by their values. These positions are missing in
-    // saved data.
+    // Whether the axis is numeric, so that groups are placed by their values. Files don't store these places,
+    // so the values saved for such a chart aren't used.
     virtual bool usesXYData() const { return false; }
     // Whether the values are dates or times. All other charts and maps show only numbers.
     virtual bool showsDates() const { return false; }

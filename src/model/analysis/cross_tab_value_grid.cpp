@@ -41,7 +41,8 @@ ValueGridLayout RDCrossTabValueGridDefinition::layoutInCrossTab(ValueGridLayout 
     if (!crossTab_) return wanted;
     const WORD rowGroups = crossTab_->getRowCount();
     const WORD columnGroups = crossTab_->getColumnCount();
-    // If the axis has only one group, the series come from the other axis.
+    // With `subdivide`, a second group divides the values into series. If the wanted axis has only one group,
+    // the second group is taken from the other axis.
     switch (wanted) {
         case rows:
             if (columnGroups == 0) return rows;

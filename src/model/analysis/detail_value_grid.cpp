@@ -53,7 +53,7 @@ void RDDetailValueGridDefinition::attachCondition(WORD index) {
 void RDDetailValueGridDefinition::removeGroupOptions(WORD index) {
     if (index >= getConditionCount()) return;
     RDStandardValueGridDefinition::removeGroupOptions(index);
-    // Moves the sort fields of the later conditions, whose indexes have decreased by one.
+    // Removes the sort fields of the removed group, and moves up those of the group after it.
     if (index < groupSortFields.size()) {
         std::rotate(groupSortFields.begin() + index, groupSortFields.begin() + index + 1,
                     groupSortFields.end());
@@ -115,7 +115,7 @@ void RDDetailValueGridDefinition::addSummaryField(RDFieldDefinition* field) {
 
 void RDDetailValueGridDefinition::removeSummaryField(WORD index) {
     const FieldReference removed(getSummaryField(index));
-    // Keeps the last flag: it also applies to the next summary that is added.
+    // Never removes the last flag, because the next summary that is added takes it over.
     if (index < asTheyAre_.size() && asTheyAre_.size() > 1) asTheyAre_.erase(asTheyAre_.begin() + index);
     RDStandardValueGridDefinition::removeSummaryField(index);
     // Removes the sort fields of the removed summary.
@@ -219,8 +219,8 @@ ErrorNumber RDDetailValueGridDefinition::loadSummary(TslvStream& stream) {
     return addSummary(stored.settings());
 }
 
-// Reads or writes sort fields: the indexes of their summaries in a list, then for each a sort field with only
-// the direction.
+// Reads or writes the sort fields of one group: first the indexes of the summaries that sort it, then a
+// record with the sort direction for each summary.
 void RDDetailValueGridDefinition::sortListFields(RecordFields& record, SortFields& list) {
     constexpr RecordKind indexRecord{.tag = 319, .width = LengthWidth::four, .stopTag = endOfDetailValueGrid};
     constexpr RecordKind endOfList{.tag = 320, .width = LengthWidth::one};
@@ -269,8 +269,8 @@ ErrorNumber RDDetailValueGridDefinition::finishReading() {
     return errors::none;
 }
 
-// Adds the condition of a chart from the oldest files. Such a chart groups and sorts as the report's group by
-// the same field does.
+// Adds a group by `field` to a chart from the oldest files. Copies the settings and sort fields of the
+// report's group by the same field, if there is one.
 void RDDetailValueGridDefinition::takeArchivedCondition(RDFieldDefinition& field) {
     const std::vector<RDGroupAreaPair*> groups = report().groups();
     const auto model = std::ranges::find_if(groups, [&](const RDGroupAreaPair* group) {

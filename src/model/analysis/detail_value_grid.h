@@ -10,7 +10,7 @@ namespace varnock {
 
 struct SummarySettings;
 
-// The summaries belong only to this definition, and are saved with it.
+// The groups and summaries that belong only to this chart or map, and are saved with it.
 class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDDetailValueGridDefinition)
 
@@ -32,7 +32,7 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     void setForEachRecord(bool each);
     // Replaces the group options at index 0 or 1. Ignored for any other index.
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;
-    // Ignored if there are already `mostConditions`.
+    // Ignored if the chart or map already has `mostConditions` groups.
     void addGroupOptions(const RDGroupOptions& options) override;
     void removeGroupOptions(WORD index) override;
     std::vector<RDGroupOptions*> groupOptions();
@@ -43,7 +43,8 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     void setConditionFormula(RDFieldDefinition* formula) { conditionFormula_.set(formula); }
 
     // --- Values.
-    // Creates a summary with these settings, but always for this definition.
+    // Creates a summary and adds it. The summary belongs to this definition, whatever group or grid
+    // `settings` contains.
     ErrorNumber addSummary(SummarySettings settings);
     void addSummaryField(RDFieldDefinition* field) override;
     void removeSummaryField(WORD index) override;
@@ -62,8 +63,8 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     bool isComputableWhileReading() const override;
     bool isComputableForFooter() const override { return isComputableWhileReading(); }
     void collectFields(FieldCollector& collector) const override;
-    // Returns the order formulas of the group options that have a special group order or, if
-    // `withSpecialOrder` is false, of all others.
+    // Returns the groups' order formulas that have an effect or, if `withSpecialOrder` is false, those that
+    // have none.
     std::vector<RDFormulaFieldDefinition*> collectGroupOrderFormulas(bool withSpecialOrder) const;
 
     // Stores the fields of a chart from the oldest files, from which `finishReading` creates the summaries

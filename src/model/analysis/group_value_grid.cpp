@@ -108,8 +108,8 @@ void RDGroupValueGridDefinition::rebuildSummaryField(WORD index, const CZObject*
     if (settings.whole == endingGroup) settings.whole = nullptr;
     // Keeps a summary that still fits, because hosts may refer to it.
     if (settings.areaPair == old->areaPair()) return;
-    // Uses the next outer group as 100% if `whole` is the summary's own group, which would always give 100%.
-    // Doesn't change `whole` itself, because it applies again once the chart shows another group.
+    // A percentage of the summary's own group would always be 100%. Uses the next outer group instead, but
+    // keeps `whole`, which applies again once the chart shows another group.
     settings.isOfGroupAround = settings.whole && settings.whole == settings.areaPair;
     RDFieldDefinition* summary = nullptr;
     if (settings.field && !report().getFieldManager()->getOrCreateSummaryField(settings, summary)) {

@@ -1,4 +1,5 @@
-// The values of a chart or map that shows summaries of the report's groups inside the group that contains it.
+// The values of a chart or map that shows summaries for the report's groups. In the section of a group, these
+// are the groups inside that group.
 #pragma once
 
 #include <algorithm>
@@ -8,8 +9,9 @@
 
 namespace varnock {
 
-// Copies the report's groups, and updates the copies and the summary when the groups change or the chart
-// moves. Without groups to show, the summary totals the records of the chart's section.
+// A definition with copies of the report's group settings. Updates the copies and the summaries when the
+// groups change or the chart moves. Without groups to show, the summaries total the records of the chart's
+// section.
 class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDGroupValueGridDefinition)
 
@@ -45,7 +47,7 @@ private:
     void rebuildSummaryField(WORD index, const CZObject* endingGroup);
     void forgetOwner(WORD index);
 
-    // The report's groups that the conditions are copies of. This definition is a dependant of them.
+    // The report's groups whose settings are copied to `conditions_`. This definition is a dependant of them.
     std::vector<ObservedPtr<CZObjectWithDependencies>> owners_;
     // The number of groups chosen. The report may have fewer inside the chart's section.
     DWORD wantedGroups_ = 0;

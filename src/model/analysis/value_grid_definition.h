@@ -19,7 +19,8 @@ enum class ValueGridKind : LONG { detail = 0, group = 1, crossTab = 2, olap = 3 
 // Where the groups and series of a chart come from in a grid. The numbers are stored.
 enum class ValueGridLayout : LONG { rows = 0, columns = 1, rowsByColumns = 2, columnsByRows = 3, none = 4 };
 
-// Summaries may belong to such a definition instead of an area pair. They are notified when it is deleted.
+// The base class for definitions of the values that a chart or map shows. Summaries may belong to a
+// definition instead of an area pair, and are notified when the definition is deleted.
 class RDValueGridDefinitionBase : public ReportValueGrid {
     VARNOCK_RUNTIME_CLASS(RDValueGridDefinitionBase)
 

@@ -55,7 +55,8 @@ class RDArea : public RDNamedObjectWithProxy {
     bool isHiddenWithDrillDown() const;
     LONG getMinHeight() const;
     LONG getMaxHeight() const;
-    // Returns the least height of the area on a page, however little it shows; 0 for no limit.
+    // Returns the least height that the area takes on a page, even if its sections are lower; 0 for no
+    // minimum.
     LONG leastPrintedHeight() const noexcept { return leastPrintedHeight_; }
 
     CString getDisplayName() const;

@@ -9,8 +9,8 @@ namespace varnock {
 
 namespace {
 
-// Adds up the heights of sections. Sections that underlay are printed in the same place as each other and as
-// the ordinary sections after them, so only the greater height counts.
+// Adds up the heights of sections. Sections that underlay are printed behind the ordinary sections after
+// them, so only the greater height of the two counts.
 class StackedHeight {
 public:
     void add(LONG height, bool underlays) {

@@ -65,10 +65,11 @@ class RDAreaPair : public ReportAreaPair {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    // Returns the tag of the kind's record. The tag of the record's end is the next number.
+    // Returns the tag of the record that begins the pair in a file. The mark at the pair's end has the next
+    // tag.
     virtual WORD recordTag() const = 0;
-    // `ownFields` reads or writes the kind's own fields, before the XML tag; `saveRest` and `loadRest` handle
-    // what follows the areas.
+    // `ownFields` reads or writes the fields that only the derived class has. `saveRest` and `loadRest` save
+    // and load its records after the areas.
     virtual void ownFields(RecordFields&) {}
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
@@ -136,8 +137,8 @@ class RDGroupAreaPair : public RDAreaPair {
     const RDGroupOptions& groupOptions() const noexcept { return groupOptions_; }
     // Sets the options, and sends the dependants `hint::groupOptionsChanged`.
     void setGroupOptions(const RDGroupOptions& options);
-    // Notifies the dependants of other groups by the same column. Formulas name a group by its column and
-    // mean the outermost such group, which may have changed.
+    // Notifies the dependants of other groups by the same column. Formulas name a group only by its column,
+    // and may now refer to another of these groups.
     void notifyNamesakes();
     bool matchesGroupOptions(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
     void setGroupNumber(WORD number);
@@ -148,11 +149,13 @@ class RDGroupAreaPair : public RDAreaPair {
     CString getDisplayName() const override;
     CString getLongName() const override;
     CString getShortName() const;
-    // How to add the group's field and direction to its name; `plain` leaves out "monthly" and the like.
+    // How a group's title names its field: `byQualifiedField` uses the qualified name, and `plain` leaves out
+    // the period, such as "monthly".
     enum class GroupDescription { plain, byField, byQualifiedField };
     void describeGroup(CString& text, GroupDescription form) const;
     CString getGroupTitle(GroupDescription form) const;
-    // Appends the group's order formula if `special` equals `RDGroupOptions::hasSpecialGroupOrder`.
+    // Appends the group's order formula only if it has an effect or, if `special` is false, only if it has
+    // none.
     bool collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas, bool special) const;
     // Whether the field is a total of this group.
     bool isSummedUpBy(const RDFieldDefinition* field) const;

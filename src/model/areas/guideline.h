@@ -1,7 +1,7 @@
 // Guidelines: lines in the layout at which report objects are aligned.
 //
-// A horizontal guideline lies in one section and belongs to the section's vertical ruler; a vertical one runs
-// through the whole report and belongs to its horizontal ruler.
+// Horizontal guidelines belong to the vertical ruler of a section. Vertical guidelines belong to the report's
+// horizontal ruler, and run through all sections.
 #pragma once
 
 #include <memory>
@@ -47,7 +47,7 @@ class RDConnection : public CZObject {
     RDGuideline* guideline() const noexcept { return guideline_; }
     HorizontalAnchor horizontalAnchor() const noexcept { return horizontalAnchor_; }
     VerticalAnchor verticalAnchor() const noexcept { return verticalAnchor_; }
-    // Makes the guideline delete the connection. Without a guideline, only removes the object.
+    // Makes the guideline delete this connection. Without a guideline, the connection only loses its object.
     void disconnect();
 
     void fields(RecordFields& record);
@@ -90,8 +90,8 @@ class RDGuideline : public CZObject {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    // Reads or writes record 268, inside the record of the guideline's kind. `connectionFields` reads or
-    // writes the connections after it.
+    // `baseFields` reads or writes the position and the number of connections, `connectionFields` the
+    // connections.
     void baseFields(RecordFields& record, WORD& connectionCount);
     void connectionFields(RecordFields& record, WORD connectionCount);
 
@@ -142,8 +142,8 @@ class RDHorizontalGuideline : public RDGuideline {
     // `getLineSpacing` the one that the objects need.
     LONG getSpacing() const;
     LONG getLineSpacing() const;
-    // Sets the distance from the guideline above, by moving this guideline and everything below it. If the
-    // baseline of `movedObject` has changed, `movedBaseline` is its old distance from the object's top.
+    // Sets the distance from the guideline above, by moving this guideline and everything below it. Locates
+    // `movedObject` by `movedBaseline`, the distance of its former baseline from its top.
     void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
     // Sets the spacing to `above` plus `below`, by default what the objects need. Returns true if the
     // guideline has moved.

@@ -86,7 +86,8 @@ ErrorNumber RDConnection::loadArchive(CArchive& archive) {
 ErrorNumber RDGuidelineConnection::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, RDConnection::loadArchive(archive));
     fields.version();
-    // Skips the guideline, which lists its connections itself.
+    // Skips the reference to the guideline, which is set when the guideline's list of connections is
+    // complete.
     fields.skipObject();
     return fields.error();
 }
@@ -141,7 +142,7 @@ void RDVerticalGuideline::fields(RecordFields& record) {
 ErrorNumber RDGuideline::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    // Skips the ruler, which lists its guidelines itself.
+    // Skips the reference to the ruler, which is set when the ruler's list of guidelines is complete.
     fields.skipObject();
     fields.int32(position_);
     setPosition(std::clamp(position_, -longestLength, longestLength));

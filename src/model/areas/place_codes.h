@@ -1,5 +1,5 @@
-// The codes by which records and the formatter identify an area pair, an area and a section. Each code
-// contains the one before it.
+// The codes by which records and the formatter identify area pairs, areas and sections. The code of a section
+// contains that of its area, which contains that of the area pair.
 #pragma once
 
 #include "fields/report/report_interface.h"
@@ -38,8 +38,8 @@ struct SectionCode : AreaCode {
     friend bool operator==(const SectionCode&, const SectionCode&) = default;
 };
 
-// The place of an object: its section in report order, its index in the section, and `sub` for the elements
-// of grids.
+// The place of an object: its section in report order and its index in the section. `sub` is the place inside
+// a grid, for objects that are elements of one.
 struct ObjectPosition {
     static constexpr WORD none = 0xFFFF;
 

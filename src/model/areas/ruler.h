@@ -14,7 +14,7 @@ class RDRulerDefinition : public CZObject {
     virtual RDReportDefinition* getReportDefinition() const = 0;
 };
 
-// `Self` is the derived class.
+// A ruler with its guidelines. `Self` is the derived class.
 template <class Self, class Guideline>
 class RulerOf : public RDRulerDefinition {
 public:
@@ -53,7 +53,7 @@ class RDHorizontalRulerDefinition : public RulerOf<RDHorizontalRulerDefinition, 
     RDReportDefinition* getReportDefinition() const override { return report_; }
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    static constexpr WORD recordTag = 264;  // the record's end has the next number
+    static constexpr WORD recordTag = 264;  // the mark at the ruler's end has the next tag
 
 private:
     RDReportDefinition* report_;

@@ -14,8 +14,8 @@ struct SectionKind;
 class RDSection : public RDNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDSection)
 
-    // In the state `formatting`, a host may change the section. The formatter uses these changes, but they
-    // are never saved, and `resume` drops them.
+    // Sections are `formatted` during a job, when hosts can't change them. In the state `formatting`, a host
+    // may change the section for the current pages, but the changes are never saved.
     enum class State : LONG { design = 1, formatted = 2, formatting = 4 };
 
     RDSection();
@@ -63,8 +63,8 @@ class RDSection : public RDNamedObjectWithProxy {
     // --- Size. For changes that must also move other things, use the report definition.
     LONG getHeight() const noexcept { return temporaryHeight_ ? *temporaryHeight_ : height_; }
     void setHeight(LONG height) noexcept;
-    // Increases the height for objects that need more than was set. `giveHeightBack` removes what they no
-    // longer need.
+    // Increases the height so that the objects fit. `giveHeightBack` reduces it again when they need less,
+    // but never below the height that was set.
     void growTo(LONG height) noexcept;
     void giveHeightBack() noexcept;
     LONG getWidth() const;

@@ -8,9 +8,9 @@ namespace varnock {
 struct SectionKind {
     AreaPairKind area;
     bool isHeader;
-    WORD recordTag;  // the record's end has the next number
+    WORD recordTag;  // the mark at the section's end has the next tag
     const char16_t* namePrefix;
-    LONG longName;  // like `shortName`, the number of a message
+    LONG longName;  // both names are stored as numbers of messages
     LONG shortName;
     std::unique_ptr<RDSection> (*make)(RDArea* area, WORD index, WORD groupNumber);
 };

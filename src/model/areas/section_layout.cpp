@@ -23,8 +23,8 @@ LONG baselineOf(const RDReportObject& object) {
     return topOf(object) + baselineOffset(object);
 }
 
-// Whether the object's baseline, not its top, decides if it is moved. With `attachedOnly`, this applies only
-// to objects on a guideline.
+// Whether to locate the object by its baseline instead of its top. With `attachedOnly`, only if the baseline
+// is on a guideline.
 bool standsOnLine(const RDReportObject& object, bool attachedOnly) {
     return hasBaseline(object) && (!attachedOnly || object.getBaselineGuideline());
 }
@@ -104,7 +104,7 @@ void RDSection::shiftObjectsBelow(LONG y, LONG distance, bool useBaseline, bool 
     if (bottom > getHeight()) getReportDefinition()->setSectionHeight(*this, bottom, false);
 }
 
-// Moves the object down, with the end of a line or box if that is in this section.
+// Moves the object down. Also moves the end of a line or box, unless the end is in another section.
 void RDSection::moveDown(RDReportObject& object, LONG distance) {
     object.setTop(topOf(object) + distance);
     if (!object.isDrawingObject()) return;
@@ -220,8 +220,8 @@ bool RDSection::fillGuidelinesBelow(LONG y, bool resize) {
     return true;
 }
 
-// Does the same as `resizeToRequiredHeight` for each guideline from the top down, but moves every object only
-// once.
+// Sets the spacing of all guidelines to what their objects need. Moves every object only once, unlike
+// `resizeToRequiredHeight` for each guideline.
 void RDSection::resizeAllGuidelines() {
     std::vector<RDHorizontalGuideline*> lines;
     for (const auto& guideline : ruler_->guidelines()) lines.push_back(guideline.get());
@@ -239,14 +239,14 @@ void RDSection::resizeAllGuidelines() {
         const LONG from = (*line)->position();
         const auto next =
             std::find_if(line, lines.end(), [from](const auto* one) { return one->position() != from; });
-        // Guidelines at the same place stay together.
+        // Guidelines at the same position stay together, so their largest extents decide.
         LONG above = 0;
         LONG below = 0;
         for (const auto* one : std::ranges::subrange(line, next)) {
             above = std::max(above, one->getExtentAbove());
             below = std::max(below, one->getExtentBelow());
         }
-        // At `longestLength` there is no room left, but the guidelines stay in order.
+        // Guidelines that would be lower than `longestLength` are placed 1 twip apart, to keep their order.
         const std::int64_t wanted = std::min<std::int64_t>(position + above + extentBelow, longestLength);
         position = std::max(wanted, position + 1);
         moves.push_back({from, static_cast<LONG>(position - from)});
@@ -285,8 +285,8 @@ const RDHorizontalGuideline* RDSection::putTextsOnGuidelines(bool fill) {
         const std::int64_t lowest = std::int64_t{first.baseline} + lineTolerance;
         const auto line = next;
         while (next != byBaseline.end() && (*next)->baseline <= lowest) ++next;
-        // Sorts by address, which puts the lowest text first, because the pointers lead into the sorted
-        // `texts`.
+        // Sorts the texts from the lowest to the highest. Comparing the pointers is enough, because `texts`
+        // is sorted from the top down.
         std::sort(line, next, std::greater<>());
         for (PlacedText* text : std::ranges::subrange(line, next)) {
             text->object->disconnectGuidelines(true);

@@ -83,8 +83,8 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     // Whether the formatter handles the objects from left to right instead of in the order in which they are
     // drawn, and keeps each object's distance to the one before it.
     bool followsPreviousObject = false;
-    // With `restrictFlag`, only `visible` and `showArea` can be set. If an area has this flag, its sections
-    // have `areaRestrictFlag`, with which nothing can be set. Not saved.
+    // With `restrictFlag`, only `visible` and `showArea` can be set; with `areaRestrictFlag`, no option.
+    // Sections have `areaRestrictFlag` if their area has `restrictFlag`. Not saved.
     bool restrictFlag = false;
     bool areaRestrictFlag = false;
     // How far an area moves its sections to the right, in twips.

@@ -21,7 +21,7 @@ enum class QVLineStyle : LONG {
     dashed = 3,
     dotted = 4,
     // `unseen` occurs only in files: it takes room, but is never drawn. `open` is a side where a page break
-    // splits the object, so its shadow isn't offset there.
+    // splits the object: it has no line, and the shadow continues on the other page.
     unseen = 5,
     open = 6
 };
@@ -29,8 +29,8 @@ enum class QVLineStyle : LONG {
 enum class LinePlacement : LONG {
     outside = 0,  // outside the object's rectangle
     inside = 1,
-    // For line objects, which are the top or left border of an empty rectangle: the line begins at the
-    // object's position and takes its room below it or to the right.
+    // For line objects, which store their line as a left or top border: the line extends to the right of the
+    // object's position, or below it.
     crossed = 2
 };
 
@@ -86,7 +86,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     static const FormatDescription& description();
 
     RDAdornmentTypeInstance() = default;
-    // Copies with round corners have no shadow.
+    // Copies all options, except for the shadow of a border with round corners.
     RDAdornmentTypeInstance(const RDAdornmentTypeInstance& other);
     RDAdornmentTypeInstance& operator=(const RDAdornmentTypeInstance& other);
 
@@ -128,7 +128,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     void draw(const RECT& object, CZDrawContext& context, const Colours* otherColours = nullptr) const;
 
     // --- Exchange with the border object of an outside component (border_exchange.cpp).
-    // Read or write one option after another, until one fails.
+    // Copy one option after another from or to the component, until one fails.
     HRESULT readFromComponent(IOutsideBorder* component);
     HRESULT writeToComponent(IOutsideBorder* component) const;
 
@@ -160,7 +160,7 @@ class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
     bool hasActiveSizeFormulas() const;
     void collectFields(FieldCollector& collector) const;
 
-    // Turns the object's highlighting rules into formulas, which replace those of earlier rules.
+    // Replaces the formulas of earlier highlighting rules by formulas for `rules`.
     ErrorNumber buildHighlightingFormulas(RDFieldManager& manager,
                                           const std::vector<std::unique_ptr<HighlightingItem>>& rules,
                                           RDFieldDefinition* formattedField);

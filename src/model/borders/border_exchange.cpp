@@ -56,7 +56,7 @@ HRESULT RDAdornmentTypeInstance::readFromComponent(IOutsideBorder* component) {
 HRESULT RDAdornmentTypeInstance::writeToComponent(IOutsideBorder* component) const {
     if (!component) return E_INVALIDARG;
     RDAdornmentTypeInstance written = *this;
-    written.dropShadow = dropShadow;  // because copies with round corners lose it
+    written.dropShadow = dropShadow;  // copies with round corners have no shadow
     return moveOptions(*component, ExchangeDirection::write, written);
 }
 

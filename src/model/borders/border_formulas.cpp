@@ -65,7 +65,7 @@ ErrorNumber RDAdornmentType::evaluate(DSRecordCursor* records, const EvaluationC
         return errors::none;
     }
     const CountedPtr<RDAdornmentTypeInstance> result = newResult();
-    result->dropShadow = dropShadow;  // because copies with round corners lose it
+    result->dropShadow = dropShadow;  // copies with round corners have no shadow
     if (ErrorNumber error = conditions_.evaluate(records, context, *this, *result)) return error;
     const auto highlightLine = [&](Highlighting::Place place, QVLineStyle& style) -> ErrorNumber {
         const ConditionSlot& slot = highlighting_.formulas[place];

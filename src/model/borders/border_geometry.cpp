@@ -93,7 +93,8 @@ RDAdornmentTypeInstance::DeviceRects RDAdornmentTypeInstance::computeDeviceRects
             rects.outerEdge = grown(rects.content, fulls);
             break;
         case LinePlacement::inside:
-            // A single line is on the edge itself. Of a double line, the outer one moves inwards.
+            // A single line is drawn at the edge of `content`. A double line has its second line inside the
+            // first.
             rects.outerEdge =
                 shrunk(rects.content, {fulls.left - singles.left, fulls.top - singles.top,
                                        fulls.right - singles.right, fulls.bottom - singles.bottom});

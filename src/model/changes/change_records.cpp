@@ -12,8 +12,8 @@ namespace varnock {
 
 namespace {
 
-// The interface through which hosts get the object that has changed. `Interface` is that of the change
-// record.
+// The id of the interface through which a change record gives hosts the changed object. `Interface` is the
+// interface of the record itself.
 template <class Interface>
 constexpr const IID& objectId = host_id::reportObject;
 template <>
@@ -30,7 +30,7 @@ HRESULT giveFace(CZObjectWithProxy& object, const IID& id, IUnknown** out) {
     *out = static_cast<IUnknown*>(found);
     return result;
 }
-// Returns the object with the interface that hosts know for its kind.
+// Returns the object through the interface that hosts use for objects of its class.
 HRESULT giveOwnFace(CZObjectWithProxy& object, IUnknown** out) {
     if (!out) return E_POINTER;
     *out = nullptr;

@@ -121,8 +121,8 @@ public:
 
 class RDSectionChangeData : public ChangeRecord<ISectionChange> {
 public:
-    // `detail` says whether a deleted section's objects are deleted with it or, if an option has changed,
-    // whether it is the section's visibility.
+    // If the section is deleted, `detail` says whether its objects are deleted too. If an option is changed,
+    // `detail` says whether the option is the section's visibility.
     RDSectionChangeData(RDSection& section, bool detail) : section(section), detail(detail) {}
     OwnerDocument* getOwnerDocument() const override;
     HRESULT get_Section(IUnknown** out) override;

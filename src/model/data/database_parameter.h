@@ -44,7 +44,7 @@ public:
 
     const std::vector<PhysDbParamValue>& paramValues() const noexcept { return values_; }
     void addValue(std::span<const BYTE> first, std::span<const BYTE> second, WORD setting, BYTE flag);
-    // Clears the values if `valuesEnabled_` is set; `force` sets it first.
+    // Deletes the values. Does nothing if values aren't enabled, unless `force` enables them.
     void resetValues(bool force);
     bool areValuesReset() const noexcept { return valuesEnabled_ && valuesReset_; }
     bool hasDefaultLimits() const noexcept;

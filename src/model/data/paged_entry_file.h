@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Only a few pages of the file are in memory at a time.
+// A record order that is read from a file when needed. Keeps only a few pages of the file in memory.
 class PagedEntryFile final : public SavedRecordOrder {
 public:
     static constexpr DWORD entriesPerPage = 16000;

@@ -135,7 +135,8 @@ ErrorNumber SavedRecordFile::readRecord(std::vector<BYTE>& data, std::vector<BYT
     const BYTE* record = window_.data() + std::size_t{currentRecord_ - windowFirst_} * recordSize_;
     data.assign(record, record + recordDataSize_);
     if (withFormulas) {
-        // Puts the presence bits in front of the values. In the file, they are at the very end of the record.
+        // Puts the presence bits, which mark the formulas that have a value, in front of the values. In the
+        // file, these bits are at the very end of the record.
         const DWORD presence = bitBytes(recordFormulaCount);
         const BYTE* values = record + recordDataSize_ + gapSize;
         formulas->assign(record + recordSize_ - presence, record + recordSize_);

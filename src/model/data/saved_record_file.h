@@ -43,7 +43,7 @@ struct SavedFieldItem {
     EvaluationTime evaluationTime = EvaluationTime::unknown;
 };
 
-// A memo's text or a picture. Both are missing if the record has no value.
+// A memo's text or a picture. Without a value, `text` is empty and `blob` null.
 struct SavedMemoValue {
     CString text;
     GlobalBlockPtr blob;
@@ -58,7 +58,7 @@ public:
     // --- Values from the header of the saved data.
     DWORD recordCount = 0;
     WORD recordFormulaCount = 0;
-    WORD recordFormulaSize = 0;  // with the presence bits
+    WORD recordFormulaSize = 0;  // in bytes, with a bit for each formula that says whether it has a value
     LONG savedValueA = -1;
     LONG savedValueB = -1;
     bool readerFlag = false;
@@ -77,8 +77,8 @@ public:
     ErrorNumber readHeader(std::vector<BYTE>& header, bool& ok);
     void setRecordOrder(std::unique_ptr<SavedRecordOrder> order) { recordOrder_ = std::move(order); }
     void rewind();
-    // `got` is false after the last record. `formulas` receives the formulas' presence bits and then their
-    // values, but stays unchanged if the formulas were dropped.
+    // `got` is false after the last record. `formulas` receives a bit for each formula, which says whether it
+    // has a value, and then the values. It stays unchanged after `dropFormulaFieldItems(true)`.
     ErrorNumber readRecord(std::vector<BYTE>& data, std::vector<BYTE>* formulas, bool& got,
                            bool useRecordOrder);
     // Reads the memo or picture to which a field of `record` refers. `offset` and `fieldNumber` are the
@@ -99,7 +99,8 @@ public:
 private:
     bool hasSoundSizes(bool withFormulas) const;
     ErrorNumber fillWindow(bool useRecordOrder);
-    // Finds the record's place in the file, and how many of the records after it follow there.
+    // Finds the index of a record in the file, and the number of records from there that can be read
+    // together, because the file has them in the same order.
     ErrorNumber findRun(DWORD record, DWORD last, DWORD& place, DWORD& length) const;
 
     WORD recordDataSize_;

@@ -70,8 +70,8 @@ void RDReportDocument::attachedFields(RecordFields& record, bool withData) {
 }
 
 ErrorNumber RDReportDocument::loadAttachedStreams(const std::vector<AttachedStream>& stored) {
-    // Keeps each source open until all are read. An open stream can't be opened again, so a damaged list
-    // can't have it copied over and over.
+    // Keeps all sources open until the end. If a damaged list names a stream repeatedly, the stream can't be
+    // opened again, and is copied only once.
     std::vector<std::unique_ptr<CZOleStreamFile>> sources;
     for (const AttachedStream& stream : stored) {
         const CZErrorInfoPtr before = getCurrentError();

@@ -19,8 +19,8 @@ constexpr ErrorNumber olderReport{29825};
 constexpr ErrorNumber invalidSchema{29831};
 constexpr ErrorNumber invalidVersion{29832};
 
-// The schemas of additional archives: `sideArchives` may be in any file, `laterSideArchives` only since
-// version 5.0b.
+// The schemas of the additional archives that a file may contain. Those in `laterSideArchives` occur only
+// since version 5.0b.
 constexpr WORD hostMembers = 0x0610;
 constexpr WORD sideArchives[] = {0x050A, 0x050B, hostMembers};
 constexpr WORD laterSideArchives[] = {0x0502, 0x050C, 0x0601};

@@ -110,7 +110,7 @@ void RDReportDocument::loadContents(bool discardSavedData) {
     auto opened = std::make_unique<CZOleStreamFile>();
     const ErrorNumber error =
         opened->openStream(*rootStorage(), contentsName, stgm::read | stgm::shareExclusive);
-    // Without this stream, the compound file belongs to another program.
+    // A compound file without the stream of a report's contents belongs to another program.
     if (error == errors::fileNotFound) throw CArchiveException(CArchiveException::Cause::badSchema);
     orThrow(error);
     TslvStream stream(std::move(opened), TslvStream::reportVersion);
@@ -251,7 +251,8 @@ void RDReportDocument::saveToStorage(DWORD flags) {
 
 ErrorNumber RDReportDocument::writeDocument(TslvStream& stream, DWORD flags) {
     DiagnosticsEvent event(isSubreport() ? u"Storing document (subreport)" : u"Storing document (main doc)");
-    // Deletes unused subdocuments first, because the document's record lists those that follow.
+    // Deletes unused subdocuments first, because the document's record lists all subdocuments that are saved
+    // after it.
     dropUnusedSubdocuments();
     if (summaryInfo() && optionWord() == 0) summaryInfo()->setThumbnail({});
     StoredParts parts;

@@ -163,7 +163,8 @@ void RDReportDocument::keepForJob(RDFieldDefinition& field) {
 void RDReportDocument::resumeSections() {
     if (!std::exchange(sectionsSuspended_, false)) return;
     --processingDocuments;
-    // Releases the fields only when this function returns, because hosts are notified of that.
+    // Releases the fields only after resuming the sections, because hosts are notified of the release and may
+    // then change the report.
     const std::list<FieldReference> kept = std::exchange(keptForJob_, {});
     if (definition_) {
         for (RDSection* section : definition_->sections()) section->resume();

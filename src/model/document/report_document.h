@@ -119,7 +119,7 @@ class RDReportDocument : public CZDoc {
     }
     // Returns 1, 2, 3 ... across the report and its subreports. Data sources use the numbers to mark runs.
     DWORD getNextGeneration() noexcept { return ++rootReport().generation_; }
-    // Whether a save is updating the data of all runs, each of which has its own parameter values.
+    // Whether a save is updating the data of all runs of the report, which differ in their parameter values.
     bool isParameterRefreshRunning() const noexcept { return rootReport().parameterRefreshRunning_; }
 
     // --- Cancels the jobs of a report and its subreports, which count as one job.
@@ -145,11 +145,11 @@ class RDReportDocument : public CZDoc {
     // Called when the data that was read no longer matches the report.
     virtual void markDataSourcesChanged() {}
     virtual void discardAllSavedData() {}
-    // Called for the root document, whose pages may show the section.
+    // Called for the main report when a section is added to it or to a subreport.
     virtual void sectionAdded(RDSection&) {}
     virtual void sectionRemoved(RDSection&) {}
     // Creates the values for the parameters of this report and its subreports, and asks the user for them
-    // unless `quiet`. A document that doesn't run its report, as here, sets `parameters` to null.
+    // unless `quiet`. Sets `parameters` to null if the document can't run its report.
     virtual ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters);
     // Called when the database's parameters have changed: updates the values of all runs.
     virtual ErrorNumber syncParameterValues() { return errors::none; }
@@ -175,15 +175,15 @@ class RDReportDocument : public CZDoc {
     virtual ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0);
     bool doSaveCopy(TextView path, bool remember, DWORD flags) override;
     bool askToSaveChanges() override;
-    // Keeps a title that the report's author has set.
+    // Ignores `title` if the report's author has set one.
     void SetTitle(TextView title) override;
     bool afterNew() override;
     void deleteContents() override;
     void loadContents(bool discardSavedData) override;
     void saveToStorage(DWORD flags) override;
 
-    // The ids of the type in which the report's sections and objects are named members for hosts. Saved, so
-    // that they stay the same.
+    // The ids of the interface that gives hosts the report's sections and objects as properties with their
+    // names. Saved, so that the ids stay the same.
     struct DynamicType {
         GUID libraryId{};
         GUID interfaceId{};

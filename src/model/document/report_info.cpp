@@ -23,8 +23,8 @@ constexpr WORD firstFlagTag = 5;
 void libraryFields(RecordFields& record, std::vector<UFUsedFunctionsInUFL>& libraries) {
     record.list16(libraries, [&](UFUsedFunctionsInUFL& used) { record.string(used.library); });
     record.whileBytesRemain();
-    // Ignores the libraries in older files, which don't list the functions: a missing function couldn't be
-    // named.
+    // Ignores the libraries in older files, which don't list the functions: the list only serves to find the
+    // library of a missing function.
     if (record.loading() && !record.more()) libraries.clear();
     for (UFUsedFunctionsInUFL& used : libraries)
         record.list32(used.functions, [&](CString& name) { record.string(name); });

@@ -33,8 +33,8 @@ bool RDCrossTabGroup::hasTotal() const {
 
 void RDCrossTabGroup::attach() {
     RDFieldDefinition* field = getConditionField();
-    // Registers the group with the field again, because the newest dependant is notified first: the group
-    // must learn of the field's deletion before its options do.
+    // Removes and adds the group as a dependant of the field, so that it is the newest one. The newest is
+    // notified first, and the group must learn of the field's deletion before its options do.
     watchedField_.set(nullptr);
     watchedField_.set(field);
     if (!field || index() == 0) return;

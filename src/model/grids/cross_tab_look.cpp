@@ -12,13 +12,13 @@ namespace varnock {
 
 namespace {
 
-// Whether the row or column totals groups inside it. The innermost one has none.
+// Whether the row or column shows totals, because it contains other groups.
 bool holdsTotals(const RDGridGroup& line) {
     return line.getNextGroup() != nullptr;
 }
 
-// Returns `font` with the weight of the report's summaries if `ofTotal`, otherwise with normal weight. None
-// if there is no such font.
+// Returns `font` with the weight of the report's font for summaries if `ofTotal`, otherwise with normal
+// weight. None if there is no such font.
 LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool ofTotal) {
     const LogicalFont* summaries = grid.getDefaultFont(object_font::summaryField);
     if (!font || !summaries) return nullptr;
@@ -28,11 +28,11 @@ LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool
                                                                font->getPitch(), style);
 }
 
-// Limits the width of labels to this many characters, so that row names, four quarters and their total fit on
-// a page. Few values are longer, and these are printed in a smaller font.
+// The greatest width of labels, in characters. Row names, four quarters and their total then fit on a page.
+// The few longer texts are printed in a smaller font.
 constexpr DWORD mostCharacters = 25;
 
-// Returns the approximate width of a field's texts; 0 for other types.
+// Returns the approximate width of a text field's values; 0 for fields of other types.
 LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {
     if (field.valueType() != ValueType::string) return 0;
     const DWORD characters = field.usualLength() / sizeof(char16_t);
@@ -144,7 +144,7 @@ void RDCrossTabObject::elementTypeChanged(RDReportObject& element) {
     if (header != ObjectPosition::none) {
         const GridAxis axis = row != ObjectPosition::none ? GridAxis::rows : GridAxis::columns;
         const WORD entry = axis == GridAxis::rows ? row : column;
-        // Skips a grand total, which has a group's header in some files.
+        // Skips the grand total. It belongs to no group, but has a header in some files.
         if (entry > 0) makeRoomForLabels(*getCrossTabGroup(axis, entry - 1));
     } else if (row == 0) {
         // Adapts the whole column when its first cell changes, because its cells are equally wide.
