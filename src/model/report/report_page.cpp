@@ -45,7 +45,7 @@ void ReportPage::takePrinter(std::unique_ptr<Printer> printer, std::unique_ptr<F
 }
 
 Printer* ReportPage::printer() const {
-    // Asks the fonts, because a subreport has no printer of its own, but uses its main report's fonts.
+    // Asks the fonts for the printer, because a subreport uses the fonts of its main report.
     const FontManager* fonts = report_.getFontCache();
     return fonts ? fonts->printer() : nullptr;
 }

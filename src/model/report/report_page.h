@@ -18,7 +18,7 @@ class ReportInterface;
 
 class ReportPage {
 public:
-    // Marks a margin that follows the printer's.
+    // The value of a margin that follows the printer's margin.
     static constexpr LONG marginNotSet = std::numeric_limits<LONG>::min();
 
     // `tellChange` is called after each change of the report, `adaptObjects` after a change of the printer.
@@ -26,13 +26,13 @@ public:
                std::function<void()> adaptObjects)
         : report_(report), tellChange_(std::move(tellChange)), adaptObjects_(std::move(adaptObjects)) {}
 
-    // Sets the first printer of a new or loaded report, or the default printer if `printer` is null.
+    // Sets the printer with which a new or loaded report starts: the default printer if `printer` is null.
     void takePrinter(std::unique_ptr<Printer> printer, std::unique_ptr<FontManager> fonts = nullptr);
     Printer* printer() const;
     // Null in a subreport.
     FontManager* ownFonts() const noexcept { return fonts_.get(); }
-    // Without `discardPrevious`, files still name the previous printer, which may be missing only on this
-    // computer.
+    // Replaces the printer. With `discardPrevious`, files store the new printer. Otherwise they still store
+    // the previous one, which other computers may have.
     void setPrinter(std::unique_ptr<Printer> printer, bool discardPrevious, bool notify);
     // Reloads the default printer if the report uses it, because the user may have chosen another one.
     void reloadPrinter();
@@ -51,8 +51,8 @@ public:
     SIZE getPrintableSize() const;
 
     bool scaleMarginsToPrinter = false;
-    // The number of sheets side by side, as stored; `sheetsAcross` corrects it. A page is as wide as these
-    // sheets within their margins.
+    // The number of sheets side by side that make up one page. Use `sheetsAcross`, which returns 1 for a
+    // number that isn't allowed.
     WORD pagesAcross = 1;
     LONG sheetsAcross() const noexcept { return pagesAcross >= 2 && pagesAcross <= 9 ? pagesAcross : 1; }
 

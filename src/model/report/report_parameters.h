@@ -10,7 +10,7 @@ namespace varnock {
 
 class RDReportDocument;
 
-// The values of one document's parameters, for its database.
+// The parameter values of one document that its database needs for stored procedures and queries.
 class ReportParameterValues {
 public:
     virtual ~ReportParameterValues() = default;
@@ -20,8 +20,8 @@ class ReportParameters {
 public:
     virtual ~ReportParameters() = default;
 
-    // Adapts the values to the documents' parameters. Fails with userCancelled if the user doesn't enter
-    // missing values.
+    // Updates the values after changes of the parameters. Asks the user for missing values of stored
+    // procedures, and fails with userCancelled if there is no answer.
     virtual ErrorNumber update() = 0;
     virtual ErrorNumber syncWithParameterFields() = 0;
     // Collects the values for stored procedures and queries. A subreport gets the values from its links.

@@ -23,7 +23,8 @@ constexpr RecordKind definitionRecord{.tag = 102, .width = LengthWidth::four};
 constexpr RecordKind columnsRecord{.tag = 108, .width = LengthWidth::one};
 constexpr WORD definitionEnd = 103;
 
-// The first program versions that wrote texts in their present form, and that verified databases.
+// Files of program versions before `presentTexts` may need other font sizes. Databases in files of versions
+// before `verifiedDatabases` must be verified.
 constexpr WORD presentTexts = 8;
 constexpr WORD verifiedDatabases = 9;
 
@@ -43,7 +44,7 @@ ErrorNumber saveAll(TslvStream& stream, const List& list) {
 
 }  // namespace
 
-// Which parts follow the first record, and how many.
+// Which parts of the report follow the first record in the file, and how many of each kind.
 struct RDReportDefinition::StoredParts {
     bool olapCubes = false;
     bool printer = false;
@@ -114,7 +115,7 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     if (const ErrorNumber error = buildSelectionFormula(selection, joined); error && !joined.formula)
         return error;
     if (selection && selection == additionalSelection_.get()) {
-        // Saves the additional selection as the record selection, because files have no place for it.
+        // Saves `additionalSelection_` as the record selection, because files store only one of them.
         joined.formula.set(makeFormula(FormulaKind::recordSelection));
         joined.formula->setFormulaText(selection->text(), selection->syntax());
         joined.formula->compile().ignore();
@@ -250,8 +251,8 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
     if (ErrorNumber error = recordSort_.load(stream, parts.recordSortFields)) return error;
     if (ErrorNumber error = groupSort_.load(stream, parts.groupSortFields)) return error;
     for (WORD i = 0; i < parts.areaPairs; ++i) {
-        // Adds each pair before the next is read, because sections and summaries look up their place in the
-        // report.
+        // Adds each area pair to the report before reading the next, because sections and summaries look up
+        // their place in the report.
         std::unique_ptr<RDAreaPair> pair;
         if (ErrorNumber error = RDAreaPair::readAreaPair(stream, *this, pair)) return error;
         areaPairs_.push_back(std::move(pair));

@@ -140,9 +140,9 @@ bool RDReportDefinition::removeFromList(RDSection& section) {
     if (document_) document_->rootReport().sectionRemoved(section);
     const auto place = std::ranges::find(sections_, &section);
     if (place == sections_.end()) return false;
-    // Moves the ends of lines and boxes from the removed section to the bottom of the previous one, or to the
-    // top of the next one if only that is in the same area. Otherwise a frame around a group would end in the
-    // details, with the group's first record.
+    // Moves the ends of lines and boxes from the removed section to the bottom of the previous one. If only
+    // the next section is in the same area, moves them to its top, so that a frame around a group doesn't end
+    // in the details.
     const auto isInArea = [&](const RDSection* other) { return other->area() == section.area(); };
     const auto next = std::next(place);
     const bool isFirst = place == sections_.begin();
@@ -278,8 +278,9 @@ const RDSortField* RDReportDefinition::sortByTotalOf(const RDGroupAreaPair& grou
 
 void RDReportDefinition::changeGroupSort(const std::function<void()>& change) {
     const auto isSorted = [this](const RDGroupAreaPair* group) { return sortByTotalOf(*group) != nullptr; };
-    // Remembers which groups are sorted by a total before the change. A group that had lost its total earlier
-    // keeps its top or bottom N, so that the next run reports the loss.
+    // Remembers the groups that are sorted by a total now. A group that loses its total by the change also
+    // loses its top or bottom N. A group that had no total before keeps its N, so that the next run reports
+    // the missing total.
     std::vector<RDGroupAreaPair*> sorted;
     std::ranges::copy_if(groups(), std::back_inserter(sorted), isSorted);
     change();

@@ -45,7 +45,7 @@ JoinedSelection::~JoinedSelection() {
     }
 }
 
-// Makes a condition in the Basic syntax a formula of its own, because its statements can't be part of an
+// Turns a condition in the Basic syntax into a separate formula, because Basic statements can't be part of an
 // expression.
 ErrorNumber JoinedSelection::takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition,
                                            CString& expression) {
@@ -70,7 +70,7 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
     const bool hasAdditional =
         additionalSelection_ && additionalSelection_->hasCode() && !additionalSelection_->text().empty();
     if (!hasAdditional) return errors::none;
-    // Checks the record selection's text, not its code, because it applies even before it is compiled.
+    // Checks for a text and not for code, because a record selection applies even if it isn't compiled yet.
     if (!formula || formula->text().empty()) {
         formula = additionalSelection_.get();
         return errors::none;

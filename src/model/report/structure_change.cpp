@@ -21,7 +21,7 @@ ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
     if (refreshed && refreshed != errors::userCancelled) setDocumentError(refreshed);
     page_.replaceLostPrinter();
     refreshingStructure_ = false;
-    // An object that can't follow its guidelines stays where it is.
+    // Ignores errors: an object that can't follow its guidelines stays where it is.
     alignObjectsOnGuidelines().ignore();
     for (RDGridObject* grid : grids_.olapGrids()) {
         if (ErrorNumber failure = grid->refresh()) setDocumentError(failure);

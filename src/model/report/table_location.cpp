@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// A driver that reads files itself and has no connections.
+// The module of a driver that reads files directly, without a connection.
 constexpr TextView fileDriver = u"qvdb_p7bbtrv.dll";
 constexpr TextView dataFile = u"Data File";
 
@@ -33,7 +33,7 @@ ErrorNumber RDReportDefinition::setTableLocation(WORD index, const CString& loca
         if (ErrorNumber error = driver->setDataFile(location, connectText)) return error;
     } else {
         const CString& present = oldSubLocation.empty() ? oldLocation : oldSubLocation;
-        // If the table isn't inside a file, the location is also its name.
+        // Whether `location` names the table itself, and not a file that contains the table.
         const bool isNamed = !location.empty() && (subLocation.empty() || oldLocation == oldSubLocation);
         const CString& wanted = !keepsSubLocation ? subLocation : isNamed ? location : present;
         // Passes the path separately from the connect text, because it may contain any character.

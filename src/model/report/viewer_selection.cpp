@@ -8,8 +8,8 @@ namespace {
 
 constexpr ErrorNumber viewersVariables{31445};
 
-// A scope without notifications, in which a viewer's formula begins or ends its use of fields. That doesn't
-// change the report, so hosts aren't notified and pages are kept.
+// Suppresses the document's notifications while it exists. A viewer's formula uses fields only for a while,
+// which doesn't change the report, so its pages stay valid.
 class Unannounced {
 public:
     explicit Unannounced(RDReportDocument& document)
@@ -59,8 +59,8 @@ ErrorNumber ViewerSelection::join(const CString& condition, JoinedSelection& own
     viewers.set(makeSelection(report_));
     viewers->setFormulaText(condition, QVFormulaSyntax::varnock);
     if (ErrorNumber error = viewers->compile()) return error;
-    // Refuses global and shared variables, because the condition could change those that decide what the
-    // report shows.
+    // Refuses global and shared variables, because the condition could change variables that the report's
+    // formulas use.
     if (viewers->facts().usesNonLocalVariables || viewers->facts().usesSharedVariables)
         return setError(viewersVariables);
     joined = viewers->code() ? condition : u"true";
@@ -70,8 +70,8 @@ ErrorNumber ViewerSelection::join(const CString& condition, JoinedSelection& own
     if (!selection) return errors::none;
     if (ErrorNumber error = selection->isCompiled() ? errors::none : selection->compile()) return error;
     if (!selection->code()) return errors::none;
-    // Refuses a condition that uses a formula of the report which may set variables of the report's
-    // selection.
+    // Refuses the condition if both it and the report's selection use formulas with variables, because the
+    // condition could change the selection's variables.
     if (dependsOnVariables(*viewers.get()) && dependsOnVariables(*selection))
         return setError(viewersVariables);
     CString reports;

@@ -32,8 +32,7 @@ public:
     // Returns the report's selection and the viewer's condition in one formula, or null if no `Question`
     // exists.
     RDFormulaFieldDefinition* formula() const noexcept;
-    // Whether the formula replaces the record selection now. While this is turned off to read the report's
-    // own records, the fields of the formula are read too.
+    // Whether `formula` replaces the record selection now. Off while the report reads its own records.
     bool isOn() const noexcept { return isOn_; }
     void turn(bool on);
     // Fails if the viewer's condition doesn't compile by itself, or uses variables on which the report's
@@ -44,7 +43,7 @@ private:
     ErrorNumber join(const CString& condition, JoinedSelection& own, CString& joined) const;
 
     RDReportDefinition& report_;
-    // Kept from one `Question` to the next, because the selected records are identified by this formula.
+    // Kept for the next `Question`, because a new formula object would count as a changed selection.
     std::unique_ptr<RDFormulaFieldDefinition> formula_;
     CZErrorInfoPtr error_;
     bool isOn_ = false;

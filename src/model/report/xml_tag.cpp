@@ -49,7 +49,7 @@ LONG RDXmlTag::findAttribute(const CString& name) const {
 
 void RDXmlTag::resolveAttributes(const RDReportDefinition& report) {
     if (std::ranges::all_of(attributes_, &RDXmlAttribute::isLiteral)) return;
-    // The first object that shows a field represents it.
+    // The first object that shows each field. Attributes get the field's value from this object.
     std::unordered_map<CString, RDReportObject*> fieldObjects;
     report.forEachObject([&fieldObjects](RDReportObject& object) {
         const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;

@@ -33,8 +33,8 @@ class RDXmlTag : public CZObject {
     // Generated names aren't saved, only a name that was already in the file.
     void setName(CString name) { name_ = std::move(name); }
     const std::vector<RDXmlAttribute>& attributes() const noexcept { return attributes_; }
-    // Registers the tag's name in the report. If the tag has no name, first creates one and returns true:
-    // from `describe` if the report wants descriptive names, otherwise `usualName`.
+    // Registers the tag's name in the report. Returns true if the tag had no name: it then gets one from
+    // `describe` if the report wants descriptive names, otherwise `usualName`.
     bool registerName(ObjectNames& names, TextView usualName, const std::function<CString()>& describe);
     // Replaces an attribute with the same name.
     void addAttribute(RDXmlAttribute attribute);

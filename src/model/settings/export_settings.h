@@ -8,7 +8,7 @@ namespace varnock {
 struct ExportSettings {
     CString mailDestDLL;
     LONG mailDestType;
-    // The ratio is at least 1 and below 12.6; for other values, both numbers are set to 1.
+    // How much larger exported pictures are than on the screen, as a fraction from 1 to below 12.6.
     LONG bitmapMagnifNumerator;
     LONG bitmapMagnifDenominator;
 

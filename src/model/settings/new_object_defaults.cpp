@@ -22,7 +22,7 @@ constexpr TextView alignments[] = {u"Default", u"Left", u"Centre",  u"Right", u"
                                    u"Decimal", u"Top",  u"VCentre", u"Bottom"};
 constexpr TextView lineStyles[] = {u"None", u"Single", u"Double", u"Dashed", u"Dotted"};
 
-// Returns the index of the setting's word in the list: 0 without a setting, -1 for an unknown word.
+// Returns the index of the setting's word in the list: 0 if the setting is missing, -1 for an unknown word.
 template <class Option>
 Option readWord(const CString& name, std::span<const TextView> words) {
     const CString word = newObject.text(name, CString(words.front()));
@@ -54,7 +54,7 @@ constexpr BYTE pitchAndFamily(LONG pitch, LONG family) {
     return static_cast<BYTE>((pitch & 0x0F) | (family & 0x0F) << 4);
 }
 
-// Sets a face that has the characters of the user's language, and its height.
+// Sets a font face that has the characters of the user's language, and a suitable height.
 void chooseDefaultFace(LOGFONTW& font) {
     struct LanguageFace {
         LANGID language;

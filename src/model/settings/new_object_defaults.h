@@ -28,8 +28,8 @@ public:
     // Return the formats for objects that show a value of the type; none if no object shows this type.
     const RDReportObjectFormat* getObjectFormat(ValueType type) const noexcept;
     const RDAdornmentType* getBorderFormat(ValueType type) const noexcept;
-    // Return the default font, whose height is its em size in twips, and its colour. Numbers that aren't in
-    // `object_font` give none and black.
+    // Return the default font, with its height in twips, and the font's colour. If `objectKind` isn't in
+    // `object_font`, return null and black.
     const LOGFONTW* getFontRecord(LONG objectKind) const noexcept;
     COLORREF getFontColour(LONG objectKind) const noexcept;
 
@@ -55,7 +55,7 @@ private:
 };
 
 const NewObjectDefaults& getNewObjectDefaults();
-// None for numbers that aren't in `object_font`, and if the printer has no such font.
+// Returns null if `objectKind` isn't in `object_font`, or if the printer has no such font.
 LogicalFont* getDefaultObjectFont(FontManager& fonts, LONG objectKind);
 
 }  // namespace varnock

@@ -13,7 +13,7 @@ constexpr SettingReader savedData(u"SavedData");
 
 SavedDataSettings::SavedDataSettings()
     : savingDataInPresortedOrder(savedData.yesNo(u"SavingDataInPresortedOrder", false)),
-      // The setting is stored in this spelling.
+      // The spelling mistake is part of the setting's name.
       use70TextCompatibility(savedData.yesNo(u"Use70TextCompatability", false)),
       multiplyFontSize(savedData.number(u"MultiplyFontSize", 90)),
       keepImageColourDepth(savedData.yesNo(u"KeepImageColourDepth", false)),

@@ -26,8 +26,8 @@ bool isLabel(const RDReportObject& object) {
     return showsWords(object) && standsLeft(object);
 }
 
-// Returns the width of an object if another one follows it in the same column. This is the designed width or,
-// for a text that fitted into one line, the width of its words, because the style may have made them bold.
+// Returns the width to reserve for an object that isn't the last on its line in a column. For a text on one
+// line, this is the width of its words, because the style may have made them bold.
 LONG widthBeside(const RDReportObject& object) {
     const LONG width = object.getWidth();
     if (!object.isTextObject()) return std::min(width, needsOfValues(object).back());
@@ -35,8 +35,8 @@ LONG widthBeside(const RDReportObject& object) {
     return width < ofWords / 5 * 4 ? width : ofWords;
 }
 
-// If the object is a formula that shows text, returns another object at the same place, or null. Such a
-// formula only computes something, or its text appears instead of the other object.
+// If `object` is a formula that shows text, returns the other object at the same place, or null. The formula
+// may only compute something, or show its text instead of the other object.
 const RDReportObject* findInSamePlace(const RDReportObject& object,
                                       const std::vector<RDReportObject*>& line) {
     const auto isFormula = [](const RDReportObject& one) {
@@ -110,7 +110,8 @@ void ColumnGuidelineBuilder::collect() {
                 records_ = section->area();
             }
             for (RDReportObject* object : objects) {
-                // Searches only in details, because elsewhere styles may place words where another object is.
+                // Looks for another object at the same place only in details, because elsewhere styles may
+                // place words over other objects.
                 const RDReportObject* const other =
                     code.kind == AreaPairKind::details ? findInSamePlace(*object, objects) : nullptr;
                 if (other) {
@@ -188,7 +189,7 @@ void ColumnGuidelineBuilder::assignElements() {
     for (LayoutElement& element : elements_) {
         if (!element.makesColumn) others.push_back(&element);
     }
-    // Sorts the elements from right to left, but those in the records first, because the others refer to
+    // Sorts the elements from right to left. Those in the records come first, because the others refer to
     // them.
     std::ranges::stable_sort(others, std::greater<>(), [&](const LayoutElement* element) {
         return std::pair(isOfRecords(*element), element->before.left);
@@ -199,7 +200,8 @@ void ColumnGuidelineBuilder::assignElements() {
         Column* const own = element.values ? columnOf(*element.values) : nullptr;
         return own ? own : findAt(element);
     };
-    // For each line, the column and the values of the element visited last, the next one to the right.
+    // For each line, the column and the values of the element visited last, which is the right neighbour of
+    // the current one.
     std::map<const RDHorizontalGuideline*, std::pair<Column*, const LayoutElement*>> behind;
     for (LayoutElement* element : others) {
         Column* place = findAt(*element);
@@ -207,14 +209,14 @@ void ColumnGuidelineBuilder::assignElements() {
             auto& [next, values] =
                 behind.try_emplace(element->guideline, &columns_.back(), nullptr).first->second;
             Column* const own = element->values ? columnOf(*element->values) : nullptr;
-            // Whether another element is between this element and the column of its values. Ignores elements
-            // that will move to the column of their own values.
+            // Whether `other` is between this element and the column of its values. Ignores elements that
+            // will move to the column of their own values.
             const auto standsBetween = [&](const LayoutElement* other) {
                 return other->guideline == element->guideline && other->before.left < element->before.left &&
                        findAt(*other) > own && columnFor(*other) > own;
             };
-            // Whether this element and the next one to the right have their values in the same order. Allows
-            // several headings above one subreport.
+            // Whether this element's values are to the left of its right neighbour's values. Several headings
+            // may share one subreport.
             const auto isInOrder = [&] {
                 return own <= next && (!values || element->values->before.left < values->before.left ||
                                        (element->values == values && isFixed(*values->object)));
@@ -230,8 +232,8 @@ void ColumnGuidelineBuilder::assignElements() {
                                  [](const LayoutElement* member) { return member->before.left; });
 }
 
-// Returns the column where the element begins, or for an end of a line or box the column with the nearest
-// edge.
+// Returns the column where the element begins. For an end of a line or box, returns the column with the
+// nearest edge.
 ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findAt(const LayoutElement& element) {
     const RECT& rect = element.before;
     if (element.kind != LayoutElement::Kind::object) {
@@ -241,7 +243,7 @@ ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findAt(const LayoutEleme
         };
         return &*std::ranges::min_element(columns_, {}, distance);
     }
-    // Ignores columns that a value overlaps only a little.
+    // Whether the element and the column overlap by at least half the width of the narrower one.
     const auto isMostlyUnder = [&](const Column& column) {
         const LONG shared =
             std::min(column.before.right, rect.right) - std::max(column.before.left, rect.left);
@@ -283,8 +285,8 @@ void ColumnGuidelineBuilder::measureMembers() {
                 static_cast<RDTextObject*>(element->object)->setHorAlignment(QVAlignment::right);
             mustBeginAtLeft_ = mustBeginAtLeft_ || isFixed(*element->object);
             const Column* const behind = findBehind(*element, column);
-            // Doesn't measure texts in records, because their width may come from an earlier style, and would
-            // widen the column each time.
+            // Doesn't measure texts in the records that extend over several columns: their width may come
+            // from an earlier style, and would widen the column whenever a style is applied.
             const bool isText = isOfRecords(*element) && element->object->isTextObject();
             const bool isFree =
                 !isFixed(*element->object) && (isText || behind == columns_.data() + columns_.size() ||
@@ -292,13 +294,13 @@ void ColumnGuidelineBuilder::measureMembers() {
             if (isFree && behind != &column + 1) continue;
             ColumnNeeds needs = showsWords(*element->object) ? needsOfWords(*element->object)
                                                              : needsOfValues(*element->object);
-            // Subtracts the widths of all further columns over which the element extends.
+            // Subtracts the room that the element gets from further columns over which it extends.
             for (const Column* other = &column + 1; other < behind; ++other)
                 for (std::size_t step = 0; step < needs.size(); ++step)
                     needs[step] = std::max(needs[step] - other->needs[step] - smallestGap, 0);
             const LONG start = startOf(*element, column), least = needs.front();
-            // Doesn't add the room for a label before a total (`start`) if the total is as wide as its
-            // values: an earlier style may have included that room.
+            // If a total is as wide as its values, its width may already include the room for a label before
+            // it (`start`), which an earlier style has added. Doesn't add this room again.
             const bool hasRoom = showsSummaryField(*element->object) && element->values &&
                                  element->before.width() == element->values->before.width() &&
                                  needs.back() >= least + start;
@@ -314,8 +316,8 @@ std::int64_t ColumnGuidelineBuilder::widthOfAll(std::size_t needs) const {
     return width;
 }
 
-// Sets the widths of the columns and the gap between them. Meets as many steps of `ColumnNeeds` as there is
-// room for, then widens the columns towards the next step, up to a common limit.
+// Sets the gap and the widths of the columns. Finds the largest entry of `ColumnNeeds` that fits for all
+// columns. The remaining room goes to columns that need more, the narrowest first.
 void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     const std::size_t all = ColumnNeeds().size();
     const auto count = static_cast<std::int64_t>(columns_.size());
@@ -326,7 +328,7 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
                                  : std::clamp<std::int64_t>(gapBeside(all - 1), smallestGap, usualGap));
     const std::int64_t room = usableWidth - count * gap_;
     std::size_t met = 0;
-    // If there is no room at all, meets all needs, and the columns extend beyond the page.
+    // If there is no room at all, gives all columns the largest widths, so that they extend beyond the page.
     while (met < all && (room <= 0 || widthOfAll(met + 1) <= room)) ++met;
     const auto widthOf = [&](const Column& column, LONG most) {
         return std::clamp(most, met > 0 ? column.needs[met - 1] : 0, column.needs[std::min(met, all - 1)]);
@@ -420,7 +422,7 @@ LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Co
     const Column* const next = findBehind(element, column);
     const bool isLast = next == columns_.data() + columns_.size();
     LONG right = endBefore(next);
-    // Keeps labels in records within the columns: if the records got wider, so would the lines below the
+    // Keeps labels in the records within the columns. Wider ones would also lengthen the lines below the
     // headings.
     if (isOfRecords(element)) return std::max(right - left, usualGap);
     // Lets texts extend beyond the last column, up to the edge of the page.

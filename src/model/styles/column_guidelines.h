@@ -1,8 +1,5 @@
 // Arranges the objects of a report in columns across the page, which are as wide as their contents need, and
 // puts a vertical guideline on each column.
-//
-//     ColumnGuidelineBuilder(report).build(ColumnAlignment::left, ColumnAlignment::right,
-//     ColumnAlignment::usual);
 #pragma once
 
 #include <map>
@@ -40,7 +37,7 @@ private:
         const RDHorizontalGuideline* guideline;
         RECT before;  // its place before the layout
         bool makesColumn = false;
-        const LayoutElement* values = nullptr;  // the values that it names or totals
+        const LayoutElement* values = nullptr;  // the values that the element names or totals
     };
     struct Column {
         RECT before;  // its place before the layout
@@ -78,8 +75,8 @@ private:
     // Returns the right edge of the column before `next`, or of the last column if `next` is the end.
     LONG endBefore(const Column* next) const;
     static bool isAboveSubreport(const LayoutElement& element);
-    // Returns the width of the column's members before the element on its line. If the element is above a
-    // subreport, returns its offset from the subreport's left edge.
+    // Returns the element's distance from the left edge of its column: the width of the members before it on
+    // the same line. For a heading above a subreport, returns the distance from the subreport's left edge.
     LONG startOf(const LayoutElement& element, const Column& column) const;
     LONG widthOfLabel(const LayoutElement& element, const Column& column, LONG left, LONG least) const;
     void placeObject(const LayoutElement& element, const Column& column) const;
@@ -90,10 +87,11 @@ private:
 
     RDReportDefinition& report_;
     std::vector<LayoutElement> elements_;
-    // Formulas at the same place as another object, with that object, whose position and width they get.
+    // Pairs of a formula and the object at the same place, whose position and width the formula gets.
     std::vector<std::pair<RDReportObject*, const RDReportObject*>> followers_;
     std::vector<Column> columns_;
-    // The details, or the groups that are shown without details.
+    // The area that contains the records: the details or, in a report that shows only groups, an area of a
+    // group.
     const RDArea* records_ = nullptr;
     std::vector<const RDHorizontalGuideline*> lines_;  // the lines of `records_`, from top to bottom
     std::map<const LayoutElement*, const LayoutElement*> names_;  // headings and their values

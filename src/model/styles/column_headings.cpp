@@ -1,4 +1,4 @@
-// Finds the values in the records to which the headings, totals and names of groups around them belong.
+// Finds the values in the records to which the headings, totals and names of groups belong.
 #include <algorithm>
 #include <utility>
 
@@ -23,7 +23,8 @@ const RDFieldDefinition* sourceOf(const RDReportObject& object) {
 
 }  // namespace
 
-// Returns the number of objects on the line. A line of subreports may have no guideline.
+// Returns the number of objects on the line, or 0 for null, because a line of subreports may have no
+// guideline.
 std::size_t ColumnGuidelineBuilder::countOf(const RDHorizontalGuideline* line) {
     return line ? line->connections().size() : 0;
 }

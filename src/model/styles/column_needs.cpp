@@ -42,8 +42,8 @@ LONG characterCount(const RDFieldDefinition& field) {
     return static_cast<LONG>(std::min<DWORD>(field.usualLength() / unit, longestLine));
 }
 
-// Returns the length of the field's longest value. Names of groups may be as long as the texts from which
-// they are made.
+// Returns the length of the field's longest value. The name of a group may be as long as the text fields from
+// which it is computed.
 LONG mostLetters(const RDFieldDefinition& field) {
     if (isMemoType(field.valueType())) return mostInAnyLine;
     if (field.getKind() != FieldKind::groupName) {
@@ -93,7 +93,7 @@ ColumnNeeds needsOfValues(const RDReportObject& object) {
         const auto length = static_cast<const RDTextObject&>(object).getText().length();
         ColumnNeeds needs = needsOfCharacters(static_cast<LONG>(std::min<std::int64_t>(length, longestLine)),
                                               widthOfCharacter);
-        // Measures the words as well, because bold letters need more room.
+        // Also measures the actual words, because bold letters need more room than `widthOfCharacter`.
         increaseTo(needs, needsOfWords(object));
         return needs;
     }
@@ -141,7 +141,7 @@ LONG widthOfAllWords(const RDReportObject& object) {
     if (!field) return 0;
     const auto& shown = static_cast<const RDFieldObject&>(object);
     const ValueType type = typeOf(object);
-    // Multiplies the width of one letter, because samples of long texts have only forty letters.
+    // Multiplies the width of one letter, because the sample values of long texts have only forty letters.
     return isText(type) ? mostLetters(*field) * widthOfWords(shown, u"X")
                         : widthOfUsualValues(shown, type, 0);
 }

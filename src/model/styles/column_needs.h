@@ -9,9 +9,9 @@ namespace varnock {
 
 class RDReportObject;
 
-// The widths that a column needs, from the most to the least important: for dates, totals, short numbers and
-// short words; for longer words; for whole numbers; and for texts in one line. None is smaller than the one
-// before.
+// Four widths for a column, from the most to the least important. The first has room for dates, totals, short
+// numbers and short words, the second for longer words, the third for long numbers, and the last for whole
+// texts in one line. None is smaller than the one before.
 using ColumnNeeds = std::array<LONG, 4>;
 
 // Returns the widths that an object with values needs, such as a field in the records.
@@ -25,7 +25,7 @@ bool showsWords(const RDReportObject& object);
 // Return whether the values are aligned right or left, by the object's format or by default.
 bool standsRight(const RDReportObject& object);
 bool standsLeft(const RDReportObject& object);
-// Returns the width that the object needs to show its longest words in one line.
+// Returns the width that the object needs to show its whole text, or its longest value, in one line.
 LONG widthOfAllWords(const RDReportObject& object);
 
 }  // namespace varnock

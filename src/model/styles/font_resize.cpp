@@ -39,15 +39,15 @@ LONG inProportion(LONG length, LONG now, LONG before) {
     return static_cast<LONG>(std::min<std::int64_t>(std::int64_t{length} * now / before, longestLength));
 }
 
-// Whether the object may have any number of lines. How they break in another font is unknown.
+// Whether the object may have several lines, which may wrap differently in another font.
 bool holdsLines(const RDReportObject& object) {
     const RDFieldDefinition* field = object.getFieldDefinition();
     return object.isTextObject() || (field && (field->valueType() == ValueType::string ||
                                                field->valueType() == ValueType::persistentMemo));
 }
 
-// Changes the height of a grid's element only if necessary, because it determines the height of the whole
-// row.
+// Returns the new height of an object in a grid. Changes it only if necessary, because the whole row gets
+// this height.
 LONG heightInGrid(const RDReportObject& object, LONG line, LONG oldLine) {
     const LONG height = object.getHeight();
     if (line >= oldLine) return std::max(height, line);

@@ -12,8 +12,7 @@ namespace varnock {
 
 namespace {
 
-// Whether styles leave the layout alone: for labels, for reports in several columns, and for two values of
-// `sourceKind`.
+// Whether styles leave the report's layout alone, as they do for labels and for reports in several columns.
 bool keepsItsLayout(const RDReportDefinition& report) {
     return report.reportKind != ReportKind::columnar || report.sourceKind == 12 || report.sourceKind == 13;
 }
@@ -33,10 +32,10 @@ void showLettersWhole(RDReportDefinition& report) {
     }
 }
 
-// Puts words of different sizes that begin at the same height on one baseline.
+// Puts words of different sizes on one baseline if their top edges are at the same height.
 void shareBaselines(RDReportDefinition& report) {
     for (const RDSection* section : report.sections()) {
-        std::map<LONG, LONG> lowest;  // the largest offset of a baseline for each height
+        std::map<LONG, LONG> lowest;  // for each top edge, the largest distance to a baseline
         for (const bool isKnown : {false, true}) {
             for (const auto& object : section->objects()) {
                 if (!hasBaseline(*object)) continue;
@@ -68,7 +67,7 @@ void rebuildColumnGuidelines(const StylePass& pass) {
     }
 }
 
-// Makes room between the print date and the column headings, and for the line that is drawn there.
+// Makes room for a line between the print date and the column headings.
 void makeRoomForHeadingLine(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     RDSection* header = page ? lastSection(page->headerArea()) : nullptr;

@@ -101,16 +101,16 @@ const RDFieldObject* columnOf(const RDReportDefinition& report, const RDGroupAre
     return details && field ? details->findFieldObject(*field) : nullptr;
 }
 
-// Returns the left edge for the group's name: that of the column with the same field. If there is none, or if
-// it is further right than the name of an inner group, indents the name from the first column, by the group's
-// level.
+// Returns the left edge for the group's name: that of the column with the same field. If there is no such
+// column, or if it begins further right than the name of an inner group, indents the name from the first
+// column, by the group's level.
 LONG leftOfGroupName(const RDReportDefinition& report, const RDGroupAreaPair& group) {
     LONG first = longestLength;
     for (const auto& details : report.getDetailArea()->headerArea().sections())
         for (const auto& object : details->objects())
             if (!object->isDrawingObject()) first = std::min(first, object->getPosition().x);
     if (first == longestLength) first = 0;
-    LONG left = longestLength;  // the left edge for the inner groups
+    LONG left = longestLength;  // the left edge for the name of the next inner group
     for (LONG number = report.getGroupCount() - 1; number >= group.code().groupNumber; --number) {
         const RDFieldObject* const column = columnOf(report, *report.getGroupAreaPair(number));
         const LONG indented = first + number * indentOfGroup;
@@ -156,7 +156,7 @@ RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name
         });
     };
     const RDVerticalRulerDefinition& ruler = guidelinesOf(section);
-    // Keeps the name on its line if that is possible.
+    // Keeps the name on its line unless this is the first line, or another object is in the way.
     if (own && own != ruler.getFirst() && isFree(static_cast<RDHorizontalGuideline&>(*own)))
         return static_cast<RDHorizontalGuideline&>(*own);
     RDHorizontalGuideline* const totals = findSummaryGuideline(section);
@@ -200,8 +200,8 @@ bool holdsOnlyAChart(const RDSection& section) {
            section.objects().front()->kind().record == ReportObjectRecord::chart;
 }
 
-// Resizes each line to the height that its objects need, because the room of removed borders would become
-// another empty line.
+// Resizes each line to the height that its objects need. Otherwise, the room that removed borders leave would
+// become another empty line.
 void resizeUsedGuidelines(const RDVerticalRulerDefinition& ruler) {
     std::vector<RDHorizontalGuideline*> lines;
     for (const auto& guideline : ruler.guidelines()) lines.push_back(guideline.get());
@@ -264,8 +264,8 @@ void styleGroups(const StylePass& pass) {
                     const RDFieldObject* const name = findGroupName(pass, *section, group->groupOptions());
                     return name && name->getObjectFormat().horAlignment == QVAlignment::right;
                 });
-            // Doesn't move right-aligned names to the left, where lists that are read from right to left have
-            // their totals.
+            // Doesn't move right-aligned names. They belong to reports that are read from right to left,
+            // which have their totals at the left.
             if (hasNamesInHeaders && !isNamedAtRight) placeGroupName(pass, *header);
             if (!showsChart && !isNamedAtRight) placeGroupName(pass, *footer);
         }

@@ -30,8 +30,8 @@ const RDHorizontalGuideline* firstGuideline(const RDSection& section) {
     return section.verticalRuler() ? section.verticalRuler()->getFirst() : nullptr;
 }
 
-// Whether a line across the page footer, or the end of a table, is at the very top, because the first line of
-// text has words or a picture.
+// Whether the section begins with words or a picture. A line across the page, or the end of a table, is then
+// placed at the section's upper edge.
 bool hasRuleAtTop(const RDSection& footer) {
     const RDHorizontalGuideline* const first = firstGuideline(footer);
     if (!first || !first->connections().empty()) return first != nullptr;
@@ -71,7 +71,7 @@ LONG edgeAbove(const RDHorizontalGuideline* guideline) {
     return guideline ? guideline->position() - guideline->getSpacing() / 2 : 0;
 }
 
-// Returns the guideline above the column headings, or their own if there is none.
+// Returns the guideline above the column headings. If there is none, returns the guideline of the headings.
 const RDHorizontalGuideline* guidelineAboveHeadings(const RDSection& header) {
     const RDHorizontalGuideline* const headings = getTextGuideline(header);
     const RDHorizontalGuideline* const above =
@@ -119,7 +119,8 @@ void drawDropTable(const StylePass& pass, const RDArea& details) {
                                           .endSection = lastSection(details),
                                           .end = {0, *bottom},
                                           .extendToBottomOfSection = true});
-    // Draws a line below the record if a further section or a subreport may cover the lower edge of the box.
+    // Draws a separate line below the record if the details have several sections or a picture or subreport,
+    // which may cover the lower edge of the box.
     if (details.sections().size() > 1 ||
         std::ranges::any_of(lastSection(details)->objects(),
                             [](const auto& object) { return isFixed(*object); }))
@@ -169,12 +170,12 @@ Edges edgesOf(const StylePass& pass, const RDSection& section) {
     }
 }
 
-// Moves words away from the edges of a section. Lines and boxes of tables stay, because they extend from end
-// to end. Pictures and similar objects only make room for a line at the top; otherwise they would move
-// further down with each new style.
+// Moves words away from the edges of a section. Lines and boxes of tables stay, because they extend from edge
+// to edge. Pictures and similar objects move only if they are too close to the top, so that they don't move
+// again with each new style.
 void makeRoom(RDSection& section, const Edges& edges) {
-    // Doesn't move words below an empty line, which have enough room for a line across the page. More room
-    // would become another empty line whenever a style is applied again.
+    // Doesn't move words below an empty line, because they have enough room for a line across the page.
+    // Otherwise, each new style would add another empty line.
     const RDHorizontalGuideline* const first = firstGuideline(section);
     const bool hasRoom = edges.above == roomAtRule && first && first->connections().empty();
     const LONG down = hasRoom ? 0 : edges.above;
@@ -199,7 +200,7 @@ struct Rule {
     bool extendToBottomOfSection = false;
 };
 
-// Whether the object is longer in some records, which moves the end of its section.
+// Whether the object is higher in some records, which moves the end of its section.
 bool mayGrow(const std::unique_ptr<RDReportObject>& object) {
     return object->canChangeHeight();
 }
@@ -258,8 +259,8 @@ private:
                : pass_.style == QVReportFormatStyle::maroonTealBox ? maroon
                                                                    : black;
     }
-    // Draws the line below the group's name if the name may grow, because a line at the end of the section
-    // would touch the first record.
+    // Draws the line as the lower border of the group's name if the name may grow, because a line at the end
+    // of the section would touch the first record.
     void drawInGroupHeader(RDSection& header) const {
         const auto name = std::ranges::find_if(header.objects(), mayGrow);
         if (name == header.objects().end() || !showsWords(**name)) return drawBelowWords(header, black);
@@ -309,8 +310,7 @@ void drawTableLines(const StylePass& pass) {
     isWhole ? drawTable(pass, details) : drawDropTable(pass, details);
 }
 
-// Gives objects a background where lines of a table would run through their words. The lines are below the
-// backgrounds.
+// Gives objects a background that hides the lines of a table behind their words.
 void coverTableLines(const StylePass& pass) {
     if (!pass.isTable()) return;
     std::vector<RDReportObject*> lines;
@@ -321,7 +321,7 @@ void coverTableLines(const StylePass& pass) {
         const bool isOutside = place.isHeader ? place.kind == AreaPairKind::report : isPage;
         const RDSectionOptions& options = section->getOptions();
         // Skips sections whose background comes from a formula. The objects would need the same formula, and
-        // if it counts records, it would count them twice.
+        // a formula that counts records would count each one several times.
         const bool hasFormula = options.getConditionFormula(ConditionId::sectionBackgroundColour);
         if (isOutside || hasFormula) continue;
         for (const auto& object : section->objects()) {

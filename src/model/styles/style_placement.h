@@ -12,12 +12,11 @@ class RDTextObject;
 
 // The distance from a column to the lines beside it, and to the ends of lines across the page.
 inline constexpr LONG gapToLine = 60;
-// The indent of an inner group's name for each group around it.
+// The distance by which the name of a group is indented from the name of the next outer group.
 inline constexpr LONG indentOfGroup = 240;
 
 bool showsSummaryField(const RDReportObject& object);
-// Whether the object has no guideline, like pictures, charts, subreports and grids. Such objects stay where
-// they are when words move.
+// Whether the object isn't aligned by a baseline, like pictures, charts, subreports and grids.
 bool isFixed(const RDReportObject& object);
 // Return whether two rectangles that don't overlap are above each other (`shareColumn`) or beside each other
 // (`shareLine`).
@@ -37,16 +36,16 @@ RDSection* lastShownSection(const RDArea& area);
 RDVerticalRulerDefinition& guidelinesOf(RDSection& section);
 // Adds guidelines above the others until there are `count`.
 void ensureGuidelines(RDSection& section, std::size_t count);
-// Makes sure that the first of at least two lines is empty, if necessary by moving all objects down.
+// Makes sure that the section has at least two guidelines, and that no object is on the first one.
 void ensureEmptyFirstLine(RDSection& section);
 // Returns a copy of the list, so the caller may move the objects to other guidelines.
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
 // Whether there are only texts on the guideline, and at least one.
 bool holdsOnlyTexts(const RDHorizontalGuideline& guideline);
-// Returns the line of the column headings: the guideline with the most texts, or the lowest of several with
-// equally many. If there are several lines of headings, returns the first. None without texts.
+// Returns the guideline of the column headings, which is the one with the most texts. If the headings have
+// several lines, returns the first. Returns null if the section has no texts on guidelines.
 RDHorizontalGuideline* getTextGuideline(const RDSection& section);
-// Returns the highest guideline with a summary field.
+// Returns the topmost guideline with a summary field.
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);
 // Moves the object from its former guidelines to this one.
 void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline);
@@ -54,8 +53,8 @@ void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline)
 // Lets the object grow so that words without room wrap, unless there is an object below it.
 void letWordsGrow(RDReportObject& object);
 
-// Create an object with the default look on the guideline, beginning at `x`. Return null if something needed
-// for it is missing.
+// Create an object with the default look on the guideline, beginning at `x`. Return null if there is no
+// default font or format for it.
 RDFieldObject* makeFieldObject(RDFieldDefinition& field, RDSection& section, RDHorizontalGuideline& guideline,
                                LONG x);
 RDTextObject* makeTextObject(const CString& text, RDSection& section, RDHorizontalGuideline& guideline,

@@ -53,8 +53,8 @@ struct StylePlace {
 // Set the look of the groups with their names, and of all objects in a section (style_groups.cpp).
 void styleGroups(const StylePass& pass);
 void styleSectionObjects(const StylePass& pass, RDSection& section, const StylePlace& place);
-// Whether the object is the name of its group but isn't above the column with the same field, because there
-// it would look like a part of an inner group.
+// Whether the object is a group's name that isn't above the column with the same field. Above that column, it
+// would look like a part of an inner group.
 bool isNameBesideItsColumn(const RDReportObject& object);
 
 // Pictures, charts, subreports and grids that don't overlap other objects. If words move over or under them,

@@ -151,8 +151,8 @@ RDFieldObject* styleTitle(const StylePass& pass, RDSection& header, RDHorizontal
     return object;
 }
 
-// Reserves a line for the title and one for the date above all column headings, because beside the headings
-// they would take up columns.
+// Reserves two lines above all column headings, for the title and the date. Beside the headings, they would
+// be treated as headings of columns.
 void makeRoomForTitles(RDSection& header) {
     ensureGuidelines(header, 4);
     const auto holdsText = [&](std::size_t rank) {
@@ -172,8 +172,8 @@ void stylePageTexts(const StylePass& pass) {
         makeRoomForTitles(*header);
         const RDFieldObject* title = styleTitle(pass, *header, *header->verticalRuler()->getByRank(0));
         RDHorizontalGuideline& second = *header->verticalRuler()->getByRank(1);
-        // Adds spacing below a title with a frame, because the date would otherwise count as a part of the
-        // same line.
+        // Moves the date's line down if the title's frame extends into it. Otherwise, title and date would be
+        // arranged on one line.
         const LONG missing =
             title ? title->getBorderRect().bottom + second.getExtentAbove() - second.position() : 0;
         if (missing > 0) second.setSpacing(second.getSpacing() + missing);
@@ -189,8 +189,8 @@ void stylePageTexts(const StylePass& pass) {
     RDHorizontalGuideline* last =
         footer && footer->verticalRuler() ? footer->verticalRuler()->getLast() : nullptr;
     if (!last) return;
-    // Keeps an existing page number on its line. Moving a tall one to the last line would add another line
-    // with each new style.
+    // Keeps an existing page number on its line. If a tall one were moved to the last line, each new style
+    // would add another line.
     RDFieldObject* number = findSpecialField(*footer, QVSpecialVarType::pageNumber);
     if (!number) number = placeSpecialField(pass, *footer, *last, QVSpecialVarType::pageNumber);
     if (number) {
@@ -231,8 +231,8 @@ void styleTotalLabel(const StylePass& pass) {
     std::erase(beside, label);
     const auto leftOf = [](const RDReportObject* object) { return object->getPosition().x; };
     std::ranges::sort(beside, {}, leftOf);
-    // Whether the author has placed words beside the totals. In lists that are read from right to left, they
-    // are right-aligned.
+    // Whether the author has placed words beside the totals: at the left or, in reports that are read from
+    // right to left, as a right-aligned text.
     const bool hasWords = std::ranges::any_of(beside, [&](const RDReportObject* object) {
         return object->isTextObject() && (object == beside.front() || standsRight(*object));
     });
@@ -244,7 +244,7 @@ void styleTotalLabel(const StylePass& pass) {
     if (!label) return;
     attachToGuideline(*label, *totals);
     applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
-    // Places the label before the total, even if that is at the very left.
+    // Begins the label at the left edge, or a little further left if the first total begins there.
     label->setLeft(std::min<LONG>(leftOf(beside.front()) - 1, 0));
 }
 

@@ -18,7 +18,7 @@ struct ParagraphFormat {
     LONG leftIndent = 0;  // twips
     LONG rightIndent = 0;
     LONG firstLineIndent = 0;
-    LONG lineSpacing = oneLine;  // as a 16.16 multiple of the line's height, or exactly in twips
+    LONG lineSpacing = oneLine;  // in twips, or in 65536ths of a line's height for `multiple`
     LineSpacingType lineSpacingType = LineSpacingType::multiple;
     bool rightToLeft = false;
 
@@ -34,8 +34,8 @@ struct ParagraphFormat {
     void setTabStops(std::vector<RDTabStop> stops);
     // Returns the first tab stop beyond `x`, or null.
     const RDTabStop* findTabStop(LONG x) const;
-    // Returns the next tab stop beyond `x` or, if there is none up to `limit`, the next one at a regular
-    // distance. Returns none if that is beyond `limit` too.
+    // Returns the first tab stop beyond `x` and up to `limit`. If none was set there, returns the next
+    // default tab stop, or none if that is beyond `limit`.
     std::optional<RDTabStop> getNextTab(LONG x, LONG limit) const;
 
 private:
@@ -43,14 +43,14 @@ private:
     std::vector<RDTabStop> tabStops_;
 };
 
-// A notification that an element has sent, as its paragraph and text pass it on to their dependants.
+// A notification from an element of a text. The paragraph and the text pass it on to their own dependants.
 struct TextChange {
     CZObject* sender;
     DWORD hint;
     WordParam detail;
 };
 namespace hint {
-inline constexpr DWORD textElementChanged = 1081;  // detail: a pointer to the TextChange
+inline constexpr DWORD textElementChanged = 1081;  // sent with a pointer to a TextChange
 }
 
 class RDParagraph : public CZObjectWithDependencies {

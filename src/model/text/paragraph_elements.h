@@ -32,7 +32,7 @@ class RDParagraphElement : public CZObjectWithDependencies {
     virtual bool isField() const { return false; }
     virtual const CString& getText() const = 0;
     LONG getLength() const { return getText().length(); }
-    // Merges `next`, the element that follows this one, into it. Returns false if they don't form one run.
+    // Appends the next element of the paragraph to this one. Returns false if they don't form one run.
     virtual bool merge(const RDParagraphElement& next) = 0;
     virtual std::unique_ptr<RDParagraphElement> clone() const = 0;
     // Called after the text has moved to another section.
@@ -122,8 +122,7 @@ class RDFieldElement : public RDParagraphElement {
     // restores the stored ones.
     void shadowLooks();
     void resumeLooks() noexcept;
-    // Brings the format into the state in which it would be loaded from a file, as `RDReportObject::settle`
-    // does.
+    // Changes the format as saving and reopening the report would change it.
     void settle();
 
     bool isField() const override { return true; }

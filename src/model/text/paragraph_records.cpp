@@ -18,7 +18,7 @@ constexpr RecordKind paragraphRecord{.tag = 192, .width = LengthWidth::one};
 constexpr WORD paragraphEnd = 193;
 constexpr RecordKind textRecord{.tag = 194, .width = LengthWidth::four};
 constexpr WORD textEnd = 195;
-// Contains the field's name, which may need a length of two bytes.
+// The record's length needs two bytes, because the record contains the field's name, which may be long.
 constexpr RecordKind fieldRecord{.tag = 196, .width = LengthWidth::two};
 constexpr WORD fieldEnd = 197;
 constexpr RecordKind tabStopRecord{.tag = 202, .width = LengthWidth::one};
@@ -63,7 +63,7 @@ ErrorNumber RDParagraphElement::read(TslvStream& stream, RDReportDefinition& rep
     return error;
 }
 
-// Scales the font of a text from the oldest versions, which drew text larger than the font's size.
+// Scales the font of a text from an old file to `multiplyFontSize` percent if the settings ask for it.
 void RDParagraphElement::scaleFont(RDReportDefinition& report) {
     constexpr double largestSize = 32760;
     if (!report.use70TextCompatibility || !font()) return;

@@ -19,7 +19,7 @@ void setLineSpacing(RichTextParagraph& paragraph, const RichTextStyle& style) {
             std::min<std::int64_t>(std::abs(spacing) * ParagraphFormat::oneLine / oneLine, 0x7FFFFFFF));
         return;
     }
-    // A positive spacing is only a minimum, so it is ignored if lines with the largest font need more.
+    // A positive spacing is only a minimum. Keeps the usual line spacing if the largest font needs more.
     const auto sizeOf = [](const RichTextRun& run) { return run.looks.font.size; };
     const std::int64_t largest = std::ranges::max(paragraph.runs, {}, sizeOf).looks.font.size;
     if (spacing > 0 && spacing * 5 < largest * 6) return;
@@ -56,7 +56,7 @@ void RichTextBuilder::endParagraph(const RichTextStyle& style) {
     paragraph.format = setAs.paragraph;
     paragraph.runs = std::move(line.runs);
     setLineSpacing(paragraph, setAs);
-    // Limits the indents, because text outside the field's object would be cut off.
+    // Limits the indents, because text beyond the edges of the text object would be cut off.
     ParagraphFormat& format = paragraph.format;
     format.rightIndent = std::max(format.rightIndent, 0);
     format.leftIndent = std::max(format.leftIndent, 0);

@@ -24,10 +24,10 @@ public:
     void addText(TextView text, const RichTextStyle& style);
     void endCell(const RichTextStyle& style);
     void endParagraph(const RichTextStyle& style);
-    // Called instead of `endParagraph` for a deleted paragraph end, so that the next paragraph continues this
-    // one. That paragraph is kept even if it is empty.
+    // Called instead of `endParagraph` if a tracked change has deleted the end of the paragraph. The next
+    // text then continues this paragraph, which is kept even if it stays empty.
     void joinParagraphs() noexcept { line_.hasDeletions = false; }
-    // Ends the last paragraph, which may lack an end of its own, and appends the notes.
+    // Ends the last paragraph, even if the text has no mark for its end, and appends the footnotes.
     void finish(const RichTextStyle& style);
 
     // Texts outside the main text, which may have several paragraphs.

@@ -36,7 +36,7 @@ public:
             if (!field) return setError(errors::notSupported);
             paragraph.addElement(
                 std::make_unique<RDFieldElement>(field->field.get(), field->fontColour, field->format));
-            // Continues with the run of the closing brace, because the rest of that run is text.
+            // Continues with the rest of the run that contains the closing brace, which is text.
             i = end - 1;
         }
         return errors::none;

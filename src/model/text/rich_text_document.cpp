@@ -247,7 +247,7 @@ private:
     void skipGroup(LONG) { state_.destination = Destination::skipped; }
     void beginFonts(LONG) { state_.destination = Destination::fonts; }
     void beginColours(LONG) { state_.destination = Destination::colours; }
-    // Ignores 0, which means the unknown default of the system that wrote the text.
+    // Ignores code page 0: it means the default of the system that wrote the text, which is unknown.
     void setCodePage(LONG value) {
         if (value > 0) codePage_ = static_cast<CodePage>(value);
     }

@@ -110,7 +110,7 @@ ErrorNumber RDTextContent::copyRange(const RDTextContent& source, LONG from, LON
     for (const auto& paragraph : source.paragraphs_) {
         if (start >= to) break;
         const LONG end = start + paragraph->getLength();
-        // An empty paragraph right at the beginning is part of the range.
+        // Skips paragraphs before the range. An empty paragraph right at the beginning is part of the range.
         if (end < from || (end == from && end > start)) {
             start = end;
             continue;

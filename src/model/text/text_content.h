@@ -40,9 +40,9 @@ class RDTextContent : public CZObjectWithDependencies {
 
     // Returns false if there is no paragraph.
     bool insertElementAt(std::unique_ptr<RDFieldElement> element, LONG position);
-    // Appends text in the style of the last element or, in `appendStyledText`, in the given one. Each line
-    // break begins a paragraph with the format of the last one, but with `endsLine` a break at the end of the
-    // text doesn't. Fails with notSupported if there is no paragraph.
+    // Append text in the style of the last element (`appendText`) or in the given style (`appendStyledText`).
+    // Each line break begins a new paragraph with the current one's format. With `endsLine`, a line break at
+    // the end of the text is ignored. Fail with notSupported if there is nothing to append to.
     ErrorNumber appendText(TextView text, bool endsLine);
     ErrorNumber appendStyledText(TextView text, const RDFontColour& fontColour, LONG characterSpacing,
                                  bool endsLine);

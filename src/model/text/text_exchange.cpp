@@ -87,7 +87,7 @@ HRESULT importElements(RDParagraph& paragraph, IOutsideTextElements& collection)
     if (const HRESULT result = readCollection(collection, sources); failed(result)) return result;
     FontManager& fonts = *paragraph.getReportDefinition()->getFontCache();
     auto source = sources.begin();
-    // Assigns the component's texts to the paragraph's texts in their order.
+    // Updates the runs of text one after the other, deletes surplus ones, and keeps fields in their places.
     for (std::size_t i = 0; i < paragraph.elements().size();) {
         RDParagraphElement& element = *paragraph.elements()[i];
         if (element.isText() && source == sources.end()) {

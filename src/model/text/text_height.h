@@ -7,8 +7,8 @@ namespace varnock {
 
 enum class TextHeight : BYTE { line, raised, lowered };
 
-// Replaces digits and signs by superscript or subscript characters, because the characters of a line can't be
-// raised or lowered. Letters don't change.
+// Replaces digits and signs by superscript or subscript characters, because text objects can't raise or lower
+// single characters. Letters don't change.
 CString atHeight(TextView text, TextHeight height);
 
 }  // namespace varnock

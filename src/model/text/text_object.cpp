@@ -93,7 +93,7 @@ void RDTextObject::setText(const CString& text) {
     RDParagraph& paragraph = *content_->paragraphs().front();
     while (paragraph.elements().size() > 1) paragraph.removeElementAt(paragraph.elements().size() - 1);
     RDParagraphElement& first = *paragraph.elements().front();
-    // Doesn't use the formulas of a field for the text, because they may refer to the field's value.
+    // Doesn't take over a field's formulas for font and colour, because they may refer to its value.
     const RDFontColour fontColour =
         first.isText() ? first.fontColour() : RDFontColour(first.font(), first.colour());
     const LONG spacing = first.characterSpacing;
