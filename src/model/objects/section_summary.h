@@ -8,8 +8,8 @@ namespace varnock {
 class RDFieldDefinition;
 class RDSection;
 
-// Finds the same summary for another section, and creates it if necessary. For any other field, returns the
-// field itself.
+// Finds the summary that has the settings of `field`, but belongs to the section's area pair, and creates it
+// if necessary. If `field` isn't a summary, `found` is `field` itself.
 ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& section,
                                   RDFieldDefinition*& found);
 

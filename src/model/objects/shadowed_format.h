@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// Owns the stored format and can be used like a pointer to it.
+// Owns the format that is stored with the report and, after such a change, a temporary copy. `*` and `->`
+// access the stored format.
 template <class Format>
 class ShadowedFormat {
 public:
@@ -20,14 +21,15 @@ public:
     void setStored(std::unique_ptr<Format> stored) noexcept { stored_ = std::move(stored); }
 
     Format& inEffect() const noexcept { return shadow_ ? *shadow_ : *stored_; }
-    // Returns the format that a setter must change.
+    // Returns the format to change: the temporary copy while the host handles a format event, otherwise the
+    // stored format.
     Format& toChange(bool isInFormatEvent) {
         if (!isInFormatEvent) return *stored_;
         if (!shadow_) shadow_ = makeCounted<Format>(*stored_);
         return *shadow_;
     }
     bool isShadowed() const noexcept { return shadow_ != nullptr; }
-    // Puts the stored format back into effect.
+    // Deletes the temporary copy, so that the stored format applies again.
     void resume() noexcept { shadow_.reset(); }
 
 private:

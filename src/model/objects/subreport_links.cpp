@@ -97,7 +97,8 @@ void RDPromptingVarLinkItem::adaptParameter() {
                 (isDateType(type) && isDateType(parameter->valueType())))) {
         parameter->setValueType(type);
     }
-    // Marks the subreport's data as changed, because formulas that use the parameter need new code.
+    // Marks the subreport's data as out of date, because formulas that use the parameter must be compiled
+    // again.
     if (shape() == former || !parameter->owner()) return;
     if (const auto* subreport = static_cast<RDReportDefinition*>(parameter->owner()->getReport()))
         subreport->document()->markDataSourcesChanged();
@@ -127,8 +128,8 @@ void RDPromptingVarLinkItem::resolve(const RDFieldManager& subreportFields) {
     }
 }
 
-// Finds the subreport's field by the parameter's name. Older versions named the parameter "?Pm-" and the
-// field against which it is matched, followed by "??" and a number if that name was taken.
+// Finds the subreport's field for a link whose file doesn't store the field. In older files, the parameter's
+// name contains it: "?Pm-Orders.Id", followed by "??" and a number if that name was taken.
 RDFieldDefinition* RDPromptingVarLinkItem::findFieldByParameterName(
     const RDFieldManager& subreportFields) const {
     const CString parameterName = parameterField_->getName();

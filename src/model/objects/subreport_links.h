@@ -17,7 +17,8 @@ class RDPromptingVarFieldDefinition;
 class RDReportDocument;
 class RecordFields;
 
-// A link notifies its dependants when it is deleted.
+// A link from a field of the main report to a parameter of the subreport. Notifies its dependants when it is
+// deleted.
 class RDPromptingVarLinkItem : public CZAssociationItem {
     VARNOCK_RUNTIME_CLASS(RDPromptingVarLinkItem)
 
@@ -33,8 +34,9 @@ class RDPromptingVarLinkItem : public CZAssociationItem {
     void setField(RDFieldDefinition* subreportField);
     WORD getParameterNumber() const;
     bool isComplete() const noexcept { return mainField_ && parameterField_; }
-    // Gives the parameter the type and options that it needs for the main field's values. A parameter made by
-    // the subreport's author keeps its type, unless the main field is a parameter or both are dates.
+    // Gives the parameter the main field's type. If the main field is a parameter, too, also copies its
+    // options. Otherwise, a parameter that the subreport's author has made only changes between date and
+    // date-time.
     void adaptParameter();
     // Whether the link is complete or still waiting for its subreport.
     bool isWorthKeeping() const noexcept { return mainField_ && (parameterField_ || isPending_); }
@@ -59,7 +61,8 @@ private:
     FieldReference mainField_{FieldClaim::use, this};
     FieldReference parameterField_{FieldClaim::use, this};
     FieldReference subreportField_{FieldClaim::use, this};
-    // As stored. The subreport's fields are looked up with these numbers.
+    // The parameter's number, and the kind and index of the subreport's field, as stored in the file. They
+    // identify both fields until the subreport is loaded.
     WORD parameterNumber_ = 0;
     FieldKind subreportFieldKind_ = FieldKind::none;
     WORD subreportFieldIndex_ = noIndex;
@@ -75,12 +78,13 @@ class RDPromptingVarLinkObject : public CZObject {
     void addLink(RDPromptingVarFieldDefinition* parameter, RDFieldDefinition* mainField,
                  RDFieldDefinition* subreportField, LONG index = -1);
     void removeLink(const RDPromptingVarLinkItem& link);
-    // Creates the parameter's link, or gives it another subreport field. Without a main field, removes the
-    // link.
+    // Creates the parameter's link. If there is one already, only changes its subreport field, or removes the
+    // link if `mainField` is null.
     void setLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
                  RDFieldDefinition* subreportField, LONG index);
     void removeIncompleteLinks();
-    // Returns false after changes until `removeIncompleteLinks` has been called.
+    // Whether all links have a main field and a parameter. After links are added or removed, returns false
+    // until `removeIncompleteLinks` has been called.
     bool allLinksComplete() const;
     // Finds the subreport's fields, to which the main report's file refers only by number.
     void resolveLinks(const RDReportDocument& subreport);

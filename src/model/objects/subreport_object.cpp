@@ -41,7 +41,8 @@ bool hasText(const RDFormulaFieldDefinition* formula) {
 
 }  // namespace
 
-// Describes the subreport's own formulas. Others, such as the one for its visibility, belong to its formats.
+// Describes the formulas that only subreports have. Formulas that other objects can have, too, belong to the
+// object's formats.
 const FormatDescription& RDSubreportObject::conditionDescription() {
     static constexpr FormatOption options[] = {{.condition = ConditionId::onDemandSubreport},
                                                {.condition = ConditionId::subreportTabText}};

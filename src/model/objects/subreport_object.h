@@ -17,7 +17,7 @@ class RDSubreportObject : public RDReportObject {
     // Creates an empty object for loading.
     RDSubreportObject() = default;
     RDSubreportObject(RDSection* section, LogicalFont* font, COLORREF colour, DWORD subreportNumber);
-    // Removes the subreport from the document, but not from the file.
+    // Removes the subreport's document from the main report, but keeps its part of the file.
     ~RDSubreportObject() override;
 
     const ReportObjectKind& kind() const override;

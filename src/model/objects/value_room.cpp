@@ -45,8 +45,8 @@ CZDrawContext* contextFor(const RDReportObject& object, LogicalFont* font) {
                                                                          : nullptr;
 }
 
-// Returns the object's font in bold, because "PM" is wider in bold letters and hosts often make a new field
-// bold.
+// Returns the object's font in bold. Times are measured in bold, because "PM" is then wider, and hosts often
+// make a new field bold.
 LogicalFont* boldFontOf(const RDFieldObject& object) {
     const RDReportDefinition* const report = object.getReportDefinition();
     LogicalFont* const font = object.getFontColour()->font.get();
@@ -76,9 +76,10 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
     if (!context) return 0;
 
     WidestValue widest(look, *context);
-    // Allows for other locales, in which the report may run. Few have longer forms than this.
+    // Allows for reports that run in other locales, few of which write times in a longer form.
     static constexpr TextView longTime = u"10:28:48p.m.";
-    // Tries two days, one of which has a day and a month of two digits in the calendar of Umm al-Qura, too.
+    // The first date has a month and a day of two digits in the Gregorian calendar, and the second one in the
+    // Umm al-Qura calendar, which some locales use.
     const LONG days[] = {makeDayNumber(2000, 12, 28), makeDayNumber(2001, 3, 17)};
     // Tries both halves of the day, because AM and PM may differ in width.
     const LONG times[] = {makeTimeSeconds(10, 28, 48), makeTimeSeconds(22, 28, 48)};

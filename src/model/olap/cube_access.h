@@ -30,7 +30,7 @@ bool alwaysAttemptOlapLogon();
 
 // Opens the cube unless it is already open. The cube keeps the connection.
 ErrorNumber olapOpenConnection(RDOlapCubeInfo& cube, const RDReportDocument& document);
-// Tries to log on the cube's user with the password, without asking. Doesn't change the cube.
+// Checks whether the cube accepts the password for its user, without asking anybody. Doesn't change the cube.
 ErrorNumber olapLogOn(const RDOlapCubeInfo& cube, const RDReportDocument& document, const CString& password);
 
 }  // namespace varnock

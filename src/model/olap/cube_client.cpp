@@ -70,8 +70,8 @@ std::vector<OlapMemberIndex> OlapDimension::membersReadAs(const OlapSliceKey& ke
         return !ignoresCase && compareStrings(members_[index].key, key.text) != 0;
     };
     std::erase_if(found, isOther);
-    // Adds null keys only if the key's column has a level, because `findKey` then drops those of other
-    // columns.
+    // Adds members with null keys only if the key's level is known, because `findKey` then drops those on
+    // other levels.
     if (key.includesNull && hasLevel) std::ranges::copy(membersLike({}), std::back_inserter(found));
     const auto day = key.includesMoments ? byDay_.find(key.text) : byDay_.end();
     if (day != byDay_.end()) std::ranges::copy(day->second, std::back_inserter(found));
@@ -97,7 +97,7 @@ std::vector<OlapMemberIndex> OlapDimension::findSlice(std::span<const OlapSliceK
     for (const OlapSliceKey& key : path) {
         const std::vector<OlapMemberIndex> above = std::exchange(slice, {});
         const std::vector<OlapMemberIndex> found = findKey(key, above, ignoresCase);
-        // Keeps a member if the other list contains it or one of its ancestors.
+        // Keeps members of each list that are also in the other list, or have an ancestor there.
         std::ranges::copy_if(found, std::back_inserter(slice),
                              [&](OlapMemberIndex index) { return isWithin(above, index); });
         std::ranges::copy_if(above, std::back_inserter(slice),

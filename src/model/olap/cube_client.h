@@ -38,11 +38,13 @@ struct OlapSliceKey {
     CString column{};
     // Whether to include members with a null key, because the report converts null to this value.
     bool includesNull = false;
-    // Whether to include members with a time on this day, because the report reads them as dates.
+    // Whether members also match if their key is a time on this day. Set for fields that the report reads as
+    // dates.
     bool includesMoments = false;
 };
 
-// Each member is followed by its descendants. The first one is the top member.
+// A dimension of the cube with its members. The top member comes first, and each member is followed by its
+// descendants.
 class OlapDimension {
 public:
     // `keyColumns` has the columns for the levels below the top member.
@@ -56,9 +58,9 @@ public:
     // Finds a member by its unique name, by its path as stored in reports, or by its key if no other member
     // has the same key.
     std::optional<OlapMemberIndex> findMember(const CString& name) const;
-    // Returns the members that match all keys, such as a year and a month. Looks up each key on the level of
-    // its column or, if there is none, on the outermost level that has the key. Several members may match,
-    // because the report may read their keys as the same value.
+    // Returns the members that match all keys, such as a year and a month. Several may match, for example if
+    // the report ignores case. Looks up each key on the level of its column or, if that is unknown, on the
+    // outermost level that has the key.
     std::vector<OlapMemberIndex> findSlice(std::span<const OlapSliceKey> path, bool ignoresCase) const;
     // Whether `members`, which must be sorted by index, contains the member or one of its ancestors.
     bool isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const;
@@ -73,8 +75,8 @@ private:
     CString joinName(const CString& above, CString key) const;
     std::optional<OlapMemberIndex> findNamedMember(const CString& name) const;
     const std::vector<OlapMemberIndex>& membersLike(TextView key) const;
-    // Returns the members whose keys the report reads as the value of `key`, sorted by index. Includes null
-    // keys only if the key's column has a level.
+    // Returns the members whose keys the report treats as equal to `key`, sorted by index. `hasLevel` says
+    // whether the level of `key` is known; if not, leaves out members with null keys.
     std::vector<OlapMemberIndex> membersReadAs(const OlapSliceKey& key, bool hasLevel,
                                                bool ignoresCase) const;
     std::vector<OlapMemberIndex> findKey(const OlapSliceKey& key, std::span<const OlapMemberIndex> above,
@@ -86,13 +88,14 @@ private:
     std::vector<OlapMember> members_;
     std::unordered_map<CString, OlapMemberIndex> byUniqueName_;
     std::vector<CString> keyColumns_;
-    // By `sortKeyOf` the members' keys, which ignores case.
+    // The members by their keys, ignoring case (see `sortKeyOf`).
     std::unordered_map<std::string, std::vector<OlapMemberIndex>> byKey_;
-    // By day, the members whose keys are dates with times.
+    // The members whose key is a date with a time, by that date.
     std::unordered_map<CString, std::vector<OlapMemberIndex>> byDay_;
 };
 
-// Each dimension of the cube is either on an axis or in the slice.
+// A query for cells. Each dimension of the cube is either on an axis or in the slice, which fixes it at some
+// of its members.
 struct OlapQuery {
     struct Shown {
         const OlapDimension* dimension;
@@ -111,7 +114,8 @@ struct OlapQuery {
     PerAxis<bool> suppressEmpty;
 };
 
-// The rows or the columns of a cell set. An axis without dimensions has one position.
+// The rows or the columns of a query's result, here called positions. An axis without dimensions has one
+// position.
 struct OlapPositions {
     std::vector<const OlapDimension*> dimensions;
     DWORD count = 0;
@@ -123,7 +127,7 @@ struct OlapPositions {
     }
 };
 
-// Valid only while its connection exists.
+// The result of a query. Valid only while the `OlapConnection` exists that has returned it.
 struct OlapCellSet {
     struct Cell {
         PerAxis<DWORD> position;

@@ -6,8 +6,8 @@ namespace varnock {
 
 namespace {
 
-// The numbers of the last steps that showed and that hid a member; the higher one decides. Number 1 stands
-// for the top member, with which each selection begins.
+// The numbers of the last step that showed a member and of the last one that hid it: the higher number
+// decides. Steps are those of a selection. Before them, step 1 shows the top member.
 struct LastSteps {
     std::size_t showing = 0;
     std::size_t hiding = 0;
@@ -20,7 +20,8 @@ struct LastSteps {
 
 }  // namespace
 
-// Needs only one pass over the steps and one over the members, because a file may have many of both.
+// Goes only once through the selection's steps and once through the members, because a file may have many of
+// both.
 std::vector<OlapMemberIndex> OlapMemberSelection::listMembers(const OlapDimension& dimension) const {
     const std::vector<OlapMember>& members = dimension.members();
     if (members.empty()) return {};

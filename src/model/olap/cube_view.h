@@ -40,7 +40,7 @@ public:
     std::vector<Step> steps;
 };
 
-// In a new view, all dimensions are fixed at their top members.
+// A view of a cube. At first, each dimension is fixed at its top member.
 class OlapView {
 public:
     struct DimensionState {
@@ -50,7 +50,8 @@ public:
         OlapMemberSelection selection{};
         // Empty for the top member.
         CString currentMember{};
-        // The members that a record selects instead of the current one. Not saved.
+        // If set, the dimension is fixed at these members instead of `currentMember`. They are selected by
+        // the values of fields or of a parameter, and aren't saved.
         std::optional<std::vector<OlapMemberIndex>> slice{};
 
         friend bool operator==(const DimensionState&, const DimensionState&) = default;
@@ -66,7 +67,8 @@ public:
     std::vector<CString> getAxisDimensions(GridAxis axis) const;
     void pivot();
 
-    // Fails if the cube lacks a dimension on an axis, or the current member of another dimension.
+    // Fails if the cube lacks a dimension that is on an axis, or a member at which another dimension is
+    // fixed.
     ErrorNumber readCells(const OlapConnection& cube, OlapCellSet& cells) const;
 
     // --- cube_view_xml.cpp

@@ -65,8 +65,8 @@ CString OlapView::toXml() const {
 ErrorNumber OlapView::fromXml(TextView text, std::optional<OlapView>& view) {
     CString reason;
     const std::optional<XmlElement> root = parseXml(text, reason);
-    // Accepts any other markup, because other programs may use features that the parser refuses, such as a
-    // document type.
+    // Treats any other markup as another program's view, even if the parser refuses it: other programs may
+    // use features that the parser lacks, such as document types.
     const bool isOtherMarkup = trimmed(text).starts_with(u'<') && text.find(viewTag) == TextView::npos;
     if (!root && !isOtherMarkup) return setError(olapErrors::viewUnreadable, errors::none, reason);
     view.reset();

@@ -13,7 +13,7 @@ namespace varnock {
 class OlapMemberSelection;
 class RecordFields;
 
-// Groups share a selection, so it must not be changed.
+// A stored selection. The grid's groups for the levels of the dimension share it, so it must not be changed.
 class RDOlapDimensionSelection : public CZObject, public Counted<RDOlapDimensionSelection> {
     VARNOCK_RUNTIME_CLASS(RDOlapDimensionSelection)
 

@@ -44,7 +44,8 @@ std::optional<OlapLevelName> olapParseLevelName(const CString& text);
 
 // Returns the level whose table has the field; none for other fields, and for other dimensions.
 std::optional<LONG> olapLevelOfField(const RDFieldDefinition* field, const CString& dimension);
-// Finds the same column in the table with the captions. `field` must have a level.
+// Finds the field with the captions for `field`, which must be a column of a level's table. Captions are in a
+// table of their own (see `OlapLevelName`).
 ErrorNumber olapFindLongLevelField(RDFieldManager& manager, const RDFieldDefinition& field,
                                    RDFieldDefinition*& twin);
 

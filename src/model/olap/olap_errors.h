@@ -9,7 +9,7 @@ inline constexpr ErrorNumber dimensionsMissing{29464};
 inline constexpr ErrorNumber sliceRemoved{29478};
 inline constexpr ErrorNumber cubeNotOpened{31776};
 inline constexpr ErrorNumber viewUnreadable{31777};
-// The detail names the member or dimension.
+// The error's detail names the missing member or dimension.
 inline constexpr ErrorNumber notInCube{31779};
 inline constexpr ErrorNumber logonRefused{31794};
 

@@ -23,14 +23,15 @@ class RDOlapGridGroup : public RDGridGroup {
     // Return an empty name and level 0 if the field has been deleted.
     CString dimensionName() const;
     LONG level() const;
-    // Whether the next group is a level of the same dimension.
+    // Whether the grid has totals of the next inner group: only if that is another level of the same
+    // dimension.
     bool hasTotal() const override;
 
     void fields(RecordFields& record);
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    // All groups of a dimension share these two, and the grid saves them. The selection is null once the
-    // grid's view has taken it over.
+    // All groups of a dimension share `selection` and `levelRange`, which the grid saves. `selection` is null
+    // once the grid's view has taken it over.
     OlapSelectionPtr selection;
     std::shared_ptr<RDIndexPair> levelRange;
 

@@ -32,8 +32,8 @@ class RDOlapGridObject final : public RDGridObject {
 
     // Creates an empty object for loading.
     RDOlapGridObject();
-    // Creates a grid that shows all members of the levels. The report knows it, but it isn't in the section
-    // yet. Each axis needs at least one dimension. Doesn't open the cube.
+    // Creates a grid that shows all members of the levels, without opening the cube. The caller must insert
+    // the grid into the section. Each axis needs at least one dimension.
     static ErrorNumber create(RDSection& section, const OlapCubeSource& cube, const Dimensions& dimensions,
                               const RDGridStyle& style, std::unique_ptr<RDOlapGridObject>& grid);
     ~RDOlapGridObject() override;
@@ -62,7 +62,7 @@ class RDOlapGridObject final : public RDGridObject {
 
     // --- The other dimensions. Those without a condition are fixed at their top members.
     const QualifyDimConditions& qualifyDimConditions() const noexcept { return conditions_; }
-    // Adds a condition. Fails if the dimension has one or is on an axis.
+    // Adds a condition. Fails if the condition's dimension already has one or is on an axis.
     ErrorNumber addQualifyDimCondition(const RDOlapGridQualifyDimCondition& condition);
     // Whether the grid's content depends on the record.
     bool isDataDependent() const override;
@@ -76,13 +76,14 @@ class RDOlapGridObject final : public RDGridObject {
     const OlapView* getView() const noexcept { return view_ ? &*view_ : nullptr; }
     // Replaces the view by one with the same dimensions.
     void setView(const OlapView& view);
-    // Whether the view hasn't taken over the selections of members from an older file yet.
+    // Whether the grid still has the selections of an older file, which its view must take over.
     bool hasPendingSelections() const;
     // Opens the cube, and makes sure that the view fits both the cube and the grid. An error leaves the grid
     // unchanged.
     ErrorNumber prepareView();
-    // Like `prepareView`, but also adapts the conditions to the cube: adds one for each dimension that isn't
-    // shown, and removes those of dimensions that no longer exist, which is reported as an error.
+    // Opens the cube and adapts the view like `prepareView`. Also adds a condition for each dimension that
+    // isn't on an axis. Fails with `sliceRemoved` if conditions were removed because the cube no longer has
+    // their dimensions.
     ErrorNumber readCubeDefinition() override;
     // Returns the text that the grid shows for the member. None if the cube isn't open or has no such member.
     std::optional<CString> findMemberText(const CString& dimension, const CString& member) const;
@@ -115,7 +116,7 @@ private:
     explicit RDOlapGridObject(RDSection& section);
 
     ErrorNumber addDimension(GridAxis axis, const OlapAxisDimension& dimension, bool isInnermost);
-    // Returns the index of each dimension's first entry, then the number of entries.
+    // Returns the index of each dimension's first group on the axis and, at the end, the number of groups.
     std::vector<WORD> getDimensionBounds(GridAxis axis) const;
     void takeBodySize(const SIZE& size) override;
 

@@ -11,13 +11,13 @@ namespace {
 
 constexpr RecordKind olapGridRecord{.tag = static_cast<WORD>(ReportObjectRecord::olapGrid3),
                                     .width = LengthWidth::four};
-// The current tag, then those of older files.
+// The tags that mark the end of an OLAP grid: the current one, then those of older files.
 constexpr WORD endsOfOlapGrid[] = {354, 352, 188};
 constexpr WORD olapColumnTag = 208;
 constexpr GridAxis columnsThenRows[] = {GridAxis::columns, GridAxis::rows};
 
-// The selections or level ranges that the groups of a dimension share: each one once, and its index for each
-// group.
+// The selections or level ranges of an axis, which all groups of a dimension share. Stores each one only
+// once, and for each group the index of its own.
 template <class Pointer>
 struct SharedByGroups {
     std::vector<Pointer> shared;

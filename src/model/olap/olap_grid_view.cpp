@@ -85,7 +85,7 @@ ErrorNumber RDOlapGridObject::applySelectionsToView() {
     }
     style_.totalsFirst = {true, true};
     computeLayout();
-    // `setView` also discards the saved values, whose totals come last, unlike those of the new layout.
+    // `setView` also discards the saved values, which don't fit the new layout: there, totals come first.
     setView(view);
     return errors::none;
 }

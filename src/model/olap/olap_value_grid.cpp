@@ -54,8 +54,8 @@ bool RDOlapValueGridDefinition::showsOneDimensionTwice() const {
     return settings.axes[0].dimension == settings.axes[1].dimension;
 }
 
-// Selects the chart's dimensions by its layout, as older files require. The levels in these files are
-// relative to the first level that the grid shows.
+// Finds the chart's dimensions by its layout, such as "rows by columns", as older files require. Levels in
+// these files count from the first level that the grid shows.
 void RDOlapValueGridDefinition::chooseAxesByLayout() {
     using enum ValueGridLayout;
     const ValueGridLayout layout = settings.layout;
@@ -108,12 +108,13 @@ ErrorNumber RDOlapValueGridDefinition::arrangeView(OlapView& view) const {
         OlapMemberSelection& selection = view.moveDimension(shown.dimension, axis).selection;
         if (shown.level > 0) selection.keepLevel(shown.level);
     };
-    // Suppresses empty lines if the grid does so on the axis that has the dimension.
+    // Suppresses empty columns of the chart if the grid suppresses empty lines on the axis with the dimension
+    // of the chart's groups.
     const PerAxis<bool> suppressed = view.suppressEmpty;
     view.suppressEmpty.columns = suppressed[*view.dimension(groups.dimension).axis];
     show(showsOneDimensionTwice() ? series : groups, GridAxis::columns);
 
-    // Without series, uses another dimension for the chart's rows.
+    // If the chart has no series, puts another dimension of the grid on the rows.
     OlapChartSettings::Axis ofRows = series;
     if (std::erase(others, series.dimension) == 0) {
         ofRows = {others.empty() || showsOneDimensionTwice() ? CString() : others.back()};
@@ -164,8 +165,8 @@ void RDOlapValueGridDefinition::fields(RecordFields& record) {
         inner.whileBytesRemain();
         inner.int16(hasGrid);
         if (inner.loading() && hasGrid) storedGridId_ = gridId;
-        // While the grid's selections are pending, stores levels relative to the grid's first one, as in
-        // older files.
+        // If the grid still has the selections of an older file, stores levels as in that file: relative to
+        // the first level that the grid shows.
         OlapChartSettings stored = settings;
         for (std::size_t axis = 0; grid_ && grid_->hasPendingSelections() && axis < stored.axes.size();
              ++axis) {

@@ -17,15 +17,15 @@ struct OlapChartSettings {
 
         friend bool operator==(const Axis&, const Axis&) = default;
     };
-    // The mode in which older files show all levels.
+    // The `levelMode` in older files for a chart that shows all levels.
     static constexpr LONG allLevels = 1;
 
     ValueGridLayout layout = ValueGridLayout::columns;
     LONG levelMode = 0;
     // Whether the groups are divided into series.
     bool subdivide = false;
-    // The groups, then the series. If both are levels of one dimension, the chart shows children by their
-    // parents.
+    // The dimension of the chart's groups, then that of its series. If both are levels of one dimension, each
+    // member of the series' level has its value in the group of its ancestor.
     std::array<Axis, 2> axes{};
     // Conditions for dimensions that are on the grid's axes, but not in the chart.
     QualifyDimConditions conditions{};
@@ -55,14 +55,14 @@ class RDOlapValueGridDefinition final : public RDValueGridDefinitionBase {
     // None after the grid has been deleted.
     RDOlapGridObject* gridObject() const noexcept { return grid_; }
     void setGridObject(RDOlapGridObject* grid);
-    // Returns the dimension on the chart's axis, with the levels that the grid shows. None if the grid
-    // doesn't show the dimension.
+    // Returns the dimension of the chart's groups (0) or series (1), with the levels that the grid shows.
+    // None if the grid doesn't show the dimension.
     std::optional<OlapAxisDimension> findAxisDimension(std::size_t axis) const;
     bool showsOneDimensionTwice() const;
 
     // Turns the grid's view into the chart's, with the groups on the columns and the series on the rows.
     ErrorNumber arrangeView(OlapView& view) const;
-    // Replaces the paths of older files in the conditions by the cube's names.
+    // Replaces paths of members, which older files have in the conditions, by the members' unique names.
     ErrorNumber resolveConditionMembers(const OlapConnection& cube);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;

@@ -45,7 +45,8 @@ class RDOlapGridQualifyDimCondition : public CZObject {
     // Reads a list of conditions of the oldest files.
     static void readArchivedList(ArchiveFields& fields, QualifyDimConditions& conditions);
 
-    // The unique name or path of the member. If a parameter selects it, the member shown last.
+    // The unique name or path of the member. If a parameter selects the member, this is the last one that was
+    // selected.
     CString memberName;
     // The caption of the parameter's member, for use while the cube is unavailable.
     CString memberCaption;
@@ -68,8 +69,8 @@ const RDOlapGridQualifyDimCondition* findQualifyDimCondition(const QualifyDimCon
 // Whether both lists fix the same dimensions at the same members, in any order.
 bool qualifyDimConditionsEqual(const QualifyDimConditions& a, const QualifyDimConditions& b);
 
-// Read or write the reference to a field, and a list of such references. `olapFieldList` drops null
-// references, but returns whether the stored list has any at all.
+// Read or write the reference to a field, or a list of references. `olapFieldList` removes null references
+// from the list, and returns whether the list in the file has any elements, including null.
 void olapFieldReference(RecordFields& record, FieldReference& field, const RDFieldManagerBase& manager);
 bool olapFieldList(RecordFields& record, std::vector<FieldReference>& fields,
                    const RDFieldManagerBase& manager);

@@ -13,7 +13,8 @@ class RDOlapGridObject;
 // The numbers are stored in files.
 enum class OlapHeadingPlace : LONG { hidden = 0, above = 1, left = 2 };
 
-// After changing the heading, callers must have the grid compute its layout. Lengths are in twips.
+// A heading with a label for each fixed dimension. Lengths are in twips. After changing the heading, call the
+// grid's `computeLayout`.
 class RDOlapGridSectionHeadingObject final : public RDReportObject {
     VARNOCK_RUNTIME_CLASS(RDOlapGridSectionHeadingObject)
 
@@ -54,7 +55,8 @@ class RDOlapGridSectionHeadingObject final : public RDReportObject {
     ErrorNumber refresh();
 
     // --- Layout.
-    // Sets the width at which labels wrap, which is at least that of the widest label.
+    // Sets the heading's width, at which lines of labels wrap. The width is never less than the widest label
+    // needs.
     void setWrapWidth(LONG width);
     // Breaks the labels into lines, adapts the heading's size, and places the labels.
     void layOut();
@@ -72,7 +74,8 @@ class RDOlapGridSectionHeadingObject final : public RDReportObject {
     ErrorNumber writeGeometry(TslvStream& stream) const override { return writePageRecord(stream, {u""}); }
 
     OlapHeadingPlace place = OlapHeadingPlace::hidden;
-    // The space before each label and line, and after the last ones.
+    // `cx` is the space before, between and after the labels of a line; `cy` is the space above, between and
+    // below the lines.
     SIZE margins{100, 100};
     // Whether labels include the dimension's name, as in "Time = 2024".
     bool showDimensionNames = false;

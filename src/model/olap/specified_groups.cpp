@@ -1,5 +1,5 @@
-// Specified groups, each with a name and a formula, for older reports that group by a level of a cube: one
-// for each selected member, which the grid in that group shows.
+// Makes specified groups for older reports that group by a level of a cube. A specified group has a name and
+// a formula that selects its records; each selected member of the level gets one.
 #include "foundation/text/quoted_text.h"
 #include "model/areas/area_pair.h"
 #include "model/olap/member_names.h"
@@ -56,8 +56,8 @@ ErrorNumber RDOlapGridObject::initGroups() {
     return errors::none;
 }
 
-// Adds another group for each specified group, with the open cube's name for the member. Only the first grid
-// that is prepared does this, for all grids of the report.
+// For each specified group, adds another one with the same name, whose formula has the member's name from the
+// open cube. Only the first grid that is prepared does this, for all grids of the report.
 ErrorNumber RDOlapGridObject::convertSpecifiedGroups() {
     const RDReportDefinition& report = *getReportDefinition();
     const auto isPending = [](RDGridObject* grid) {

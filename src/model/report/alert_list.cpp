@@ -80,7 +80,7 @@ void AlertList::sort() {
     for (std::size_t i = 1; i < alerts_.size(); ++i) {
         const WORD level = levels[i];
         if (levels[i - 1] >= level) continue;
-        // Moves the alert up to the first one whose level isn't higher, so before alerts of the same level.
+        // Moves the alert before the first one with the same or a lower level.
         const auto place =
             std::ranges::find_if(levels, [&](WORD other) { return other <= level; }) - levels.begin();
         const auto end = static_cast<std::ptrdiff_t>(i);

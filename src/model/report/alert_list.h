@@ -34,8 +34,8 @@ public:
     // Returns the alert whose condition or message is this formula, or null.
     RDReportAlert* find(const RDFormulaFieldDefinitionBase& formula) const;
     LONG count(bool withSubreports) const;
-    // Returns null past the end. Lowers `index` by the number of alerts in each list that it skips, so that
-    // the search can go on in the next subreport.
+    // Returns the alert at `index`, which also counts the alerts of subreports if `withSubreports` is set. If
+    // there is none, returns null and subtracts the number of alerts from `index`.
     RDReportAlert* at(WORD& index, bool withSubreports) const;
     bool anyEnabled() const;
 

@@ -20,13 +20,14 @@ bool isKnownBefore(const RDFieldDefinition& field) {
 
 using FieldList = std::vector<RDFieldDefinition*>;
 
-// The state of one call of `isEvaluableWith`. A field that comes up again isn't examined again, because one
-// failure decides the whole result.
+// The search behind one call of `isEvaluableWith`. Examines each field only once: if it has failed before,
+// the whole result is false anyway.
 class EvaluationQuestion {
 public:
     explicit EvaluationQuestion(const RDReportDefinition& report) : report_(report) {}
 
-    // `user` is the formula that uses `others`, or null.
+    // Whether `field` can be evaluated together with `others`. `user` is the formula that uses `others`, or
+    // null.
     bool holds(const RDFieldDefinition& field, const FieldList& others, const void* user) {
         if (!asked_.emplace(&field, user).second || isKnownBefore(field)) return true;
         if (field.getKind() == FieldKind::specialVariable) return false;

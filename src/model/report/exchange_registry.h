@@ -1,5 +1,4 @@
-// The objects of a report that are exchanged with an outside component, and the component's descriptions of
-// them.
+// The objects of a report that an outside component can describe, and the component's descriptions of them.
 #pragma once
 
 #include <unordered_map>

@@ -18,7 +18,8 @@ CString ObjectNames::makeUnique(TextView base, bool sanitize) const {
     }
     const auto taken = std::ranges::lower_bound(names_, name);
     if (taken == names_.end() || *taken != name) return name;
-    // Begins the search at the count of names that start like this one, because most lower numbers are taken.
+    // Begins with the number of names that start with `name`: after "Text", "Text_1" and "Text_2", tries
+    // "Text_3" first.
     const auto next = std::partition_point(
         taken, names_.end(), [&](const CString& other) { return other.view().starts_with(name.view()); });
     for (auto number = static_cast<LONG>(next - taken);; ++number) {

@@ -24,8 +24,8 @@ ErrorNumber rereadCubes(const std::vector<RDGridObject*>& grids) {
     for (RDGridObject* grid : grids) {
         const ErrorNumber error = grid->readCubeDefinition();
         if (!error) continue;
-        // Continues with the other grids if only a dimension is missing, or its condition (the slice) was
-        // removed.
+        // Continues with the other grids if the cube only lacks a dimension, or if a condition was removed
+        // with its dimension.
         bool known = false;
         for (CZErrorInfoPtr info = ensureCurrentError(error); info; info = info->cause()) {
             anyMissing = anyMissing || info->hasCode(dimensionsMissing);

@@ -7,7 +7,8 @@ namespace varnock {
 
 namespace {
 
-// A scope for a series of changes to the report. Errors at its end are reported to the document.
+// A series of changes to the report. It begins in the constructor and ends in `end` or the destructor, which
+// report errors to the document.
 class StructureChange {
 public:
     explicit StructureChange(RDReportDefinition& report) : report_(report) {

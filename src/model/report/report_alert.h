@@ -13,7 +13,7 @@ class FieldCollector;
 class RDReportAlert : public ReportAlert {
     VARNOCK_RUNTIME_CLASS(RDReportAlert)
 
-    // The size of the longest message, as the type checker of formulas counts it.
+    // The size of the longest message in bytes, including the closing zero.
     static constexpr DWORD getAlertMessageMaxSize() { return 0x1FFFE; }
 
     explicit RDReportAlert(AlertList* list = nullptr) : list_(list) {}

@@ -101,8 +101,8 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     return errors::none;
 }
 
-// Checks that a group with a top or bottom N still has the total for it, which may have been deleted with its
-// column.
+// Fails if a group shows only the top or bottom N by a total that no longer exists. The total may have been
+// deleted with its column.
 ErrorNumber checkLimit(const RDReportDefinition& report, const RDGroupAreaPair& group) {
     if (!group.groupOptions().hasLimit() || report.sortByTotalOf(group)) return errors::none;
     return setError(errors::notSupported, errors::none,
@@ -182,8 +182,8 @@ ErrorNumber RDReportDefinition::checkReport() const {
         const RDFieldDefinition* field = group->groupField();
         if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())
             return fail(groupNotRecurring, *field);
-        // Refuses a formula of specified groups that is evaluated while printing, because it can't sort
-        // records.
+        // Refuses a formula that sorts records into specified groups if it is evaluated while printing,
+        // because records are sorted before that.
         const RDFieldDefinition* order = group->groupOptions().orderFormula();
         if (order && hasKnownTime(*order) && order->isEvaluatedWhilePrinting())
             return fail(groupNotRecurring, *order);

@@ -54,8 +54,8 @@ public:
 // Why a report is compared with its database.
 enum class VerifyReason {
     request,       // deletes columns from the report that the database no longer has
-    run,           // verifies only tables that the settings ask for; keeps all that the run needs
-    mainReportRun  // verifies all tables; keeps all that the run needs
+    run,           // verifies only tables that the settings ask for; fails if a needed column is missing
+    mainReportRun  // verifies all tables; fails if a needed column is missing
 };
 
 class ReportDatabase : public FieldDatabase {
@@ -83,8 +83,8 @@ public:
     virtual std::unique_ptr<BlobReader> openBlob(RDFieldDefinition&) { return nullptr; }
     // Drops the parameter values that were given when stored procedures were added.
     virtual void removeAllParameterSets() {}
-    // Adapts the tables to the data source. Fails with userCancelled if the user refuses. The values are null
-    // for a report that isn't run.
+    // Adapts the tables to the data source. Fails with userCancelled if the user refuses. The parameter
+    // values are null if the report isn't run.
     virtual ErrorNumber verify(bool /*silent*/, const ReportParameterValues*, VerifyReason, bool& changed) {
         changed = false;
         return errors::none;

@@ -193,7 +193,7 @@ void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZ
     if (object) object->settle().ignore();
     if (!document.isProcessing()) {
         document.rootReport().discardViewFormatInfos();
-        // Drops the picture of page 1, because formulas and parameters may select other records.
+        // Drops the saved preview of page 1, because formulas and parameters may select other records.
         if (change == ReportChange::formulaText || change == ReportChange::parameter)
             document.dropPreviewPicture();
     }
@@ -213,8 +213,7 @@ void RDReportDefinition::announceDeletion(ReportChange change, CZChangeData& rec
 void RDReportDefinition::announceChange(DWORD hint, CZChangeData* change) {
     if (!document_ || document_->areNotificationsSuppressed()) return;
     const RDReportDocument::Operation operation(*document_);
-    // Converts notifications about the use of a field into records that hosts can read, which contain the
-    // field.
+    // Converts a notification that a field is now used, or no longer used, into a record that hosts can read.
     if (const auto* start = dynamic_cast<FieldUseStartedChange*>(change)) {
         RDFieldDefinitionChangeData record(start->field);
         document_->notifyChange(nullptr, hint, &record);

@@ -79,9 +79,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
-    // Completes every change: settles `object`, discards pages, marks the report as modified and notifies
-    // hosts, who may delete anything. Without `object`, others settle themselves when they are notified.
-    // Ignores changes that a host makes for the current record only. A running job keeps its data and pages.
+    // Called after each change. Discards the formatted pages unless a job is running, marks the report as
+    // modified and notifies hosts, who may delete anything. Before that, calls `settle` for `object`. Does
+    // nothing if a host changes `object` for the current record only.
     void changed(ReportChange change, RDReportObject* object = nullptr, CZChangeData* record = nullptr);
     // Only notifies the document's views, even during a job. Hosts can't change the report meanwhile.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
@@ -110,13 +110,14 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool isPlainGrouping() const;
     // Adds the pair in front of the details.
     void addAreaPair(std::unique_ptr<RDAreaPair> pair, bool notify);
-    // Adds an innermost group, with one group for each value of the field.
+    // Groups records by the field's values, inside the existing groups.
     RDGroupAreaPair& addGroup(RDFieldDefinition& field);
     void deleteGroup(RDGroupAreaPair& group);
     void reorderGroups(const std::vector<RDGroupAreaPair*>& order);
     // Returns the sort field whose total sorts the group, or null.
     const RDSortField* sortByTotalOf(const RDGroupAreaPair& group) const;
-    // Changes `groupSort`. A group that is no longer sorted by a total loses its top or bottom N.
+    // Calls `change`, which may modify `groupSort`. Groups that are then no longer sorted by a total show all
+    // their groups again, not only the top or bottom N.
     void changeGroupSort(const std::function<void()>& change);
     // Inserts the section into its area, at the section's own index.
     void addSection(std::unique_ptr<RDSection> section);
@@ -139,8 +140,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void deleteObject(RDReportObject& object, bool fromStructure);
     void deleteAllSubreports();
     ErrorNumber setObjectRect(RDReportObject& object, const RECT& rect, WORD flags = 0);
-    // Grows the section if necessary. In reports with columns, an object that is too wide for its column is
-    // cut or not moved.
+    // Grows the section if necessary. In reports with columns, cuts an object that extends beyond its column.
+    // Shifts a grid to the left instead, or leaves it in place if it is wider than the column.
     ErrorNumber setObjectRectInSection(RDReportObject& object, RDSection& section, const RECT& rect,
                                        WORD flags);
     void setSectionHeight(RDSection& section, LONG height, bool allowShrink);
@@ -153,7 +154,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
     void collectLines(std::vector<RDReportObject*>& lines) const;
     void collectBoxes(std::vector<RDReportObject*>& boxes) const;
-    // Which objects in the report make special demands on their sections.
+    // Whether the report has charts, maps, and fields whose texts are read as HTML or RTF.
     struct SectionDemands {
         bool hasChart = false;
         bool hasMap = false;
@@ -202,9 +203,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text,
                                  QVFormulaSyntax syntax);
     void setSQLExpressionText(RDSQLExpressionFieldDefinition& field, const CString& text);
-    // Gets the record selection, joined with the formula `additionalSelection` if that has a text; `joined`
-    // owns the formulas made for this. If both don't compile together, returns the error, but still sets
-    // `formula` to the joined text.
+    // Gets the record selection, joined with the formula `additionalSelection` if that has a text. `joined`
+    // owns the joined formula and must outlive `formula`. If the joined formula doesn't compile, returns the
+    // error, but still sets `formula`.
     ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
     // Returns the record selection without a viewer's condition, or null before the report is created or
     // loaded.
@@ -280,9 +281,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ErrorNumber loadArchive(CArchive& archive) override;
     // Sets up the groups of cross-tabs, before the data of the last run is read.
     ErrorNumber prepareSavedDataLoad();
-    // Deletes unused fields, also in subreports. Call this only after alerts, links and saved data are read,
-    // because these refer to fields by index. Also deletes stored formulas of highlighting rules, which the
-    // objects have replaced.
+    // Deletes unused fields of the report and its subreports. Call this only after alerts, links and saved
+    // data are read, because these refer to fields by index.
     void purgeUnusedFields();
 
     // --- For fields and formulas. `ReportInterface` describes these functions.

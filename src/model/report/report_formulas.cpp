@@ -116,8 +116,8 @@ void RDReportDefinition::renameHeadings(const CString& oldColumn, const CString&
         if (text.getText() == oldColumn) headings.push_back(&text);
         isTaken |= text.getText() == newColumn;
     });
-    // Renames nothing if another text already says `newColumn`, because that text would change too if the
-    // column got its old name back.
+    // Renames no heading if another text already says `newColumn`. Otherwise, that text would be renamed with
+    // the headings if the column got its old name back.
     if (isTaken) return;
     for (RDTextObject* heading : headings) heading->setText(newColumn);
 }
