@@ -89,7 +89,8 @@ bool RDCrossTabObject::usesSameFieldOnBothAxes() const {
 
 ErrorNumber RDCrossTabObject::pivot() {
     if (ErrorNumber error = RDGridObject::pivot()) return error;
-    // Turns percentages of a row's total into percentages of a column's total, and vice versa.
+    // Turns summaries that are percentages of their row's total into percentages of their column's total, and
+    // vice versa.
     for (WORD i = 0; i < getSummaryFieldCount(); ++i) {
         auto* const summary = objectCast<RDSummaryFieldDefinition>(getSummaryField(i));
         if (!summary || summary->crossTabPercentageKind() == 0) continue;

@@ -7,7 +7,7 @@ namespace varnock {
 
 struct SummarySettings;
 
-// Entry 0 of each axis is its grand total, which always exists.
+// A cross-tab. Each axis has an entry for the grand total, which always exists, and then one for each group.
 class RDCrossTabObject : public RDGridObject {
     VARNOCK_RUNTIME_CLASS(RDCrossTabObject)
 
@@ -15,8 +15,8 @@ class RDCrossTabObject : public RDGridObject {
 
     // Creates an empty object for loading.
     RDCrossTabObject() = default;
-    // Creates a cross-tab with only the grand totals. The report knows it, but it isn't in the section yet.
-    // Returns null if the report can't have more cross-tabs.
+    // Creates a cross-tab with only the grand totals, which is registered with the report but not yet
+    // inserted into the section. Returns null if the report can't have more cross-tabs.
     static std::unique_ptr<RDCrossTabObject> create(RDSection& section);
     ~RDCrossTabObject() override;
 
@@ -33,7 +33,7 @@ class RDCrossTabObject : public RDGridObject {
     ErrorNumber addRow(RDFieldDefinition& field) { return addGroup(GridAxis::rows, field); }
     ErrorNumber addColumn(RDFieldDefinition& field) { return addGroup(GridAxis::columns, field); }
     ErrorNumber removeEntry(GridAxis axis, WORD index) override;
-    // `index` counts from 0 without the grand total. None past the end.
+    // Returns the group with this index, not counting the grand total. Returns null past the end.
     RDCrossTabGroup* getCrossTabGroup(GridAxis axis, WORD index) const {
         return static_cast<RDCrossTabGroup*>(getGroup(axis, index));
     }
@@ -48,14 +48,14 @@ class RDCrossTabObject : public RDGridObject {
     bool usesSameFieldOnBothAxes() const;
     ErrorNumber pivot() override;
 
-    // The grand totals of rows form a column, and those of columns a row.
+    // The grand totals of the rows are a column, so entry 0 of the columns has their colour, and vice versa.
     COLORREF getRowGrandTotalColor() const { return getEntry(GridAxis::columns, 0)->backColor(); }
     void setRowGrandTotalColor(COLORREF colour) { getEntry(GridAxis::columns, 0)->setBackColor(colour); }
     COLORREF getColumnGrandTotalColor() const { return getEntry(GridAxis::rows, 0)->backColor(); }
     void setColumnGrandTotalColor(COLORREF colour) { getEntry(GridAxis::rows, 0)->setBackColor(colour); }
 
     // --- Summaries.
-    // Adds a summary with these settings, but always to this cross-tab.
+    // Adds a summary to this cross-tab. Ignores a grid or group that `settings` name.
     ErrorNumber addSummary(SummarySettings settings);
     FieldArrangement getSummaryOrientation() const;
     ErrorNumber setSummaryOrientation(FieldArrangement orientation);
@@ -86,8 +86,7 @@ private:
     explicit RDCrossTabObject(RDSection& section) : RDGridObject(&section) {}
 
     ErrorNumber addEntry(GridAxis axis, RDFieldDefinition* field);
-    // Set the look of new elements, and of elements that become totals or stop being totals
-    // (cross_tab_look.cpp).
+    // Set the look of elements when groups or summaries are added or removed (cross_tab_look.cpp).
     void dressNewEntry(RDGridGroup& entry);
     void dressNewSummary(WORD index);
     static void dressLine(RDGridGroup& line);

@@ -20,8 +20,8 @@ void RDCrossTabObject::fields(RecordFields& record, StoredCounts& counts) {
     record.int32(style_.totalHeaderWidth.rows);
     record.whileBytesRemain();
     record.int32(style_.totalHeaderWidth.columns);
-    // Stores again whether the lines beside grand totals are shown, because the line set of some files
-    // doesn't include them.
+    // Reads or writes whether the lines beside grand totals are shown, because the list of lines in older
+    // files doesn't contain these lines.
     for (WORD line = grid_line::firstOfGrandTotals; line < grid_line::count; ++line) {
         bool shown = style_.lines.isShown(line);
         record.int16(shown);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr RecordKind startRecord{.tag = 219, .width = LengthWidth::one};
 constexpr WORD endTag = 220;
-// The gap between two columns, unless the margins are wider.
+// The gap between two columns. A horizontal margin is subtracted from it.
 constexpr LONG usualColumnGap = 16;
 
 bool isKnown(FieldArrangement arrangement) {
@@ -167,8 +167,8 @@ ErrorNumber RDFieldGrid::save(TslvStream& stream) const {
         record.int32(horizontal);
         record.int32(vertical);
         record.spare16(count);
-        record.spare16(count);              // the length of the row or column of entries
-        record.spare16(count > 0 ? 1 : 0);  // its breadth
+        record.spare16(count);              // the number of entries in the only row or column
+        record.spare16(count > 0 ? 1 : 0);  // one row or column, unless there are no entries
         record.packed15(arrangement);
     });
     if (error) return error;
@@ -197,7 +197,7 @@ ErrorNumber RDFieldGrid::load(TslvStream& stream, const ReadEntry& readEntry) {
         }
     });
     if (error) return error;
-    // A count that is too large fails where the stream has no further entry.
+    // Doesn't check the count first: if it is too large, reading fails after the last entry.
     for (; count > 0; --count) {
         Entry entry;
         if (ErrorNumber failure = readEntry(stream, entry)) return failure;

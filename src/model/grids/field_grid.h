@@ -23,7 +23,7 @@ class RDFieldGrid : public CZObject {
         : arrangement_(arrangement) {}
 
     FieldArrangement arrangement() const noexcept { return arrangement_; }
-    // Fails with notSupported, and changes nothing, unless `arrangement` is one of the two.
+    // Fails with notSupported, and changes nothing, if `arrangement` is `none` or unknown.
     ErrorNumber setArrangement(FieldArrangement arrangement);
 
     std::size_t entryCount() const noexcept { return entries_.size(); }
@@ -31,7 +31,7 @@ class RDFieldGrid : public CZObject {
     std::size_t getColumnCount() const noexcept {
         return isSideBySide() ? entries_.size() : !entries_.empty();
     }
-    // None where there is no entry.
+    // Returns null if the grid has no entry at this place.
     RDReportObject* getAt(std::size_t row, std::size_t column) const;
     RDReportObject* getAtIndex(std::size_t index) const {
         return index < entries_.size() ? entries_[index].get() : nullptr;
@@ -55,8 +55,8 @@ class RDFieldGrid : public CZObject {
     LONG getRowHeight(std::size_t row) const;
     void setRowHeight(std::size_t row, LONG height);
     SIZE getSize();
-    // Gives the entry's column and row the size of the rectangle, and returns their indexes. False if the
-    // grid doesn't have the entry.
+    // Resizes the entry's column and row to the size of `rect`, and returns their indexes in `column` and
+    // `row`. Returns false if the entry isn't in the grid.
     bool resizeEntry(const RDReportObject& entry, const RECT& rect, std::size_t& row, std::size_t& column);
     // Returns the height of the tallest text line in the row's other entries, but at least `height`.
     LONG getMaxLineHeight(const RDReportObject& excluded, LONG height, std::size_t row) const;

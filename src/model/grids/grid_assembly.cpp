@@ -43,7 +43,7 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
     for (const GridAxis axis : gridAxes) fields.objects(groups[axis]);
     if (fields.error()) return fields.error();
 
-    // Finds the places of the cells, because archives only say which cells each group has.
+    // Finds the row and the column of each cell, because archives only list the cells of each group.
     constexpr WORD nowhere = 0xFFFF;
     std::unordered_map<const RDGridCell*, PerAxis<WORD>> places;
     for (const auto& cell : cells) places[cell.get()] = {nowhere, nowhere};

@@ -39,8 +39,8 @@ constexpr auto& depthOf(GridAxis axis, Size&& size) noexcept {
     return axis == GridAxis::rows ? size.cx : size.cy;
 }
 
-// Lengths are added in 64 bits, because a file may have any number of huge ones, and limited before they are
-// stored.
+// A sum of lengths. It has 64 bits, because damaged files may contain huge lengths. `keptLength` limits the
+// sum before it is stored.
 using GridLength = std::int64_t;
 constexpr LONG keptLength(GridLength length) noexcept {
     return static_cast<LONG>(std::clamp<GridLength>(length, -longestLength, longestLength));

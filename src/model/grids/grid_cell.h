@@ -27,7 +27,7 @@ class RDGridCell : public CZObject {
 
     // --- The summaries.
     WORD getObjectCount() const noexcept { return static_cast<WORD>(objects_.entryCount()); }
-    // None past the end.
+    // Returns null past the end.
     RDFieldObject* getObjectAt(WORD index) const;
     std::optional<WORD> findObject(const RDReportObject& object) const;
     // Returns the object's position relative to the cell's corner.
@@ -37,14 +37,15 @@ class RDGridCell : public CZObject {
     // --- Place and size, with the margins, as the grid has laid them out.
     POINT position() const noexcept { return position_; }
     SIZE size() const noexcept { return size_; }
-    // The space on each side: margins around all objects, and paddings around each object, for its border.
+    // The space between the cell's edges and its objects. `paddings` is the space around each object, for its
+    // border.
     SIZE margins() const noexcept { return margins_; }
     SIZE paddings() const noexcept { return objects_.margins(); }
 
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    // Reads the fields with which the cells of all grids begin. Returns the cell's grid.
+    // Reads the fields that cells of cross-tabs and of OLAP grids have in common. Returns the cell's grid.
     RDGridObject* archiveFields(ArchiveFields& fields);
 
     RDFieldGrid objects_;

@@ -21,7 +21,8 @@ std::vector<RDGridGroup*> groupsWithCells(const RDGridObjectDefinition::Groups& 
 }  // namespace
 
 RDGridObjectDefinition::~RDGridObjectDefinition() {
-    // Deletes the objects first, because they would delete the grid if their fields were deleted before them.
+    // Deletes the objects of the cells first, because an object deletes the whole grid if its field is
+    // deleted before it.
     cells_.clear();
     for (const GridAxis axis : gridAxes) {
         for (const auto& group : groups_[axis]) group->cells_.clear();
@@ -72,7 +73,8 @@ ErrorNumber RDGridObjectDefinition::createCells(RDGridGroup& group) {
             if (!summary) return setError(errors::notSupported);
             if (ErrorNumber error = cell->addSummaryObject(owner_, *summary, shown.getFieldFormat()))
                 return error;
-            // Makes the new object as thick as its neighbours, which may have been resized.
+            // Gives the new object the height of its row or the width of its column, which may have been
+            // resized.
             if (crossing->cells_.empty()) continue;
             const SIZE neighbour = crossing->cells_.front()->getObjectAt(i)->getSize();
             cell->setThickness(crossing->axis(), i, thicknessOf(crossing->axis(), neighbour));
@@ -85,7 +87,7 @@ ErrorNumber RDGridObjectDefinition::createCells(RDGridGroup& group) {
 ErrorNumber RDGridObjectDefinition::insertGroup(WORD index, std::unique_ptr<RDGridGroup> group) {
     RDGridGroup& added = *group;
     Groups& groups = groups_[added.axis()];
-    // Group name fields have one byte for a group's number.
+    // Allows at most 256 groups, because group name fields store a group's number in one byte.
     if (index > groups.size() || groups.size() > 0xFF) return setError(errors::notSupported);
     groups.insert(groups.begin() + index, std::move(group));
     // Updates the indexes of the groups first, because the look of a new cell depends on them.
@@ -125,8 +127,8 @@ void RDGridObjectDefinition::pivot() {
     }
     linkCells();
     attachGroups();
-    // Makes the cells of each column equally wide, because cells that were in one row until now may have
-    // different widths. Does the same for the heights in rows.
+    // Makes cells in the same column equally wide, and cells in the same row equally high, because they were
+    // in different columns and rows before.
     for (const GridAxis axis : gridAxes) {
         for (const auto& group : groups_[axis]) {
             group->resetHeaderSizes();
@@ -236,7 +238,8 @@ const void* RDGridObjectDefinition::currentValue(GridAxis axis, LONG index) cons
     const RDFieldDefinition* field = group ? group->getConditionField() : nullptr;
     DSFieldDataValue* shown = field && owner_.shownCell() ? owner_.shownCell()->findValue(*group) : nullptr;
     const void* value = nullptr;
-    // Ignores the name of a specified group, which isn't a value of the field.
+    // Returns null if `shown` isn't a value of the field's type, but a name that the report's author gave to
+    // the group.
     if (!shown || shown->valueType() != field->valueType() || shown->getValue(value)) return nullptr;
     return value;
 }

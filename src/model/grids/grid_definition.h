@@ -7,8 +7,9 @@
 
 namespace varnock {
 
-// There is one cell for each row group and column group that have cells, and all cells show the same
-// summaries. Fields refer to the grid through this class, which notifies them of its deletion.
+// The parts of a grid. A cell exists for each pair of a row group and a column group, unless one of the two
+// takes no cells. All cells show the same summaries. Fields refer to the grid by this object, which notifies
+// them of its deletion.
 class RDGridObjectDefinition : public ReportGrid {
 public:
     using Groups = std::vector<std::unique_ptr<RDGridGroup>>;
@@ -19,7 +20,7 @@ public:
     RDGridObject& owner() const noexcept { return owner_; }
     // The outermost group comes first.
     const Groups& groups(GridAxis axis) const noexcept { return groups_[axis]; }
-    // Row by row.
+    // Returns all cells, row by row.
     const std::vector<std::unique_ptr<RDGridCell>>& cells() const noexcept { return cells_; }
 
     // Inserts the group, and creates its cells and headers. An error leaves the grid unchanged.

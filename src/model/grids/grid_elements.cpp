@@ -7,8 +7,8 @@ namespace varnock {
 
 namespace {
 
-// Removes the element's highlighting rules about groups for which `keep` returns false. `keep` may change the
-// rule that it gets, which is a copy.
+// Calls `keep` with a copy of each highlighting rule that tests a group's value. The copy, which `keep` may
+// change, replaces the rule. If `keep` returns false, the rule is removed.
 template <class Keep>
 void filterGroupRules(RDReportObject& element, Keep&& keep) {
     if (!element.isFieldObject()) return;

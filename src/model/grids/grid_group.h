@@ -72,14 +72,15 @@ class RDGridGroup : public CZObjectWithDependencies {
     POINT position() const noexcept { return position_; }
     // The size of the group's row or column of cells.
     SIZE lineSize() const noexcept { return lineSize_; }
-    // Return the margins and paddings of the group's first cell or, if it has no cells, of the next group's.
-    // `getInsets` returns their sum, which is the space on each side of a header.
+    // Return the margins and paddings of the group's cells. A group without cells uses those of the next
+    // group that has some. `getInsets` returns the sum of both, which is the space on each side of a header.
     SIZE getCellMargins() const;
     SIZE getCellPaddings() const;
     SIZE getInsets() const;
     // Returns the size of a header or label with the insets, or 0 by 0 for null.
     SIZE getOuterSize(const RDReportObject* object) const;
-    // Return the width in rows or the height in columns, with the insets; 0 for a missing object.
+    // Return the width of a row's header or label, or the height of a column's, including the space around
+    // it; 0 if it is missing.
     LONG getHeaderExtent() const;
     LONG getTotalHeaderExtent() const;
     LONG getLabelExtent(WORD label) const;
@@ -93,8 +94,8 @@ protected:
     virtual void attach() {}
     void groupFields(RecordFields& record, bool& hasHeader, bool& hasTotalHeader);
     void objectFields(RecordFields& record, bool hasHeader, bool hasTotalHeader, WORD labelCount);
-    // Reads the group from an archive. `condition` reads what is stored between the two headers. Cross-tabs
-    // store no extents.
+    // Reads the group from an archive, and `condition`, which is stored between the group's two headers.
+    // `hasExtents` is true for OLAP grids, which also store `extents_`.
     void archiveFields(ArchiveFields& fields, CZObject& condition, bool hasExtents = false);
 
     CString fieldName_;
@@ -124,7 +125,8 @@ private:
     std::vector<std::unique_ptr<RDTextObject>> labels_;
     POINT position_{};
     SIZE lineSize_{};
-    SIZE extents_{};  // the width as a row and the height as a column, without the insets
+    // the distance from the cells to the header, without the insets: `cx` for a row, `cy` for a column
+    SIZE extents_{};
 };
 
 // A group of a cross-tab. The grand total is a group without a field.

@@ -106,7 +106,8 @@ void GridLayout::measureLine(RDGridGroup& group) {
     thicknessOf(axis, group.lineSize_) = thickness;
     depthOf(axis, group.lineSize_) = keptLength(length);
 
-    // Aligns each label with its summary, and gives all labels the same depth.
+    // Gives each label of a row the height of its summary, and each label of a column the width. All labels
+    // get the same size in the other direction.
     LONG deepest = 0;
     for (const auto& label : group.labels_) deepest = std::max(deepest, depthOf(axis, label->getSize()));
     for (WORD i = 0; i < group.labels_.size(); ++i) {
@@ -133,8 +134,8 @@ void GridLayout::setTotalHeaderExtent(RDGridGroup& group, GridLength extent) {
     setDepth(group.axis(), *group.totalHeader_, std::max<GridLength>(extent - insets, 0));
 }
 
-// Measures the innermost group first, because a group's header spans all rows or columns inside the group,
-// and the header of its total is as deep as all inner headers together.
+// Measures inner groups first, because the headers of outer groups and of their totals extend over the inner
+// headers.
 GridLength GridLayout::measureHeaders(GridAxis axis) {
     const AxisLines& lines = axisLines[axis];
     const auto& all = groups(axis);

@@ -10,7 +10,8 @@ namespace varnock {
 
 namespace {
 
-// Returns the line and those that continue it, which all have the same width.
+// Returns the line and the lines that continue it in other parts of the grid, such as from the headers into
+// the cells. All of these have the same width.
 std::span<const WORD> linesOfOneWidth(const WORD& line) {
     static const std::vector<WORD> families[] = {{1, 13, 18, 19}, {6, 12, 16, 17}, {2, 9},
                                                  {3, 14},         {5, 10},         {11, 15}};

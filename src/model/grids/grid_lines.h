@@ -50,7 +50,7 @@ struct GridLine {
     bool shown = true;
 };
 
-// Lines that continue each other have the same width.
+// All lines of a grid. A line has the same width as the lines that continue it in other parts of the grid.
 class GridLineSet {
 public:
     GridLineSet();

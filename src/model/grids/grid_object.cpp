@@ -79,8 +79,8 @@ ErrorNumber RDGridObject::removeEntry(GridAxis axis, WORD index) {
         return setError(errors::notSupported);
     }
     definition_.removeGroup(axis, index);
-    // Resets the size of the grand total's header if it is the last one left, because it was derived from the
-    // other headers.
+    // Resets the size of the grand total's header if no groups are left, because it depended on the groups'
+    // headers.
     if (getEntryCount(axis) == 1) {
         const SizingElements sizing(*this);
         getEntry(axis, 0)->resetHeaderSizes();

@@ -24,7 +24,8 @@ class GridCellValues {
 public:
     // None if the value is null, or if the cell is a total over the group.
     virtual DSFieldDataValue* findValue(const RDGridGroup& group) const = 0;
-    // Finds the group by its field name, ignoring case. Rows come first.
+    // Returns the value of the group with this field name, ignoring case. Searches the rows before the
+    // columns.
     virtual DSFieldDataValue* findValue(TextView name) const = 0;
 
 protected:
@@ -54,8 +55,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     LogicalFont* getDefaultFont(LONG objectKind) const;
 
     // --- Groups. An axis has an entry for each group. Getters return null past the end.
-    // Whether entry 0 of each axis is the grand total, as in cross-tabs. The index of an entry is then the
-    // level of its computed rows or columns.
+    // Whether entry 0 of each axis is the grand total, as in cross-tabs.
     virtual bool hasGrandTotalEntries() const { return false; }
     WORD getEntryCount(GridAxis axis) const noexcept {
         return static_cast<WORD>(definition_.groups(axis).size());
@@ -72,10 +72,10 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     virtual WORD getFirstEntryOfDimension(GridAxis, WORD) const { return 0; }
     virtual WORD getEntryCountOfDimension(GridAxis axis, WORD) const { return getEntryCount(axis); }
     virtual WORD getDimensionOfEntry(GridAxis, WORD) const { return 0; }
-    // Returns the first group with the field name, ignoring case. Rows come first.
+    // Returns the first group with this field name, ignoring case. Searches the rows before the columns.
     RDGridGroup* findGroupByName(TextView name) const;
-    // Returns the type of the group's values, which are texts if the group has a specified order. False if
-    // there is no such group.
+    // Returns the type of the group's values: text if the report's author has named the groups
+    // (`specifiedOrder`). Returns false if there is no such group.
     bool findGroupValueType(TextView name, ValueType& type) const;
     // Swaps rows and columns.
     virtual ErrorNumber pivot();
@@ -119,8 +119,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void computeLayout();
     // Moves the grid. Its size follows from its elements, whatever the rectangle says.
     void setRect(const RECT& rect) override;
-    // Resizes the element to about this size, together with its row and column. False if the element isn't in
-    // the grid.
+    // Resizes the element, together with its row and column. Rounding may change the size slightly. Returns
+    // false if the element isn't in the grid.
     bool resizeContainedObject(RDReportObject& element, const SIZE& size);
     // Enlarges the element by `width` and `height`. Returns the grid's new border rectangle.
     virtual RECT resizeElement(RDReportObject& element, LONG width, LONG height);
@@ -142,7 +142,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     virtual void elementTypeChanged(RDReportObject& element);
     // Removes highlighting rules about groups that no longer exist or have other values.
     void validateHighlightingGroupRefs();
-    // Renames the group in highlighting rules. Removes these rules from headers outside the group.
+    // Replaces the group's name in highlighting rules. Removes rules about the group from the headers of
+    // outer groups, which have no value of this group.
     void renameHighlightingGroupRefs(const CString& oldName, const CString& newName);
 
     // --- While a cell or header is formatted, formulas may ask for the values of its groups.
@@ -161,7 +162,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     const GridCellValues* shownCell() const noexcept { return shownCell_; }
 
     // --- For the report.
-    // Whether a group has a specified order.
+    // Whether the groups of any row or column are in an order specified by the report's author.
     bool demandsGroupOrder() const;
     // Whether everything that the grid needs can be computed while the records are read.
     virtual bool testDefinitionFields() const { return true; }
@@ -169,7 +170,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     // Prepares the groups, after loading and before saved data is read.
     virtual ErrorNumber initGroups();
     virtual ErrorNumber refresh() { return errors::none; }
-    // Only for OLAP grids, whose conditions may name parameters, and whose cubes can be read again.
+    // Only OLAP grids override these functions: their conditions may name parameters, and their cubes can be
+    // read again.
     virtual void renameParameter(const CString&, const CString&) {}
     virtual ErrorNumber readCubeDefinition() { return errors::none; }
 
@@ -188,7 +190,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
 protected:
-    // A scope in which elements take the sizes that they are given, without a new layout.
+    // While an object of this class exists, the grid's elements can be resized without a new layout.
     class SizingElements {
     public:
         explicit SizingElements(RDGridObject& grid)
@@ -214,7 +216,7 @@ protected:
     // Notifies dependants and unregisters the grid. The destructors of derived classes call this function
     // while the object is still whole.
     void leaveReport() noexcept;
-    // Reads or writes the record that all grids have inside their own.
+    // Reads or writes the record with the fields that cross-tabs and OLAP grids have in common.
     void gridFields(RecordFields& record, StoredCounts& counts);
     // Reads the fields of `gridFields`, the groups and the cells from the oldest files.
     ErrorNumber loadGridArchive(CArchive& archive, const CRuntimeClass& groupClass);

@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// The width and the height of elements are larger than this.
+// An element isn't resized if its new width or height is at most this, in twips.
 constexpr LONG tooSmallForElement = 60;
 
 }  // namespace
@@ -65,8 +65,8 @@ void GridLayout::resizeTotalHeader(RDGridGroup& group, const SIZE& size) {
         style_.totalHeaderWidth.rows = size.cx;
         return fitCellsToHeight(group, size.cy);
     }
-    // Distributes the change over the headers of the groups inside this one, because the total's header is as
-    // deep as all of them together.
+    // Resizes the headers of the groups inside this one, because the header of a total is as deep as all of
+    // them together.
     const auto& all = groups(axis);
     const LONG inner = static_cast<LONG>(all.size()) - group.index() - 1;
     if (all.size() == 1) setDepth(axis, *group.totalHeader_, depthOf(axis, size));
@@ -88,7 +88,8 @@ void GridLayout::resizeLabel(RDGridGroup& group, WORD label, const SIZE& size) {
     setCellThickness(group, label, thicknessOf(axis, size));
 }
 
-// Enlarges all summaries of a row, but only the last one of a column.
+// Makes all summaries of a row higher, but widens only the last summary of a column, together with any
+// summaries above it.
 void GridLayout::spreadGrowth(const RDGridGroup& first, WORD last, LONG growth) {
     const GridAxis axis = first.axis();
     const WORD summaries = grid_.getSummaryFieldCount();

@@ -23,7 +23,8 @@ struct GridLevelFormat {
     GridElementLook totalHeader{};
 };
 
-// After changing a size, callers must call the grid's `computeLayout`.
+// The options of a grid, its lines, and the look of new elements. After changing a size, callers must call
+// the grid's `computeLayout`.
 struct RDGridStyle {
     static constexpr LONG widthNotSet = -1;
 
@@ -42,10 +43,12 @@ struct RDGridStyle {
     LONG keptValue = 0;  // not used, but stored for other readers of reports and pages
 
     // --- The look of new elements, which is not saved.
-    // The first and the second entry of an axis have a class each, and all others share the third.
+    // The first entry of an axis has a look of its own, the second another one, and all further entries share
+    // a third.
     static constexpr std::size_t entryClasses = 3;
     PerAxis<std::vector<GridLevelFormat>> levelFormats;
-    // Ordered by the class of the row, then by that of the column.
+    // Three looks for the cells of the first row: in the first, the second and any further column. Then three
+    // for the second row, and three for all further rows.
     std::vector<GridElementLook> cellFormats;
 
     GridLevelFormat getLevelFormat(GridAxis axis, std::size_t entry) const {
@@ -59,11 +62,12 @@ struct RDGridStyle {
     }
 
     // --- Only for cross-tabs.
-    // The grand totals of rows form a column, and those of columns a row.
+    // Whether to leave out the column with the grand totals of the rows, or the row with those of the
+    // columns.
     bool suppressRowGrandTotals = false;
     bool suppressColumnGrandTotals = false;
-    // The width of the grand total's header if row labels are indented. The value for columns takes effect
-    // only when a pivot swaps the two.
+    // The width of the grand total's header if row labels are indented. Only `rows` is used, until a pivot
+    // exchanges the two values.
     PerAxis<LONG> totalHeaderWidth{widthNotSet, widthNotSet};
     bool showSummaryLabels = false;
 

@@ -302,8 +302,8 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
             replaceFieldReference(conditionField_, nullptr);
         } else if ((hint1 == hint::groupOptionsChanged || hint1 == hint::groupNumberChanged) &&
                    groupNameField_) {
-            // Another group by the same column may now be the outermost, so objects that show the name are
-            // notified.
+            // Notifies formulas that use the group's name: `GroupName` finds the outermost group by a column,
+            // which may now be another group.
             groupNameField_->notifyDependants(hint::groupOptionsChanged);
         }
         return;
@@ -329,7 +329,8 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     for (FieldReference* slot : {&parentIdField_, &instanceIdField_}) {
         if (sender == slot->get()) replaceFieldReference(*slot, nullptr);
     }
-    // Skips notifications that attached options have sent themselves, in `clearDerivedFields`.
+    // Ignores the notification if the options maintain the fields below themselves: `clearDerivedFields` has
+    // sent it.
     if (attached_) return;
     for (FieldReference* slot : {&groupNameField_, &orderFormula_, &groupNameFormula_}) {
         if (sender == slot->get()) replaceFieldReference(*slot, nullptr);

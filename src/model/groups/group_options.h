@@ -27,8 +27,8 @@ class RDGroupOptions : public CZObject {
     RDGroupOptions() : RDGroupOptions(nullptr, 0, QVSortDirection::ascending) {}
     RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction,
                    FieldClaim claim = FieldClaim::use);
-    // A copy is not attached. Assigning to attached options replaces their name field, order formula and
-    // owner only if the source has one.
+    // A copy isn't attached to the report (see `attach`). An assignment to attached options doesn't replace
+    // their name field, order formula or owner group by null.
     RDGroupOptions(const RDGroupOptions& other) : RDGroupOptions(other, other.claim_) {}
     RDGroupOptions(const RDGroupOptions& other, FieldClaim claim);
     RDGroupOptions& operator=(const RDGroupOptions& other);
@@ -40,7 +40,8 @@ class RDGroupOptions : public CZObject {
     void attach(ReportInterface* report, WORD groupNumber, GroupKind ownerKind, bool attached);
     void setAttached(bool attached);
     bool isAttached() const noexcept { return attached_; }
-    // Sets the area pair of a report's group, from which the options take the report and the group's number.
+    // Sets the report's group to which the options belong, and takes the report and the group's number from
+    // it.
     void setOwnerGroup(RDGroupAreaPair* group);
     RDGroupAreaPair* ownerGroup() const noexcept { return ownerGroup_; }
     GroupKind ownerKind() const noexcept { return ownerKind_; }
@@ -54,17 +55,18 @@ class RDGroupOptions : public CZObject {
     LONG condition() const noexcept { return condition_; }
     void setCondition(LONG condition);
     QVSortDirection sortDirection() const noexcept { return sortDirection_; }
-    // Removes the specified groups unless the direction is the specified order.
+    // Sets the direction. Unless it is `specifiedOrder`, deletes the groups that the report's author has
+    // defined (`specifiedGroups`).
     void setSortDirection(QVSortDirection direction);
     const RDValueRangeList* specifiedGroups() const noexcept { return specifiedGroups_.get(); }
     void setSpecifiedGroups(const RDValueRangeList* groups);
-    // The names of the groups for all remaining records: those in no specified group, and those beyond the
-    // limit. The setters replace an empty name by "Others".
+    // The names of two groups: for records that are in none of `specifiedGroups`, and for groups beyond the
+    // limit `topN`. The setters replace an empty name by "Others".
     const CString& specifiedOthersName() const noexcept { return specifiedOthersName_; }
     void setSpecifiedOthersName(const CString& name);
     const CString& topNOthersName() const noexcept { return topNOthersName_; }
     void setTopNOthersName(const CString& name);
-    // 0 if there is no limit.
+    // The number of groups to keep, in the order of their totals; 0 if their number isn't limited.
     WORD topN() const noexcept { return topN_; }
     bool discardOtherGroups() const noexcept { return discardOtherGroups_; }
     // If not 0, groups with the same total as the last one kept are kept too.
@@ -98,9 +100,11 @@ class RDGroupOptions : public CZObject {
     bool isSpecifiedOrderDiscardingOthers() const noexcept;
     bool isSpecifiedOrderKeepingOwnGroups() const noexcept;
     OthersMode othersMode() const noexcept;
-    // Returns how the groups are ordered while records are processed: 0 for texts, 2 for other values, 1 with
-    // a name formula; 3 for a specified order in which other values have no groups of their own, 4 for other
-    // special orders, 5 for those with a name formula.
+    // Returns a code for the order and the names of the groups:
+    // 0: by text values; 2: by other values; 1: by values, but named by a formula
+    // 3: in a specified order, with all other records discarded or in one group
+    // 4: in a specified order with further groups, or with a group for those beyond the limit
+    // 5: like 4, but named by a formula
     LONG getGroupOrderKind() const;
     bool hasSpecialGroupOrder() const;
     // Fails if a specified order has no specified groups.
@@ -116,7 +120,7 @@ class RDGroupOptions : public CZObject {
 
     // --- Names in the formulas of the specified groups.
     void rewriteSpecifiedGroupFormulas(const ReferenceRewrite& rewrite);
-    // Replaces the name of an earlier condition field in the formulas by that of the current one.
+    // Makes the formulas test the current condition field if they were written for an earlier one.
     void renameConditionFieldInSpecifiedGroups();
     // Returns a new formula that is true for the records in one of the specified groups. On an error, returns
     // null and sets the error of the report's document.
@@ -156,7 +160,7 @@ private:
     void fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner,
                 bool& hasGroups);
 
-    // The kind of reference to all fields below.
+    // How the references below refer to their fields (see `FieldClaim`).
     const FieldClaim claim_ = FieldClaim::use;
     bool attached_ = false;
     GroupKind ownerKind_ = GroupKind::report;

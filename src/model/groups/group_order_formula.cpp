@@ -1,4 +1,5 @@
-// The fields that attached group options maintain in their report, and the formulas of specified groups.
+// The two fields that group options maintain in their report, the group's name and the order formula, and the
+// formulas of specified groups.
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
@@ -41,7 +42,8 @@ void RDGroupOptions::deriveGroupNameField() {
     name.setConditionFormula(groupNameFormula());
 }
 
-// Leaves alone a user's formula that has the same name.
+// Returns the order formula with this name, or creates it. Ignores users' formulas, which may have the same
+// name.
 RDFormulaFieldDefinition* RDGroupOptions::findOrMakeOrderFormula(const CString& name) {
     RDFieldManager& manager = *report_->getFieldManager();
     for (RDFieldDefinition* field : manager.getFields(FieldKind::formula)) {
@@ -126,7 +128,7 @@ void RDGroupOptions::rewriteSpecifiedGroupFormulas(const ReferenceRewrite& rewri
 
 void RDGroupOptions::renameConditionFieldInSpecifiedGroups() {
     if (!conditionField_ || conditionField_->getKind() != FieldKind::database) return;
-    // The first column named in the formulas is the one for which they were made.
+    // Assumes that the first column in the formulas is the earlier condition field.
     CString oldName;
     rewriteSpecifiedGroupFormulas([&](TextView reference) -> std::optional<CString> {
         const std::optional<ColumnReference> column = readColumnReference(reference);

@@ -12,7 +12,8 @@ namespace {
 
 constexpr RecordKind optionsRecord{.tag = 229};
 constexpr WORD endOfOptions = 230;
-// Stored instead of the value by which older programs sorted limited groups.
+// Stored where older programs stored the index of the summary that sorts the groups. Now, `sortPairs_`
+// contains it.
 constexpr std::int16_t noSortValue = -1;
 constexpr WORD sideArchiveWithWord = 1292;
 constexpr WORD sideArchiveWithSettings = 1282;

@@ -19,7 +19,7 @@ class RDSortField : public CZObjectWithProxy {
 
     RDFieldDefinition* getField() const noexcept { return used_ ? used_.get() : held_.get(); }
     void setField(RDFieldDefinition* field);
-    // Sets a field that is kept, but whose values aren't needed.
+    // Sets a field whose values aren't needed: the reference only prevents the field's deletion.
     void setHeldField(RDFieldDefinition* field);
     // Returns the field whose values sort the records. For a memo, which is stored outside the records, this
     // is a formula for its beginning.
@@ -31,7 +31,8 @@ class RDSortField : public CZObjectWithProxy {
     bool isEqual(const CZObject& other) const override;
     // Returns the document of the field; none without a field.
     OwnerDocument* getDocument() const override;
-    // When the field is deleted, notifies the dependants, one of which deletes this object.
+    // Notifies the dependants when the field is deleted. One of them is the list that owns this object and
+    // then deletes it.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
     // Reads a sort field, whose field is looked up in `manager`.

@@ -106,8 +106,8 @@ ErrorNumber RDBlobFieldObject::loadImageData(CZDoc& document) {
     const auto stream = document.openBinaryData(blobNumber_, readMode, streamPrefix);
     if (!stream) return currentFailureOfMachine();
     LengthLimited<CZGlobalMemoryFile> image(largestPicture);
-    // Leaves out a damaged picture, because the database has it. Other failures, such as too little memory,
-    // end loading: a later save would otherwise lose an intact picture.
+    // Ignores a damaged picture, because the database still has it. Returns other errors, such as too little
+    // memory, because a later save would otherwise lose the intact picture.
     if (!CZImploder(stream.get(), &image).explode()) return currentFailureOfMachine();
     imageData_ = image.detach();
     return errors::none;

@@ -63,13 +63,14 @@ protected:
     bool flag_;
 
 private:
-    // Shortens a loaded shape that extends below its sections. Sections grow only when a host moves a shape.
+    // Shortens a loaded line or box that extends below its sections, because loading doesn't enlarge
+    // sections.
     void clampToSections();
     void fields(RecordFields& record);
 
     RDSection* endSection_ = nullptr;
     POINT end_;
-    // an index in report order, used until `finishReading` finds the section
+    // the index of the end section in the report, until `finishReading` finds the section
     std::int16_t loadedEndSection_ = -1;
 };
 

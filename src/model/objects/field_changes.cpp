@@ -83,8 +83,8 @@ ErrorNumber RDFieldObject::settle() {
 }
 
 ErrorNumber RDFieldObject::finishReading() {
-    // Applies the defaults now, because a group's name has the type of the group's field, which wasn't read
-    // before.
+    // Applies the defaults after loading, because they depend on the type of the group's field, which is
+    // unknown until the whole report has been read.
     if (showsGroupName()) applySystemDefaults();
     rebuildHighlighting();
     return errors::none;

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Visits each field that a highlighting rule tests once, except the object's own field.
+// Visits the fields that highlighting rules test, except the object's own field. Visits each field only once.
 template <class Visit>
 void RDFieldObject::forEachTestedField(Visit&& visit) {
     std::vector<RDFieldDefinition*> met{nullptr, field_.get()};

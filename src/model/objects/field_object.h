@@ -61,9 +61,8 @@ class RDFieldObject : public RDReportObject {
     bool getBaseline(LONG& offset) const override;
     // Makes the object wide enough for the indents of its text.
     void applyMinimumSize(LONG& width, LONG& height) const override;
-    // Returns the object's height after a change of its font. `lineBefore` and `line` are the heights of a
-    // line in the old and the new font. An object with room for a line keeps that room, until somebody sets
-    // its height.
+    // Returns the object's height after a change of its font, whose lines were `lineBefore` high and are now
+    // `line` high. Enlarges an object that had room for a line, unless `keepHeight` was called.
     LONG heightForLine(LONG height, LONG lineBefore, LONG line);
     void keepHeight() noexcept { followsFont_ = false; }
 
@@ -71,7 +70,8 @@ class RDFieldObject : public RDReportObject {
     bool isFieldObject() const override { return true; }
     bool hasInterpretedText() const override;
     bool mayGrowWithContent() const override;
-    // Whether the object shows a total above its records, which isn't known unless `isDataComplete`.
+    // Whether the object shows a total in a header before all records are read, so that the total isn't known
+    // yet.
     bool isSummaryInHeader(bool isDataComplete) const;
     void collectFields(FieldCollector& collector) const override;
     CString getNamePrefix() const override;

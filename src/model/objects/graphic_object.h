@@ -20,7 +20,7 @@ class RDGraphicObject : public RDReportObject {
     // Sets the size, and the scale so that the part shown fills the object.
     void setSize(const SIZE& size) override;
     void releaseTemporaryState() override;
-    // Sets the natural size. Does nothing for objects whose picture contains it.
+    // Sets the picture's natural size. Does nothing for objects that read this size from the picture.
     virtual void setNaturalSize(const SIZE&) {}
     // Sets the natural size, the cuts at the sides and the object's rectangle, as read from an older file.
     void setPictureGeometry(const SIZE& natural, const RECT& crop, const RECT& rect);

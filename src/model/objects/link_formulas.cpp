@@ -36,7 +36,8 @@ void RDObjectLinkFormulas::makeFormula(Link& link) const {
                                                       object_->getFieldDefinition(), object_)) {
         return link.formula.set(nullptr);
     }
-    // Keeps the formula in use, because it is deleted with its last use.
+    // Holds a reference to the new formula while it is compiled, because a formula is deleted with its last
+    // reference.
     const FieldReference used(made);
     link.formula.set(compile(*made, link.text) ? made : nullptr);
 }

@@ -26,7 +26,8 @@ public:
         return static_cast<RDFormulaFieldDefinition*>(links_[index].formula.get());
     }
     void setText(std::size_t index, const CString& text);
-    // Whether the second text is set. If not, the other two are neither saved nor shown.
+    // Whether there are links to save and show. There are none without the second text, even if another one
+    // is set.
     bool isPresent() const noexcept { return !links_[1].text.empty(); }
 
     void recompile();

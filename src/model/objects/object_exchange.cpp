@@ -10,8 +10,8 @@ namespace varnock {
 
 HRESULT RDReportObject::exportToExchange(IOutsideReportObject* target) {
     if (!target) return E_INVALIDARG;
-    // Sets the position to 0, because the component has its own layout. Errors are ignored, as components may
-    // refuse a number and keep their own.
+    // Sets the position to 0, because the component has its own layout. Ignores errors: a component that
+    // refuses a number keeps its own.
     target->put_Left(0);
     target->put_Top(0);
     target->put_Width(size_.cx);

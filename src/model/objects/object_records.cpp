@@ -98,7 +98,7 @@ HyperlinkType typeOfHyperlink(const RDReportObject& object) {
     const CString shown = field->getFormulaForm();
     const TextView formula = format.getConditionFormula(ConditionId::hyperlinkText)->text();
     if (shown.empty() || !formula.ends_with(shown.view())) return HyperlinkType::web;
-    // The formula joins a prefix in quotes with the field.
+    // The formula joins a quoted prefix, such as "mailto:", with the field.
     return formula.substr(1).starts_with(mailPrefix.view()) ? HyperlinkType::mailOfField
                                                             : HyperlinkType::fieldOrFormula;
 }

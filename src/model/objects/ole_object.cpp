@@ -87,7 +87,8 @@ void RDOleObject::refitToItem() {
     rect.bottom = rect.top + size.cy;
     const LONG bottom = getBorderFormat().getAdornedRect(rect).bottom;
     if (bottom > section->getHeight()) report->setSectionHeight(*section, bottom, false);
-    // Saves the crop, because `setObjectRect` treats the new size as a stretched picture and changes `crop_`.
+    // Copies the crop, because `setObjectRect` treats the new size as a stretched picture and changes
+    // `crop_`.
     const PictureCrop crop = crop_;
     report->setObjectRect(*this, rect, 1).ignore();
     crop_ = crop;

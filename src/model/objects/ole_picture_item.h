@@ -13,7 +13,8 @@ class RDOleItem : public CZOleItem {
     explicit RDOleItem(CZDoc* document = nullptr) : CZOleItem(document) {}
 
     RDOleObject* owner() const noexcept { return owner_; }
-    // Sets the owner. If there is one already, only clears it, so callers must clear the old owner first.
+    // Sets the owner if there is none, otherwise clears it. To replace the owner, callers must first clear
+    // it.
     void setOwner(RDOleObject* owner) noexcept { owner_ = owner_ ? nullptr : owner; }
 
     // Returns the item's size in twips. If it isn't known, returns false and the size of an icon.
@@ -25,7 +26,7 @@ class RDOleItem : public CZOleItem {
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<RDOleItem>& item);
     void Serialize(CArchive& archive) override;
 
-    // Makes the owner follow the item's size.
+    // Fits the owner to the item's new size.
     void OnChange(ItemChange change, DWORD detail) override;
 
 private:

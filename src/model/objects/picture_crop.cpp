@@ -24,8 +24,8 @@ LONG reduce(LONG length, LONG scale) {
     return toLong(std::int64_t{length} * PictureCrop::naturalScale / scale);
 }
 
-// Limits the cuts so that a bit of the picture stays visible: `end` may cut what `start` leaves, but not more
-// if `start` is an empty margin.
+// Limits the cuts at two opposite sides, so that a bit of the picture stays visible. Doesn't change negative
+// cuts, which add an empty margin.
 void clampCuts(LONG& start, LONG& end, LONG natural) {
     if (natural <= leastVisible) {
         start = std::min(start, LONG{0});

@@ -125,7 +125,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     ErrorNumber setCondition(ConditionId option, const CString& text, QVFormulaSyntax syntax);
     virtual RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
     bool hasHyperlink() const;
-    // Whether the object must be printed on one page. A grid may demand this of its elements.
+    // Whether the object must be printed on one page. If a grid must, so must its elements.
     virtual bool keepsTogether() const { return format_->keepTogether; }
     virtual bool canChangeHeight() const;
     bool hasActiveConditionFormulas() const;
@@ -153,7 +153,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual bool isDataDependent() const { return false; }
     virtual bool isPageDependent() const;
     bool isInRestrictedSection() const;
-    // Whether the object uses a formula that is evaluated while printing.
+    // Whether the object uses a formula field that is evaluated while printing.
     bool usesFields() const;
     virtual void collectFields(FieldCollector& collector) const;
 
@@ -221,13 +221,13 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual HRESULT exportToExchange(IOutsideReportObject* target);
     // Copies the properties of `source`. With `direct`, doesn't move the object to make room for its border.
     virtual HRESULT importFromExchange(IOutsideReportObject* source, bool direct);
-    // Returns the class of the component's object; E_FAIL for kinds without one.
+    // Returns the class of the component's counterpart of this object; E_FAIL if there is none.
     virtual HRESULT getExchangeClassId(CLSID& out) const;
     // Describes the whole object in the text format of the outside component.
     ErrorNumber writeExchangeDescription(CString& text);
-    // Applies the component's text for `exchangeKey`, if the report has one.
+    // Applies the component's description of this object, if the report stores one under `exchangeKey`.
     ErrorNumber applyExchangeDescription(bool direct);
-    // The key under which the report stores the component's text about this object.
+    // The key under which the report stores the component's description of this object.
     CString exchangeKey;
     LONG exchangeValueA = 0;
     LONG exchangeValueB = 0;
@@ -241,11 +241,11 @@ protected:
     void commonFields(RecordFields& record);
     ErrorNumber saveFormats(TslvStream& stream) const;
     ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
-    // Writes the kind's record for `writeGeometry`, with these texts after the common part.
+    // Writes the page record of the object's kind: the common part, then `texts` and the object's name.
     ErrorNumber writePageRecord(TslvStream& stream, std::initializer_list<TextView> texts) const;
-    // Sets the stored size, even while the section is formatted.
+    // Sets the stored size even in a format event, in which `setSize` sets a temporary size.
     void setStoredSize(const SIZE& size) noexcept { size_ = size; }
-    // Copies `source` to the format, and binds its formulas to this object.
+    // Replaces `format` by a copy of `source`, whose formulas are bound to this object.
     template <class Format>
     ErrorNumber changeFormat(ShadowedFormat<Format>& format, const Format& source) {
         return guarded([&] {
