@@ -16,8 +16,8 @@ struct SelectionNode;
 // The manager of the report's data sources.
 class AnalysisHost {
 public:
-    // Returns the number of level ranges, each of which has its own records. There is more than one only if
-    // the server groups records.
+    // Returns how many sets of records the report's levels use (see `LevelRange`). There is more than one
+    // only if the server groups records.
     virtual std::size_t getLevelRangeCount() const = 0;
     // Whether the host program has asked for the text of the query.
     virtual bool isQueryShown() const = 0;
@@ -29,10 +29,10 @@ public:
 
     // --- Discarding computed data that is out of date.
     virtual void discardDetailGrids() = 0;
-    // Discards the cross-tab's grids, and what it stores for each group (`DSObjectInstance`).
+    // Deletes the cross-tab's grids and instances (`DSObjectInstance`).
     virtual void discardCrossTabData(RDGridObject& crossTab) = 0;
-    // Discards the object's value grids. With `removeInstances`, also deletes what it stores for each group
-    // (`DSObjectInstance`); otherwise, only the pictures in it.
+    // Deletes the value grids of a chart or map. With `removeInstances`, also deletes its instances
+    // (`DSObjectInstance`), otherwise only the pictures in them.
     virtual void discardAnalysisData(RDAnalysisObject& object, bool removeInstances) = 0;
 
 protected:
@@ -44,12 +44,12 @@ class SelectionSource {
 public:
     // Returns the values of the report's parameters.
     virtual std::vector<const DSPromptingVarValue*> getParameterValues() const = 0;
-    // Compiles the formula with the source's cursor, so that the values of parameters become constants in the
-    // code.
+    // Compiles the formula with the parameter values of the source's run, which become constants in the code.
     virtual ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) = 0;
     // Collects the conditions that restrict a drill-down to its group. Other sources have none.
     virtual ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) = 0;
-    // Returns the conditions of the alerts by which a viewer selects records. Leaves out alerts on groups.
+    // Returns the conditions of the selected alerts: only records that trigger one of them are shown. Leaves
+    // out alerts on groups.
     virtual std::vector<RDFormulaFieldDefinition*> getParameterSelections() const = 0;
 
 protected:

@@ -111,9 +111,9 @@ private:
             });
     }
 
-    // Saves or loads the summaries. Leaves out those that the context owns, because `layOutAddedSummaries`
-    // adds them again. But that function assumes that all of the server's totals are in use, and in order: if
-    // not, stores every such total with its place.
+    // Saves or loads the summaries. Those that the report context has added aren't saved, because
+    // `layOutAddedSummaries` restores them. It can't do so if records contain unused totals, or totals in
+    // another order: then all totals from the server are saved.
     void summaries() {
         if (record_.loading()) return list(stateTags::summaries, seen_.summaryItems);
         std::vector<AnalysisSummaryFieldItem> read;
@@ -129,8 +129,8 @@ private:
             stored.push_back(item);
         }
         stored.insert(stored.end(), seen_.spareSummaryItems.begin(), seen_.spareSummaryItems.end());
-        // Removes the field of a total if its SQL expression has changed since the records were read, because
-        // the file contains only the expression's current text.
+        // Saves a total without its field if the field's SQL expression has changed since the records were
+        // read. Otherwise, it would later be taken for a total of the new expression.
         for (AnalysisSummaryFieldItem& item : stored) {
             const AnalysisDatabaseFieldItem* totalled =
                 item.computes.summarizedField
@@ -141,7 +141,8 @@ private:
         list(stateTags::summaries, stored);
     }
 
-    // Saves and loads items that aren't used: `takeStoredLayout` takes the selections from the report.
+    // Saves an empty item for each selection, and ignores the items when loading, because `takeStoredLayout`
+    // takes the selections from the report.
     void selections() {
         for (const BYTE which : {hasRecordSelectionItem, hasGroupSelectionItem}) {
             if (selectionItems_ & which) AnalysisFormulaFieldItem().fields(record_, report_);
@@ -189,8 +190,8 @@ void addLevelSummaryItems(AnalysisState& state) {
     layOutAddedSummaries(state);
 }
 
-// Whether the layout has a value for each key. Loaded keys must be checked, because they are used before the
-// first `checkForChanges`.
+// Whether the layout has a value for each sort key. Keys from a file must be checked, because they are used
+// before the first `checkForChanges`.
 bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
     return std::ranges::all_of(keys.entries(), [&](const DSKeyEntry& key) {
         const auto isAt = [&](const ValuePlace& place) {
@@ -206,8 +207,8 @@ bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
 
 ErrorNumber takeStoredLayout(AnalysisState& state) {
     SeenReport& seen = state.seen;
-    // Creates the special fields that older reports lack. Otherwise the next save would refer to them in the
-    // data, but not store them in the report.
+    // Creates the special fields that older reports lack. The next save refers to all of them, so the report
+    // must contain them by then.
     if (ErrorNumber error = makeSpecialFields(state)) return error;
     RecordLayoutPtr layout = makeLayout(state);
     // Tries again with one byte per character if the slots aren't valid, because a loaded state doesn't tell

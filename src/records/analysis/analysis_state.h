@@ -72,7 +72,8 @@ struct SeenReport {
     bool hasNarrowTexts = false;
     // Whether the database may have left out duplicate records.
     bool hasDistinctRecords = false;
-    // `recordsAreRead`, or another number if the state comes from an older file.
+    // Differs from `recordsAreRead` if the state comes from an older file, whose texts were sorted by other
+    // rules.
     LONG mode = recordsAreRead;
     // The `userCollationTag` by which the texts were sorted; empty if it isn't known.
     CString collation;
@@ -112,7 +113,7 @@ struct AnalysisState : AnalysisFindings {
 
     RDReportDefinition& report() const noexcept { return context->report(); }
     const std::vector<RDFieldDefinition*>& fieldsOf(FieldKind kind) const;
-    // Returns the context's formulas that are in use.
+    // Returns the formulas that are in use on the levels of `context`.
     std::vector<RDFormulaFieldDefinition*> formulasInUse() const;
     EvaluationTime evaluationTimeOf(const RDFieldDefinition& field) const;
     // Clears the state, and then stores the report's current settings.
@@ -128,11 +129,10 @@ struct AnalysisState : AnalysisFindings {
 
 // --- change_check.cpp
 ErrorNumber checkForChanges(AnalysisState& state);
-// These two store the context's current running totals and group sort fields in `seen`.
+// These two store the report's current running totals and the sort fields of its groups in `state.seen`.
 void takeRunningTotals(AnalysisState& state);
 void takeGroupSortFields(AnalysisState& state);
-// These two store the current table names and alerts in `seen`, and return whether they differ from the
-// previous ones.
+// These two store the current table names and alerts in `state.seen`, and return whether they have changed.
 bool takeTableNames(AnalysisState& state);
 bool takeAlerts(AnalysisState& state);
 
@@ -142,20 +142,21 @@ bool hasValueSlot(const RDFormulaFieldDefinitionBase& formula);
 // Whether formulas that are evaluated at `time` use one of the formula's variables.
 bool sharesVariableWith(const RDFormulaFieldDefinitionBase& formula, EvaluationTime time);
 void findDeferredFormulas(AnalysisState& state);
-// Finds the formulas whose values may differ, adds them to `changed`, and lays out the affected slots again.
+// Adds the formulas whose values may have changed since the last check to `changed`, and updates the places
+// of formula values in records.
 void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed);
 
 // --- field_slots.cpp
 void layOutDatabaseFields(AnalysisState& state);
-// Stores the context's summaries in `seen`. Returns false if the records lack the values of a summary that
-// the database computes.
+// Stores the report's current summaries in `state.seen`. Returns false if the records lack a total that the
+// database must compute.
 bool takeSummaries(AnalysisState& state);
-// Called after loading. Adds the summaries that belong to the context, not to the report. Their slots are the
-// last ones in a record's database image, unless the file contains their places.
+// Called after loading, for the summaries that `DSReportContext::rebuildLevelSummaries` has added. Their
+// values are the last ones from the database in each record, unless the file contains their places.
 void layOutAddedSummaries(AnalysisState& state);
 void takeTotalledFields(SeenReport& seen);
-// Creates all special fields that records can store, even those that the report doesn't use: if it uses one
-// later, the saved constants must contain its value.
+// Creates all special fields that saved data can contain, even those that the report doesn't use yet: it may
+// use them later without reading the records again.
 ErrorNumber makeSpecialFields(const AnalysisState& state);
 ErrorNumber layOutSpecialFields(AnalysisState& state);
 // Assigns slots to the formulas that are evaluated at `time`, in the order of `seen.formulasAt(time)`.

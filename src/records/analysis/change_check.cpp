@@ -127,16 +127,16 @@ private:
                 if (field->useCount() > 0 && !findItem(*items, *field)) note(*field);
             }
             for (const AnalysisDatabaseFieldItem& item : *items) {
-                // Reads distinct records again if a column isn't needed any more, because fewer columns leave
-                // fewer distinct records. Also looks for the column in `read`, because `isInUse` is true even
-                // for a column that only unused totals refer to.
+                // Reads the database again if a column isn't needed any more and duplicate records were left
+                // out: with fewer columns, there are more duplicates. `isInUse` isn't enough to detect this,
+                // because it is also true for a column that only unused totals refer to.
                 if (seen_.hasDistinctRecords &&
                     (!item.isInUse() || std::ranges::count(read, item.field.get()) == 0))
                     changes_.set(DataChange::databaseFields);
                 if (!item.isChanged()) continue;
                 note(*item.field.get());
-                // Adds the column to the changed fields, because totals and sort keys read its values by
-                // their type.
+                // Marks the column as changed for the following checks, because totals and sort keys depend
+                // on its type.
                 changed_.push_back(item.field.get());
             }
         }
@@ -186,8 +186,8 @@ private:
         takeGroupSortFields(state_);
     }
 
-    // A deleted summary is a change too, because totals are stored by the indexes of their summaries in the
-    // lists.
+    // Compares the list of summaries. Deleting one is a change too, because totals are stored by the indexes
+    // of their summaries in this list.
     void checkSummaries() {
         const DSReportContext::Summaries summaries = context_.collectSummaries(true);
         const auto isSame = [&](const AnalysisSummaryFieldItem& item,
@@ -250,8 +250,9 @@ private:
         seen_.groupItems.swap(items);
     }
 
-    // Finds out whether records must be read or filtered again. Groups in a specified order may discard all
-    // records outside them; after a change, they may need such records, or discard others.
+    // Finds out whether records must be read or filtered again. A group in a specified order may discard the
+    // records that belong to none of its specified groups. After a change, it may need these records, or
+    // discard others.
     void checkDiscardedRecords() {
         changes_.set(DataChange::sorting);
         const auto& groups = context_.groups();
@@ -323,8 +324,8 @@ private:
 
     ErrorNumber renewLayout() {
         using enum DataChange;
-        // While there are records of an older file, ignores changed links and groups, because the first check
-        // finds all tables and groups new.
+        // Ignores changed links and groups while the records of an older file are still to be loaded: such a
+        // file doesn't describe tables and groups, so all of them seem new.
         const bool readsOtherRows = !state_.previousState && changes_.has(linking, groupingRequiresRefresh);
         if (readsOtherRows || changes_.has(databaseFields, constantDatabaseFields) ||
             seen_.sizes.databaseLength == 0) {
@@ -470,8 +471,8 @@ bool takeTableNames(AnalysisState& state) {
     const std::vector<CString> former = std::exchange(state.seen.tableNames, names);
 
     const bool hasOtherCount = former.size() != names.size();
-    // The tables with shown or totalled columns. An unlinked table multiplies the rows, but only while one of
-    // its columns is used.
+    // The tables with shown or totalled columns. Any other table leaves the query, unless it is linked, and
+    // then no longer multiplies the rows.
     std::vector<CString> shown = names;
     for (const AnalysisSummaryFieldItem& item : state.seen.summaryItems)
         addTablesOf(item.computes.summarizedField.get(), shown);

@@ -17,7 +17,8 @@ enum class DataChange {
     recordSelection,
     groupSelection,
     grouping,
-    // Set only in addition to `grouping`.
+    // These two are set in addition to `grouping`: the groups now discard other records, or they need records
+    // that were discarded.
     groupingRequiresRefilter,
     groupingRequiresRefresh,
     crossTabGrouping,
@@ -25,8 +26,9 @@ enum class DataChange {
     recurringFormulas,
     printTimeFormulas,
     printTimeFormulaOrder,
-    // Set in addition to the formula changes above if existing formulas may have other values. New formulas,
-    // and a new evaluation time alone, don't set it.
+    // Set in addition to `constantFormulas`, `recurringFormulas` or `printTimeFormulas` if the value of an
+    // existing formula may have changed. Not set if formulas were only added, or are only evaluated at
+    // another time.
     formulaValues,
     linking,
     sorting,
@@ -77,8 +79,8 @@ private:
     std::bitset<count> flags_;
 };
 
-// The changes to set if formulas use values that have changed, such as those of parameters. A comparison of
-// the report can't detect this either.
+// The changes to set if formulas use values that have changed, such as those of parameters, because a
+// comparison of the report can't detect this.
 inline const ReportChangeSet otherFormulaValues{DataChange::constantFormulas, DataChange::formulaValues};
 
 }  // namespace varnock

@@ -13,7 +13,7 @@ namespace {
 
 using Special = QVSpecialVarType;
 
-// In the order of their presence bits.
+// In the order in which saved data contains them.
 constexpr Special constantSpecials[] = {
     Special::printDate,        Special::printTime,        Special::dataDate,    Special::dataTime,
     Special::modificationDate, Special::modificationTime, Special::reportTitle, Special::reportComments,
@@ -36,7 +36,7 @@ void assignSlot(ImageSlots& slots, AnalysisFieldItem& item) {
     item.valueOffset = place.offset;
 }
 
-// Assigns slots to all items, and returns the length of the image.
+// Assigns slots to all items, and returns the length of the memory block that contains the slots.
 DWORD assignSlots(const std::vector<AnalysisFieldItem*>& items) {
     ImageSlots slots(items.size());
     for (AnalysisFieldItem* item : items) assignSlot(slots, *item);
@@ -104,8 +104,8 @@ private:
             place.length = slotLengthOf(place.type, item.field->usualLength() / 2);
     }
 
-    // Adds a place for a total that no summary uses, because records are stored with only those long texts
-    // for which the layout has a place.
+    // Adds a place for a total that no summary uses. Without it, the total's long texts would be lost when
+    // the records are stored.
     void addSpare(const AnalysisSummaryFieldItem& item) {
         if (item.shape.type == ValueType::none) return;
         FieldPlace& place = contents_.places.emplace_back();
@@ -123,7 +123,8 @@ private:
         ++printTimeCount_;
     }
 
-    // Adds the running numbers of groups in record order (`recordOrder`), right after the presence bits.
+    // Adds a place for the running number of each group with `QVSortDirection::recordOrder`. These numbers
+    // come right after the bits that mark nulls.
     void addGroupOrdinals() {
         const WORD count = seen_.sizes.groupsInRecordOrder;
         const DWORD first = (seen_.sizes.recurringSlots + 7u) / 8;
@@ -150,7 +151,7 @@ private:
             contents_.levelStarts.push_back(printTimeCount_);
             if (level > 0) addPrintTime(groups[level - 1]->groupOptions().groupNameField());
             for (const auto& item : seen_.summaryItems) {
-                // Puts summaries of cross-tabs with those of the whole report.
+                // Adds the summaries of cross-tabs, which have no level, to level 0, the whole report.
                 const auto lastLevel = static_cast<LONG>(groups.size());
                 if (item.field && std::clamp(levelOfSummary(item), 0, lastLevel) == static_cast<LONG>(level))
                     addPrintTime(item.field.get());
@@ -253,9 +254,9 @@ void layOutAddedSummaries(AnalysisState& state) {
         item.valueOffset = end;
         item.layoutIndex = static_cast<WORD>(bit + index);
     }
-    // Adds the summaries only if their slots are free: otherwise, they are newer than the records, and the
-    // next check finds them. Adds them unchecked if the layout isn't sound: `takeStoredLayout` corrects the
-    // slots of older files later.
+    // Adds the summaries only if their slots are free. If not, the summaries are newer than the records, and
+    // the next check finds them missing. If the layout isn't sound, adds them anyway, because
+    // `takeStoredLayout` corrects the slots of older files later.
     if (end >= storedEnd || !stored->isSound())
         seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
     takeTotalledFields(seen);

@@ -180,7 +180,8 @@ bool FirstPassAnalysisObject::isTwoPassesNeeded() const noexcept {
     return state_->twoPassesNeeded;
 }
 
-// Reading runs ahead to the end of this level's groups, because pages have no placeholders for later totals.
+// Records are read to the end of this level's groups before they are printed, because pages can't get totals
+// later.
 WORD FirstPassAnalysisObject::getLookAheadLevel() const noexcept {
     return state_->lookAheadLevel;
 }

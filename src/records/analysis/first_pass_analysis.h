@@ -1,5 +1,5 @@
-// The first-pass analysis. It stores the state of the report when its records were read, finds later changes,
-// and lays out the records, with which it is saved.
+// The first-pass analysis: stores what the report looked like when its records were read, finds later
+// changes, and decides where records contain the value of each field. It is saved with the records.
 #pragma once
 
 #include <memory>
@@ -31,7 +31,7 @@ struct RecordSizes {
     WORD sqlExpressions = 0;
     WORD specialFields = 0;
     WORD constantFormulas = 0;
-    WORD recurringSlots = 0;  // including a running number for each of `groupsInRecordOrder`
+    WORD recurringSlots = 0;  // formulas that are evaluated while reading, and `groupsInRecordOrder`
     WORD printTimeFormulas = 0;
     WORD groupsInRecordOrder = 0;
     DWORD constantDatabaseLength = 0;
@@ -55,15 +55,16 @@ struct PreparedQuery {
     bool selectionIsDone = false;
 };
 
-// How the report differs from its state when some records were read.
+// The result of comparing the report with its state when a source's records were read.
 struct ReportState {
-    // The analysis to use for these records from now on: their previous one if nothing has changed.
+    // The analysis to use for the source's records from now on. If nothing has changed, this is the one that
+    // they already have.
     CountedPtr<FirstPassAnalysisObject> analysis;
     ReportChangeSet changes;
 };
 
-// Covers only the report levels of its context. After a change of the report, the context must be updated
-// before the analysis is used.
+// Analyses the report levels that are in `context()`. After a change of the report,
+// `DSReportContext::prepare` must be called before the analysis is used.
 class FirstPassAnalysisObject final : public Counted<FirstPassAnalysisObject> {
 public:
     static constexpr WORD noLookAhead = 0xFFFF;
@@ -96,13 +97,14 @@ public:
     bool isAnalysed() const noexcept;
     // Returns the changes that the last check found.
     const ReportChangeSet& getChangeSet() const noexcept;
-    // Whether the OLAP grids have no pending selections any more, but had some at the previous call. Such
-    // selections come from older files.
+    // Whether the OLAP grids have finished taking over their selected members from an older file since the
+    // previous call.
     bool checkOlapColumnDimensions();
-    // Whether a changed selection can be applied to the records. Grouped records may lack some of its fields.
+    // Whether the records contain all fields that the current selection uses. Records that the server has
+    // grouped may lack some.
     bool selectionUsesOnlyReadFields() const;
-    // Called when a source reads the database. Makes later summaries ignore the totals in records that aren't
-    // in use now: the new records lack them, even if those of other sources have them.
+    // Called when a source reads the database, which returns only the totals that summaries use now. Makes
+    // later summaries ignore the unused totals of earlier records.
     void forgetUnreadSummaries() noexcept;
     // Called after a pass has read and sorted all records. Marks texts from older files, which were sorted by
     // other rules, as sorted by the current ones.
@@ -130,16 +132,16 @@ public:
     // or next record.
     bool hasPrintTimeFormulas(const RDSection& section) const;
     bool usesPreviousOrNext(const RDSection& section) const;
-    // Returns the formulas that running totals watch for a change of value. They are evaluated for each new
-    // record. Sections evaluate them again, unless they assign variables.
+    // Returns the watched formulas, whose changes of value control running totals. They are evaluated for
+    // each new record. Sections evaluate them again, except formulas that assign variables.
     const std::vector<FieldReference>& watchedFormulas() const noexcept;
     // Whether other formulas use variables of the watched formulas. If so, running totals restore the
-    // variables after evaluating these formulas, and sections evaluate all of them again.
+    // variables after evaluating the watched formulas, and sections evaluate all watched formulas again.
     bool watchedShareVariables() const noexcept;
 
     // --- For the totallers, which share one info. It is created on the first call after a change.
     ErrorNumber getSharedTotallerInfo(CountedPtr<DSTotallerInfo>& info);
-    // Returns the infos of the running totals; null before the first check.
+    // Returns how each running total is computed; null before the first check.
     DSSummaryInfoList* getSummaryInfoList() const noexcept;
 
     // --- The query.
@@ -147,43 +149,45 @@ public:
     bool readsRecords() const;
     // Whether the records arrive in the order of the sort keys. May connect to the database.
     bool decideSortPushDown() const;
-    // Returns the order in which a database that can sort would return the records, because formulas may
-    // depend on it. Empty if the order of arrival can be used.
+    // Returns the keys by which records must be sorted before formulas see them, because a database that can
+    // sort would return them in this order. Empty if formulas can see the records as they arrive.
     DSKeyList orderForReading() const;
     // Fills the query. The caller must bind its columns to the places in the layout.
     ErrorNumber prepareTablesForReading(SelectionSource& source, QEQueryBuilder& query,
                                         PreparedQuery& prepared) const;
-    // Fails if the selection compares numbers that are so long that several count as equal.
+    // Fails if the selection compares numbers that are too long for the report to tell apart (see
+    // `checkLongKeys`).
     ErrorNumber checkSelectedKeys(SelectionSource& source) const;
-    // Collects the conditions of everything that selects the source's records. Sets `exact` if they select
-    // exactly the same records. By default, includes only conditions that the database can check; with
-    // `formulasAsFields`, also those on formulas, for the indexes of saved records.
+    // Collects in `tree` all conditions that select the source's records, as far as the database can check
+    // them. With `formulasAsFields`, also includes conditions on formulas, for the indexes of saved records.
+    // Sets `exact` if no condition was left out.
     ErrorNumber simplifyRecordSelection(SelectionConditionTree& tree, SelectionSource* source, bool& exact,
                                         bool formulasAsFields) const;
 
     // --- Files. Loading returns invalidRecord for an invalid state. After an error, the analysis is empty.
     ErrorNumber save(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream);
-    // Loads a numbered section of the state. The oldest files store these sections between those of the data
-    // source. `finishArchive` completes the state with the sizes that the data source has read.
+    // Loads one numbered section of the state from the oldest files, which mix these sections with those of
+    // the data source. After the last one, `finishArchive` completes the state with the record sizes that the
+    // data source has loaded.
     ErrorNumber loadFromArchive(CArchive& archive, WORD section);
     ErrorNumber finishArchive(const RecordSizes& sizes, bool buildSortKeys);
 
     // --- Records of older files, whose texts have one byte per character.
-    // Takes the records of an older file, and lays out the report's records in the same way. The data source
-    // reads them after the next check, which drops them if they lack a field of the report. Formulas are
-    // evaluated again.
+    // Takes over the records of an older file, with the places of their columns but without formula values.
+    // The data source loads the records after the next check, unless the check has dropped them because they
+    // lack a column of the report.
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
     SavedRecordFile* previousState() const noexcept;
     void dropPreviousState() noexcept;
-    // Whether texts in `layout` still have one byte per character. A loaded state doesn't contain this, so
-    // the manager calls `markNarrowTexts` when it finds such records.
+    // Whether texts in `layout` still have one byte per character. A saved state doesn't tell, so the manager
+    // calls `markNarrowTexts` if the loaded records have such texts.
     bool hasNarrowTexts() const noexcept;
     void markNarrowTexts() noexcept;
     // Converts `layout` and `sortKeys` to two bytes per character, unless this has been done. A failure
     // changes nothing.
     ErrorNumber widenLayout();
-    // Returns the object that converts old images to the new layout; null before `widenLayout`.
+    // Returns the converter from the old layout to the new one; null before `widenLayout`.
     const ReportRecordLayout* getWidening() const noexcept;
 
 private:

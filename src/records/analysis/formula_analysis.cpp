@@ -128,8 +128,8 @@ private:
         seen_.customFunctionItems.swap(items);
     }
 
-    // Removes formulas that are no longer evaluated at `time`. If one had side effects, the other formulas of
-    // that time run again; otherwise, their slots just stay unused.
+    // Removes formulas that are no longer evaluated at `time`. If one of them had side effects, the remaining
+    // formulas run again. Otherwise they don't, and the slots of the removed formulas stay unused.
     void dropIdleItems(EvaluationTime time) {
         const std::unordered_set<const RDFieldDefinition*> wanted(formulas_.begin(), formulas_.end());
         std::erase_if(seen_.formulasAt(time), [&](const AnalysisFormulaFieldItem& item) {
@@ -179,8 +179,8 @@ private:
             if (dependsOnChanges(formula, changed_)) changes_.set(changeOfFormulasAt(timeOf(*formula)));
             if (dependsOnChanges(formula, withOtherValues_)) changes_.set(DataChange::formulaValues);
         }
-        // Also runs the formulas of records again if they use variables: evaluating the constant formulas
-        // resets all variables, and printing needs their values after the last record.
+        // Constant formulas reset all variables. If they run again, so must the formulas of records that use
+        // variables, because printing needs the values after the last record.
         if (changes_.has(DataChange::constantFormulas) &&
             std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* formula) {
                 return timeOf(*formula) == EvaluationTime::whileReading && formula->reachesVariables();
@@ -219,8 +219,8 @@ private:
         }
         seen_.watchedFormulas.clear();
         const auto& watched = order.formulas();
-        // Whether formulas other than the watched ones use the variable. One in a header may then change it
-        // first.
+        // Whether formulas other than the watched ones use the variable. A formula in a header, for example,
+        // may then change it before the watched ones run.
         const auto isUsedElsewhere = [&](const FLFormulaVariable* variable) {
             return std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* other) {
                 return runsWithSections(*other) && std::ranges::find(watched, other) == watched.end() &&
@@ -327,15 +327,15 @@ void findDeferredFormulas(AnalysisState& state) {
     const FieldCollector firstPass = collectFirstPassFields(state);
     FieldCollector needed(FieldCollector::Choice::all, true);
     for (RDFieldDefinition* field : firstPass.fields()) {
-        // Leaves out deferrable group names and running total conditions, because they are computed on
-        // demand.
+        // Leaves out group names and conditions of running totals if they can wait until printing, because
+        // they are computed on demand.
         const auto* formula = objectCast<RDFormulaFieldDefinition>(field);
         if (!formula || formula->formulaKind() == FormulaKind::ordinary || !canBeDeferred(*formula))
             needed.add(*field);
     }
     for (RDFormulaFieldDefinition* formula : formulas) {
-        // Adds the fields that a formula needs while reading. Fields that it reads from the previous or next
-        // record must be stored in that record.
+        // Adds the fields of formulas that are evaluated while reading, and of those that read the previous
+        // or next record, because that record must contain the values.
         const bool staysWhileReading =
             formula->isEvaluatedWhileReading() && hasValueSlot(*formula) && !canBeDeferred(*formula);
         if (!staysWhileReading && !formula->facts().usesPreviousOrNext) continue;

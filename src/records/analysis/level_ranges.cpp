@@ -120,8 +120,8 @@ private:
     }
 
     bool canPushSelection() const {
-        // Refuses an additional selection: it may be applied only while printing, and the records must then
-        // contain its fields.
+        // Returns false if the report has an additional selection formula: it may be applied only while
+        // printing, to records that contain its fields.
         const RDFormulaFieldDefinition* viewTime =
             report_.getSpecialFormula(SpecialFormula::additionalSelection);
         if (viewTime && !viewTime->text().empty()) return false;
@@ -155,15 +155,15 @@ private:
             for (const RDFieldDefinition* field : levelFields_[level]) noteSideEffects(*field, level);
         }
         if (!isGrouping()) return;
-        // Counts formulas that are evaluated while reading as used by the details, because they run for each
-        // record, wherever they are shown.
+        // Assigns the variables of formulas that are evaluated while reading to the details, because these
+        // formulas run for each record, wherever they are shown.
         for (const RDFieldDefinition* formula : report_.getFieldManager()->getFields(FieldKind::formula)) {
             if (formula->isEvaluatedWhileReading()) noteSideEffects(*formula, details_);
         }
     }
 
-    // Adds the fields of the group's options, except the column that it groups by: the group itself doesn't
-    // need the column's single values, and objects that show them have added the column already.
+    // Adds the fields of the group's options, except the column that it groups by: a group by month, for
+    // example, doesn't need the single days. If objects show them, `fields` contains the column already.
     static void addOptionFields(const RDGroupAreaPair& group, LevelFields& fields) {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         group.groupOptions().collectFields(used, true);
@@ -218,8 +218,8 @@ private:
         return values;
     }
 
-    // Requires the levels at which hidden areas and sections end pages, because they do this for each of
-    // their groups or records.
+    // Requires the level of a hidden area that ends pages if it matters after which of its groups or records
+    // a page ends.
     void checkPageBreaks(const RDAreaPair& pair) {
         FieldCollector used(FieldCollector::Choice::all, true, false);
         bool endsPages = false;
@@ -246,9 +246,9 @@ private:
         if (looksAround(used, true, true)) requireDetails(u"Page break depends on records within a group");
     }
 
-    // Whether a formula reads the previous or next record inside the group. A header is printed with the
-    // group's first record, so the previous one is outside, and a footer with the last one, so the next one
-    // is outside. A page may begin and end anywhere.
+    // Whether a formula reads a neighbouring record inside the group. For a header, this is the next record,
+    // because headers are printed with the group's first one; for a footer, it is the previous record, and
+    // for a page area either.
     static bool looksIntoGroup(const RDAreaPair& pair) {
         const bool isOfPage = pair.areaPairKind() == AreaPairKind::page;
         FieldCollector header(FieldCollector::Choice::all, true, false);
@@ -281,8 +281,9 @@ private:
         }
     }
 
-    // Requires the first deeper level that uses an outer group's total which no outer level shows. A
-    // drill-down takes it from the outer levels' records, which contain only the totals shown there.
+    // Extends the range to the first deeper level that needs a total of an outer group, unless an outer level
+    // shows this total. A drill-down finds totals only in the records of the outer levels, which contain just
+    // those shown there.
     void checkTotalsTakenFurtherIn() {
         if (!isGrouping()) return;
         for (WORD level = level_ + 1; level <= details_; ++level) {

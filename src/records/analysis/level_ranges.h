@@ -11,8 +11,8 @@ namespace varnock {
 class RDReportDefinition;
 enum class QVSummaryType : LONG;
 
-// The report levels that use the same records, namely those read for level `last`. A range begins after the
-// `last` of the previous one; `first` is always 0.
+// The report levels that share one set of records: those after the `last` of the previous range, up to this
+// `last`. `first` is always 0.
 struct LevelRange {
     WORD first = 0;
     WORD last = 0;
@@ -25,7 +25,7 @@ using LevelRanges = std::vector<LevelRange>;
 
 enum class GroupByPurpose {
     grouping,   // finds the levels that the server may group
-    keeping,    // accepts groups of an older file, even if pages would now need details
+    keeping,    // checks whether a file's grouped records can be kept, by fewer rules
     formatting  // finds the levels that can be formatted without their details
 };
 
@@ -33,7 +33,7 @@ enum class GroupByPurpose {
 LevelRanges analyzeGroupBy(const RDReportDefinition& report, GroupByPurpose purpose,
                            bool groupingRefused = false);
 
-// Returns the first level that the range supplies; 0 if it isn't in `ranges`.
+// Returns the first level that uses the records of `range`; 0 if it isn't in `ranges`.
 WORD findRangeStart(const LevelRanges& ranges, LevelRange range) noexcept;
 // Returns the level of the innermost group that isn't hidden; 0 if there is none.
 WORD getFirstVisibleLevel(const RDReportDefinition& report);

@@ -44,7 +44,7 @@ bool needsTwoPasses(const AnalysisState& state) {
     if (!context.groupSortFields().empty() ||
         std::ranges::any_of(context.areaPairs(), &RDAreaPair::isHierarchical))
         return true;
-    // Printing starts with the values that variables have after the last record, so these must be known.
+    // Requires two passes, because printing starts with the values that variables have after the last record.
     const RDFormulaFieldDefinition* selection = context.getRecordSelectionFormula();
     if (selection && sharesVariableWith(*selection, EvaluationTime::whilePrinting)) return true;
     return std::ranges::any_of(state.formulasInUse(), [&](const RDFormulaFieldDefinition* formula) {
@@ -67,7 +67,7 @@ WORD computeLookAheadLevel(const AnalysisState& state) {
           context.getRecordSearchFormula()}) {
         if (test) test->collectFields(early);
     }
-    // Includes all running totals, because their conditions are evaluated for each record.
+    // Adds the fields of all running totals, because their conditions are evaluated for each record.
     for (RDFieldDefinition* total : state.fieldsOf(FieldKind::runningTotal)) total->collectFields(early);
     WORD level = FirstPassAnalysisObject::noLookAhead;
     for (const RDAreaPair* pair : context.areaPairs()) {

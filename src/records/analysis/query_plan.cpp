@@ -64,8 +64,8 @@ bool mattersWhoSorts(const AnalysisState& state) {
 // Returns the sort keys for a database that can sort; none if the records are sorted here in any case.
 std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisState& state) {
     const std::vector<DSKeyEntry>& keys = state.sortKeys.entries();
-    // Groups in record order need no sort by the database, as long as nothing is sorted within or around
-    // them.
+    // Returns an empty list if there is no field to sort by, because groups in record order follow the
+    // database's own order.
     if (std::ranges::none_of(keys, [](const DSKeyEntry& key) { return static_cast<bool>(key.field); }))
         return std::vector<ServerSortKey>();
     const RDReportDefinition& report = state.report();
@@ -167,8 +167,9 @@ public:
     }
 
 private:
-    // Whether the filter uses only the group's field and parameters. Other fields are excluded: if one is
-    // null, the report moves the record to the next specified group, but a selection would reject it.
+    // Whether the filter of a specified group order uses only the group's field and parameters. The database
+    // can't apply other filters: if another field is null, it would reject the record, but the report moves
+    // it to the next specified group.
     static bool asksOnlyAbout(const RDFieldDefinition* groupField, const RDFormulaFieldDefinition& filter) {
         for (std::size_t index = 0; index < filter.getUsedFieldCount(); ++index) {
             const RDFieldDefinition* field = filter.getUsedField(index);

@@ -15,11 +15,12 @@ public:
 
     const RecordLayout& narrowLayout() const noexcept { return *narrow_; }
 
-    // Begins a new record in the buffer, with the same sequence number, and stores the converted values in
-    // it. Ignores an image that is shorter than in the old layout. The caller must copy memos and blobs.
+    // Converts an older record to a new one in the buffer, with the same sequence number. Ignores `database`
+    // or `formulas` if it is shorter than the old layout. The caller must copy memos and blobs.
     void convertRecord(std::span<const BYTE> database, std::span<const BYTE> formulas,
                        DSRecordValueBuffer& record) const;
-    // `area` must be one of the two constant areas. Values outside the image become null.
+    // `area` must be `constantDatabase` or `constantFormula`. Values that `image` doesn't contain become
+    // null.
     void convertConstants(RecordArea area, std::span<const BYTE> image, const RecordLayout& layout,
                           DSConstantRecordBuffer& constants) const;
 

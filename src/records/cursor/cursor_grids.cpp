@@ -93,8 +93,8 @@ ErrorNumber makeKeptGridKey(DSDataSourceBase& source, DWORD record, const RDCros
     if (ErrorNumber error = holder.getGroupAt(crossTab.getAreaGroupLevel(), record, group); error || !group)
         return error;
     key = {holder.handle(), {static_cast<LONG>(group->firstRecord())}};
-    // Adds the drill-down to the key, because it counts its records and running totals from its own
-    // beginning.
+    // Adds the drill-down's group to the key, because a drill-down counts records and running totals from its
+    // own beginning.
     if (&source != &holder) {
         key->groupNumbers.push_back(source.getDrillDownLevel());
         key->groupNumbers.push_back(static_cast<LONG>(source.getRecordOffset()));

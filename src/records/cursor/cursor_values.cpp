@@ -50,7 +50,8 @@ ErrorNumber RecordCursor::readValue(RecordPlace place, const RDFieldDefinition& 
             if (record->skipped) record->clearLevelValues(1);
             setSpecialVariableValue(QVSpecialVarType::recordNumber, recordCounter_ + 2, *record);
         }
-        // Passes no cursor, so that a formula that is evaluated on demand uses `record` as the current one.
+        // Passes no cursor, because formulas that are evaluated on demand would use its current record
+        // instead of `record`.
         return record->getValue(*kept, value, nullptr);
     }
 
@@ -145,7 +146,7 @@ bool RecordCursor::hasShown(const RDSection* section) const noexcept {
 ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RDSection* section,
                                         bool& same) {
     same = false;
-    // Returns false for running totals, because only their current values are known, and a repeated value is
+    // Treats running totals as changed, because their earlier values aren't known, and a repeated value is
     // better than a missing one.
     if (!hasShown(section) || field.getKind() == FieldKind::runningTotal) return errors::none;
     const Record previous = std::exchange(records_[0], shown_[section->code().sectionIndex].last);
@@ -156,7 +157,8 @@ ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RD
 
 bool RecordCursor::noteAmount(const void* place) {
     const auto known = std::ranges::find(amounts_, place, &ShownAmount::place);
-    // Also returns true if the first amount's section is laid out again for the same record and copy.
+    // Returns true again for the first amount, because its section may be laid out several times for the same
+    // record and copy.
     if (known != amounts_.end())
         return known->recordCounter == recordCounter_ && known->copy == pageFlags.copy;
     amounts_.push_back({place, recordCounter_, pageFlags.copy});

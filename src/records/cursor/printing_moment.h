@@ -12,9 +12,9 @@ namespace varnock {
 class RDCrossTabObject;
 class RecordCursor;
 
-// Sets `moment` to numbers that identify these values; they aren't negative. `moment` is empty if the
-// cross-tab uses no such values, and unset if they can't be identified, because they depend on pages, on
-// function libraries, or on variables at earlier records.
+// Sets `moment` to non-negative numbers that identify the current values of the variables and special fields
+// that the cross-tab uses. The list is empty if it uses none, and unset if they depend on pages, on function
+// libraries, or on variables at earlier records.
 ErrorNumber describePrintingMoment(const RDCrossTabObject& crossTab, RecordCursor& cursor,
                                    std::optional<std::vector<LONG>>& moment);
 

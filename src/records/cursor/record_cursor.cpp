@@ -86,8 +86,8 @@ ErrorNumber RecordCursor::seekAndRestore(const ReadPosition& position, const FLF
     return error ? setError(seekFailed, error) : errors::none;
 }
 
-// Reads a record that a cursor has visited before. Restores only its group marks, because it has passed the
-// selections already.
+// Reads a record that a cursor has visited before, so that it needn't pass the selections again. Restores the
+// marks for the groups that begin or end with it.
 ErrorNumber RecordCursor::fetchKnown(RecordPlace place, const ReadPosition::Entry& entry,
                                      DSStatusSink* sink) {
     const Record record = &renew(place);
@@ -152,7 +152,8 @@ ErrorNumber RecordCursor::moveOn(DSStatusSink* sink, SkipLevel skip) {
         return errors::none;
     }
     current.copyFrom(*recordAt(RecordPlace::previous), true);
-    // Clears the values of all groups, because any of them may have changed among the skipped records.
+    // Clears the names and totals of all groups, because any group may have changed among the skipped
+    // records.
     if (current.skipped) current.clearLevelValues(1);
     if (current.marks.beginsGroup) ++groupCounter_;
     setSpecialVariableValue(QVSpecialVarType::groupNumber, groupCounter_ + 1, current);
@@ -193,8 +194,8 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     }
 
     const Record following = &renew(RecordPlace::next);
-    // Copies the current record's totals, because the group selection needs them, and most are the same for
-    // the next record.
+    // Copies the current record's totals to the next record, because the group selection needs them there,
+    // and most are the same.
     if (!skips && !source_->recordHolder().plan().groupSelection.empty())
         following->copyFrom(*current, false);
     if (ErrorNumber error =
@@ -209,8 +210,9 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     return errors::none;
 }
 
-// Corrects the level from which groups end with the current record. The totaller doesn't set this level while
-// a group is incomplete, and sets it too deep if the following groups are rejected.
+// Corrects `marks.endLevel`, the outermost level whose group ends with the current record. The totaller
+// leaves it unset while a group is incomplete, and doesn't see that an outer group ends too if all its
+// following groups are rejected.
 void RecordCursor::markEndOfCurrent() {
     GroupMarks& marks = currentRecord()->marks;
     const DSRecordValueCache& following = *recordAt(RecordPlace::next);

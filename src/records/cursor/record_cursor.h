@@ -78,9 +78,10 @@ public:
     WORD startLevel() const noexcept;
     bool endsGroups() const noexcept;
     WORD endLevel() const noexcept;
-    // Makes the current record begin and end groups, for a report without records.
+    // Called if a report has no records. Lets all groups begin and end at the cursor's position, so that
+    // headers and footers can be shown.
     void markGroupBoundaries();
-    // Returns the level from which inwards the details of groups are skipped, if any.
+    // Returns the outermost level on which the details of groups are skipped; none if all are shown.
     SkipLevel getSkipLevel() const noexcept;
     // Whether there is a current group on that level. At the end, only the whole report (level 0) is left.
     bool isInGroup(WORD level) const noexcept { return level == 0 || !isAtEnd(); }
@@ -104,7 +105,8 @@ public:
     ErrorNumber getBlob(const RDFieldDefinition& field, std::span<const BYTE>& bytes);
     ErrorNumber isSameAsPrevious(const RDFieldDefinition& field, bool& same);
     void setPageNumber(DWORD page);
-    // Also sets the text of the special field "Page N of M".
+    // Sets the special fields for the number of pages and for "Page N of M". `count` is empty until the
+    // number is known.
     ErrorNumber setPageCount(std::optional<DWORD> count, DWORD page);
 
     // --- Repeated values.
@@ -157,8 +159,8 @@ public:
     bool hasPreviousRecord() const override;
     bool hasNextRecord() const override;
     bool isInRepeatedGroupHeader() const override { return isInRepeatedHeader_; }
-    // Also clears the results of formulas that are evaluated on demand, because they may depend on this
-    // state.
+    // If `repeated` has changed, clears the results of formulas that are evaluated on demand, because they
+    // may use it.
     void setInRepeatedGroupHeader(bool repeated);
     WORD getDrillDownGroupLevel() const override;
     DWORD getDataSourceHandle() const override;
@@ -178,8 +180,8 @@ private:
     using Record = CountedPtr<DSRecordValueCache>;
     struct ShownRecord {
         Record last;
-        // Whether the section has shown the current record. That record becomes `last` only when the cursor
-        // moves on, so that all values are shown again if the details are printed in several copies.
+        // Whether the section has shown the current record. Until the cursor moves on, `last` remains the
+        // record that was shown before, so that all copies of the details show the same values.
         bool isCurrent = false;
     };
 
@@ -211,8 +213,8 @@ private:
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
-    // Whether the next record has the values that `DSRecordValueCache::copyFrom` takes over from the current
-    // one. They are copied when one of them is first needed.
+    // Whether the next record already has the group names, totals and special fields that it shares with the
+    // current one. They are copied when one of them is first needed.
     bool nextHasKeptValues_ = false;
     bool isInRepeatedHeader_ = false;
     DWORD references_ = 0;

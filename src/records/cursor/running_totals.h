@@ -22,8 +22,8 @@ public:
     // Returns the field's total, which is valid until the next record is added; null if there is none for
     // this field.
     ErrorNumber getValue(const RDFieldDefinition& field, const void*& value) const;
-    // Copies the results of the watched formulas to `record`, another buffer with the record that was added
-    // last.
+    // Called if the record that was added last has been read again, into `record`. Stores the results of
+    // `FirstPassAnalysisObject::watchedFormulas` there.
     void restoreWatchedValues(DSRecordValueCache& record) const;
 
 private:
@@ -40,8 +40,8 @@ private:
 
     DSGroupSummaryPair summaries_;
     bool hasRecords_ = false;
-    // The results of the watched formulas for the last record. Formulas that assign variables can't be
-    // evaluated again on the next page.
+    // The results of `FirstPassAnalysisObject::watchedFormulas` for the last record. They are stored because
+    // formulas that assign variables can't be evaluated again on the next page.
     std::vector<WatchedValue> watchedValues_;
     // One result for each total, so that a formula can use the values of several.
     mutable std::vector<DSSummaryValues::Scratch> results_;

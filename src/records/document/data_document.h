@@ -34,8 +34,8 @@ class DataDocument : public RDReportDocument {
     // subreports.
     bool hasSavedData(bool thisDocumentOnly = false) const;
 
-    // Called before a run or a save. Makes the whole report read its records again if the host program has
-    // logged on for all reports as another user, or if a connection was changed during a job.
+    // Called before a run or a save. Makes the report read its records again if its connections would now use
+    // another logon or another database.
     void followLogon() const;
     // Marks the document as modified if data is saved with the report, because the file lacks the new data.
     void noteNewData() noexcept;
@@ -43,9 +43,9 @@ class DataDocument : public RDReportDocument {
     // --- The parameter handles. All documents of a report share them.
     SharedObjectPool& getSharedObjectPool() const noexcept { return *rootData().pool_; }
     DSReportParametersRef& internSharedObject(std::unique_ptr<DSReportParametersRef> handle);
-    // Deletes the handle, unless it is in use.
+    // Deletes the parameter handle, unless it is in use.
     void releaseSharedObject(const DSReportParametersRef* handle);
-    // Deletes all handles that aren't in use. Must be called on the main document.
+    // Deletes all parameter handles that aren't in use. Must be called on the main document.
     void purgeSharedObjects();
 
     // Called when a run's data is deleted. The document that formats pages overrides it to delete the run's
@@ -56,7 +56,7 @@ class DataDocument : public RDReportDocument {
     void discardAllSavedData() override;
     ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters) override;
     ErrorNumber syncParameterValues() override;
-    // Also notifies the data sources, because some changes stop a running pass.
+    // Notifies the data sources before all others, because some changes must stop a running pass.
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
     void closeStorage() override;
     void deleteContents() override;

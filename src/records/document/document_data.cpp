@@ -45,8 +45,8 @@ ErrorNumber DataDocument::storeSavedData(TslvStream& stream, DWORD number) {
 }
 
 ErrorNumber DataDocument::leaveOutSavedData() {
-    // Moves the data to temporary files if the report continues with the file that is being saved, because
-    // this save leaves out the data.
+    // Moves the data to temporary files if the report will use the saved file from now on, because that file
+    // won't contain the data.
     if (isRemember() || isSameAsLoad()) {
         if (ErrorNumber error = manager_->discardAllStoredData()) return error;
     }

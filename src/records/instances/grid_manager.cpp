@@ -39,8 +39,8 @@ DSDataSourceBase& sourceOfGrids(DSDataSourceBase& source, const RDAnalysisObject
 ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, std::optional<DSGridKey>& key) {
     if (!cursor.dataSource()) return errors::none;
     const WORD level = object.getValueGridDefinition()->groupLevel();
-    // Values from a cube exist even without records. The key contains the record only if a condition of the
-    // OLAP grid reads a field.
+    // Creates a key for values from a cube even if there are no records. It contains the record only if a
+    // condition of the OLAP grid reads a field.
     if (const auto* ofCube = objectCast<RDOlapValueGridDefinition>(object.getValueGridDefinition())) {
         const bool byRecord =
             ofCube->gridObject() && ofCube->gridObject()->isDataDependent() && !cursor.isAtEnd();
@@ -77,7 +77,7 @@ ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundIn
     if (!cursor.dataSource()) return errors::none;
     DataSourceManager& manager = cursor.dataSource()->getDataSourceManager();
     const ErrorNumber error = manager.getGridManager().getGridInstance(cursor, object, bound.grid);
-    // Also returns errors of a cube, because nothing else may report them: the chart's OLAP grid is often
+    // Returns errors of a cube, because nothing else may report them: the chart's OLAP grid is often
     // suppressed.
     const bool isOfCube = error && error != errors::notSupported && object.isOlapBased();
     if (endsThePage(error) || isOfCube) return error;
@@ -272,8 +272,8 @@ ErrorNumber DSGridManager::readGrids(TslvStream& own, bool hasUnicodeTexts) {
             return error;
         const DWORD source = grid->key.dataSource;
         const RDAnalysisObject& object = *grid->getOwner();
-        // Leaves out grids that can be computed again, because the order of the records, and so of the
-        // series, may have changed since the file was saved.
+        // Ignores stored grids that can be computed again. They may be out of date, because the order of
+        // records, which decides the order of a chart's series, may have changed since the save.
         if (source != DSGridKey::noDataSource && !comesAgainFromRecords(object) && !object.usesXYData())
             addGrid(std::move(grid), source);
     }

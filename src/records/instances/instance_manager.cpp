@@ -33,7 +33,7 @@ constexpr InstanceKind mapInstances{70, "DSMapInstance"};
 constexpr InstanceKind chartInstances{76, "DSChartInstance"};
 constexpr InstanceKind olapGridInstances{120, "DSOlapGridInstance"};
 
-// Returns null if the library has no such class.
+// Creates an instance by the name of its class. Returns null if there is no such class.
 std::unique_ptr<DSObjectInstance> makeInstanceOfKind(const InstanceKind& kind) {
     const CRuntimeClass* found = CRuntimeClass::find(kind.className);
     std::unique_ptr<CObject> made(found && found->create ? found->create() : nullptr);

@@ -45,7 +45,8 @@ private:
     struct Entry {
         std::unique_ptr<DSObjectInstance> instance;
         std::size_t hash = 0;
-        // As last measured. `memoryUse_` is the sum for all entries.
+        // The size of the instance's pictures when they were last measured. `memoryUse_` is the sum for all
+        // entries.
         std::size_t memoryUse = 0;
     };
     using Entries = std::list<Entry>;

@@ -10,8 +10,7 @@ namespace varnock {
 class DSStatusSink;
 class DSValueGrid;
 
-// Contains only a text that other programs have stored in the file. The values are computed from the grid's
-// own view.
+// The instance of an OLAP grid. Contains only an unused text from the file, which is saved again.
 class DSOlapGridInstance final : public DSGridInstance {
     VARNOCK_RUNTIME_CLASS(DSOlapGridInstance)
 

@@ -77,7 +77,7 @@ void AnalysisFieldItem::archivedPlaceFields(ArchiveFields& archive) {
     archive.version();
     archive.int16(valueOffset);
     archive.int16(layoutIndex);
-    // Reads the version of the part that only this kind of item has.
+    // Reads the version number of the data that follows, which depends on the kind of item.
     archive.version();
     takeShape();
 }

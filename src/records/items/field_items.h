@@ -36,10 +36,10 @@ struct AnalysisFieldItem {
 
     // Empty once the field has been deleted.
     FieldReference field;
-    WORD layoutIndex = 0;  // the number of its presence bit
+    WORD layoutIndex = 0;  // the index of the bit that marks nulls
     DWORD valueOffset = 0;
-    // Whether the database computes the value. Only summaries set this, and `layoutIndex` and `valueOffset`
-    // then tell where records contain the result.
+    // Whether the database computes the value of a summary. If so, `layoutIndex` and `valueOffset` tell where
+    // records contain the value. False for all other kinds of fields.
     bool comesFromDatabase = false;
     // The field's type and length when it was last compared.
     ValueShape shape;

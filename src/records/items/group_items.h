@@ -16,7 +16,7 @@ public:
     explicit AnalysisGroupItem(const RDGroupOptions& options) : options_(options, FieldClaim::hold) {}
 
     const RDGroupOptions& options() const noexcept { return options_; }
-    // Whether the records outside the specified groups were discarded.
+    // Whether records that belonged to none of the specified groups were discarded.
     bool discardsOthers() const noexcept { return options_.isSpecifiedOrderDiscardingOthers(); }
 
     // Whether records now belong to other groups, or the groups are in another order.
@@ -29,7 +29,7 @@ public:
     // Whether the top-N settings, or the totals that sort the groups, have changed.
     bool hasOtherLimit(const RDGroupOptions& now) const;
     bool hasOtherNames(const RDGroupOptions& now, const ChangedFields& changed) const;
-    // Whether the definition, the limit or the names have changed.
+    // Whether `hasOtherDefinition`, `hasOtherLimit` or `hasOtherNames` finds a change.
     bool isChanged(const RDGroupOptions& now, const ChangedFields& changed) const;
 
     void fields(RecordFields& record, RDReportDefinition& report);
@@ -38,8 +38,8 @@ public:
 private:
     bool hasOtherRecords(const RDGroupOptions& now, const ChangedFields& changed) const;
 
-    // Keeps its fields alive without using them, so that fields which the report's groups no longer need
-    // count as unused.
+    // `FieldClaim::hold` keeps the fields of these options alive, but doesn't mark them as used, because the
+    // report's groups may no longer need them.
     RDGroupOptions options_{nullptr, 0, QVSortDirection::ascending, FieldClaim::hold};
 };
 

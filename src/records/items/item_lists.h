@@ -16,8 +16,8 @@ inline void analysisMark(RecordFields& record, WORD tag) {
     record.mark({.tag = tag, .version = analysisRecordVersion, .width = LengthWidth::none});
 }
 
-// The tags of a list: a record with the count comes before the items, and a mark after them. If
-// `missingBefore` is set, older files may lack the whole list and continue with that tag.
+// The record tags that enclose a list: `head` is for the record with the number of items, `end` for the mark
+// after the items. If older files may lack the list, `missingBefore` is the tag that they have in its place.
 struct ItemListTags {
     WORD head;
     WORD end;

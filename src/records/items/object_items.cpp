@@ -148,8 +148,8 @@ void AnalysisGridNode::detailFields(RecordFields& record, RDReportDefinition& re
                       inner.list16(valuesAsTheyAre_, [&](DWORD& value) { inner.int32(value); });
                       inner.int16(summariesAsCategories_);
                       fieldReferenceFields(inner, conditionFormula_, report);
-                      // Saves these summaries without references to their fields: the fields are saved with
-                      // the chart, where no reference can find them.
+                      // Saves these summaries without references to their fields. Such references couldn't be
+                      // resolved later, because the fields belong to the chart, not to the report.
                       inner.elements(summaryItems_, count, [&](AnalysisSummaryFieldItem& item) {
                           AnalysisSummaryFieldItem unnamed = item;
                           unnamed.field.set(nullptr);
@@ -160,8 +160,8 @@ void AnalysisGridNode::detailFields(RecordFields& record, RDReportDefinition& re
     analysisMark(record, objectTags::detailEnd);
 }
 
-// Uses the format of the chart's definition: all summary indexes, and then for each an `RDSortField`, of
-// which only the direction is used.
+// Saves or loads the sort keys in the format of the chart's own definition: first all summary indexes, then
+// an `RDSortField` for each, of which only the direction is used.
 void AnalysisGridNode::sortKeyFields(RecordFields& record, SortKeys& keys, const RDReportDefinition& report) {
     record.record({.tag = objectTags::sortIndexes, .width = LengthWidth::four}, [&](RecordFields& inner) {
         inner.list16(keys, [&](SortKeys::value_type& key) { inner.int16(key.first); });

@@ -37,19 +37,19 @@ private:
     AnalysisGroupItems groupItems_;
     std::vector<AnalysisSummaryFieldItem> summaryItems_;
 
-    // Only for values from the details.
+    // These five are used only if the values come from the details.
     bool forEachRecord_ = false;
     bool summariesAsCategories_ = false;
     std::vector<DWORD> valuesAsTheyAre_;
     std::array<SortKeys, 2> sortKeys_;
     FieldReference conditionFormula_{FieldClaim::observe};
 
-    // Only for values from a cross-tab.
+    // These three are used only if the values come from a cross-tab.
     ValueGridLayout layout_ = ValueGridLayout::none;
     WORD summaryIndex_ = 0;
     AnalysisCrossTabItem crossTabItem_;
 
-    // Only for values from an OLAP grid.
+    // These two are used only if the values come from an OLAP grid.
     ObservedPtr<RDGridObject> olapGrid_;
     OlapChartSettings olapSettings_;
 };

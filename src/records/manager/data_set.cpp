@@ -63,7 +63,8 @@ ErrorNumber DSDataSet::compare(FirstPassAnalysisObject& seen, ReportState& now) 
         seen.swap(analysis);
         now.analysis = &seen;
     }
-    // Stores the result, unless the check has changed the report again by compiling its formulas.
+    // Stores the result for later calls, unless the check itself has changed the report, by compiling
+    // formulas.
     if (isPrepared_) compared_.emplace_back(&seen, isSame ? ReportState{&seen, {}} : now);
     return errors::none;
 }

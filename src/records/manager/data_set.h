@@ -20,8 +20,8 @@ public:
     // Called after a change of the report.
     void markStale() noexcept;
     bool isStale() const noexcept { return compared_.empty(); }
-    // Updates the context after a change of the report. `rangeStart` is the first level that isn't in an
-    // outer range.
+    // Updates the context after a change of the report. `rangeStart` is the outermost level that uses the
+    // records of this set.
     void prepare(WORD rangeStart);
     DSReportContext& context() const noexcept { return *context_; }
 
@@ -31,8 +31,9 @@ public:
     void setAnalysis(FirstPassAnalysisObject& analysis) noexcept { analysis_ = &analysis; }
     // Replaces the analysis by an empty one. Sources keep the old one until their next check.
     void clearAnalysis();
-    // Compares the report with its state in `seen`, and returns the result in `now`. Doesn't change `seen`,
-    // because existing records depend on it. `prepare` must be called first.
+    // Compares the report with `seen`, the analysis of existing records. If there are changes, returns them
+    // in `now` with a new analysis, because the records still need the old one. `prepare` must be called
+    // first.
     ErrorNumber compare(FirstPassAnalysisObject& seen, ReportState& now);
 
     // How many data sources use the set. It is deleted with the last one.

@@ -35,8 +35,8 @@ ErrorNumber compileUsedFormula(RDFormulaFieldDefinitionBase* formula, bool full)
     return error ? setError(sourceErrors::compiling, error) : errors::none;
 }
 
-// Links an alert's condition and message while it compiles one of them, because each may only use fields that
-// can be evaluated together with those of the other.
+// Compiles the condition or the message of an alert. Links it to the `other` one meanwhile, because the
+// fields of both must be available at the same time.
 ErrorNumber compileAlertFormula(RDFormulaFieldDefinition* formula, RDFormulaFieldDefinition* other,
                                 bool full) {
     if (!formula) return errors::none;
@@ -164,8 +164,8 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     followSpecialValues();
     if (!levelRangesStale_ && !lostCode(report())) return errors::none;
 
-    // Does this twice: formulas need the types of SQL expressions, which only the database knows, and
-    // compiled formulas may use further expressions.
+    // Prepares expressions and compiles formulas twice: formulas need the types of SQL expressions, which
+    // only the database knows, and compiled formulas may use further expressions.
     for (int time = 0; time < 2; ++time) {
         if (ErrorNumber error = prepareSqlExpressionFields(*report().getFieldManager())) return error;
         if (ErrorNumber error = compileReportFormulas(false)) return error;
@@ -174,8 +174,8 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     const auto fitsRecords = [this](const LevelRanges& found) {
         return std::ranges::mismatch(levelRanges_, found).in1 == levelRanges_.end();
     };
-    // Keeps the `LevelRanges` of a loaded file until the records are read again, even if the server would now
-    // group other levels.
+    // Keeps the levels by which the records of a loaded file were grouped until the records are read again,
+    // even if the server would now group other levels.
     hasRangesOfFile_ = hasRangesOfFile_ && !fitsRecords(ranges) && hasCurrentRows() && hasRecords();
     if (hasRangesOfFile_) {
         LevelRanges kept = analyzeGroupBy(report(), GroupByPurpose::keeping, serverGroupingRefused_);
@@ -184,8 +184,8 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     }
     if (ranges.size() > 1 && hasDetailsOfAll())
         ranges = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
-    // Connects to the database if a viewer's formula needs the details of groups that the server has made. If
-    // this fails, the groups remain.
+    // Connects to the database if a viewer's selection needs details, but the server has grouped the records.
+    // If this fails, the grouped records remain.
     if (report().viewerSelection().isOn() && !fitsRecords(ranges) && hasRecords()) {
         if (ErrorNumber error = DBDatabaseDefinition::of(report())->openConnections()) return error;
     }
@@ -200,8 +200,8 @@ bool DataSourceManager::isOneRange() const {
            dataSets_.front()->context().includesDetails();
 }
 
-// Whether there are records with the details of all levels. These exist if the server couldn't group them, or
-// wasn't asked to.
+// Whether there are records that contain all details, and so can be used for all levels. This is so if the
+// server couldn't group the records, or wasn't asked to.
 bool DataSourceManager::hasDetailsOfAll() const {
     return isOneRange() && std::ranges::any_of(nodes_, [](const auto& node) {
                const DSDataSourceBase& source = *node.second.source;

@@ -22,7 +22,7 @@ namespace {
 
 // Tells the document's views that the saved data has been discarded.
 constexpr DWORD savedDataDiscardedHint = 1038;
-// Announces a change of the report, like a `ReportChange`, but comes from a container of the document.
+// Announces a change of the report, like a `ReportChange`, but is sent by a program that embeds the document.
 constexpr DWORD reportChangingHint = 1005;
 
 }  // namespace
@@ -125,7 +125,7 @@ void DataSourceManager::deleteAllDataSources() {
 }
 
 void DataSourceManager::discardAllSavedData(bool includeSubreports) {
-    // Prevents hosts from deleting the subreport when they are notified that its records are discarded.
+    // Begins an operation, during which hosts that are notified can't delete the subreport.
     std::optional<RDReportDocument::Operation> ofSubreport;
     if (document_.isSubreport()) ofSubreport.emplace(document_);
     document_.dropPreviewPicture();
@@ -164,7 +164,7 @@ void DataSourceManager::releaseUnreachableDataSources() {
 }
 
 void DataSourceManager::releaseUnusedDataSources() {
-    // Also deletes sources whose records are from before a refresh.
+    // Deletes sources without records, and those whose records are from before a refresh.
     removeDataSources([this](const DSDataSourceBase& source) {
         if (!source.hasSavedRecords()) return true;
         const DWORD origin = source.recordHolder().run().analysis->rowsOrigin();

@@ -70,11 +70,12 @@ public:
     std::size_t dataSourceCount() const noexcept;
 
     // --- Finding and creating sources (source_lookup.cpp).
-    // Returns the source for the parameters. If there is none, creates it, and also those of the outer
-    // groups. A new source isn't in use yet, so the caller must hold it by a DataSourceUse.
+    // Returns the source for the parameters. If there is none, creates it, together with missing sources of
+    // outer groups. A new source isn't in use yet, so the caller must hold it by a DataSourceUse.
     ErrorNumber findDataSourceForParameters(const DSDataSourceParameters& parameters,
                                             DSDataSourceBase*& source);
-    // Fails if a group of the parameters' `groupPath` no longer exists. There may still be a source for it.
+    // Fails if a group in the parameters' `groupPath` no longer exists, even if there is still a source for
+    // it.
     ErrorNumber checkGroups(const DSDataSourceParameters& parameters);
     // These two return null if there is no such source.
     DSDataSourceBase* findDataSource(const DSDataSourceParameters& parameters) const;
@@ -86,10 +87,10 @@ public:
     ErrorNumber checkForDataSourceChanges(DSDataSourceBase*& source, const RunPreparation& next = {});
     // Updates all sources before a save, as far as this is possible without reading records.
     ErrorNumber checkForSavedDataChanges();
-    // Prepares the data of the view's run for a save; with `makeDataSource`, also reads what is missing.
-    // `ready` tells whether its records are complete, and `processed` whether its subreports, grids and
-    // charts have their data too. Skips the latter check if `processedSoFar` is false: another run lacks data
-    // already.
+    // Checks whether the data of the view's run is ready for a save; with `makeDataSource`, also reads what
+    // is missing. Sets `ready` if the records are complete, and `processed` if subreports, grids and charts
+    // have their data too. Skips the second check if `processedSoFar` is false, because another run lacks
+    // data already.
     ErrorNumber prepareDataForParameters(ReportView& view, bool& ready, bool& processed, bool processedSoFar,
                                          bool makeDataSource);
     // Reads all records. Returns userCancelled if they aren't complete afterwards.
@@ -112,7 +113,7 @@ public:
     // since.
     bool hasRecordsFromBeforeRefresh() const;
     // These two enclose a change of the tables' locations or links. Records are then read again, unless the
-    // change restores the tables from which they came.
+    // change restores the tables and links from which they came.
     void beginTableChange();
     // With `withLogon`, a host has changed the logon, and records are always read again.
     void endTableChange(bool withLogon = false);
@@ -126,22 +127,22 @@ public:
     void resetDataSetStates();
 
     // --- Levels (data_sets.cpp).
-    // Returns the level at which the formatting of the source's records may end. This is the level of the
-    // details if they are needed.
+    // Returns the deepest level that is needed to format the source's pages. Groups and records further in
+    // can be skipped.
     WORD getFormattingRangeEnd(const DSDataSourceBase& source) const;
-    // Returns the infos of the running totals.
+    // Returns how each running total is computed.
     const DSSummaryInfoList* getSummaryInfoList(const DSDataSourceBase& source);
 
     // --- The data that objects store for each group. Each manager is created on first use.
     DSObjectInstanceManager& getObjectInstanceManager();
-    // The keys of these grids contain the handle of the source that stores the records.
+    // The keys of this manager's grids contain the handle of the source that stores the records.
     DSCrossTabGridManager& getCrossTabGridManager();
     DSOlapGridManager& getOlapGridManager();
     DSGridManager& getGridManager();
 
     // --- Maintenance (data_source_manager.cpp).
-    // Despite their names, these three note or tell that all data has been prepared for a save and is still
-    // valid, so that the save needn't prepare it again.
+    // Despite their names, `markChanged` notes that all data is ready for a save, `clearChanged` that it no
+    // longer is, and `allChanged` returns whether it is.
     void markChanged(bool includeSubreports);
     void clearChanged() noexcept { changed_ = false; }
     bool allChanged(bool includeSubreports) const;
@@ -151,9 +152,9 @@ public:
     // Deletes all sources that aren't in use. Those in use only lose their records.
     void discardAllSavedData(bool includeSubreports);
     void deleteAllDataSources();
-    // These three also apply to the subreports' managers. In this order, they delete the sources that
-    // `findDataSource` doesn't return for their parameters, those without current records, and those that
-    // aren't in use.
+    // These three delete data sources, also those of subreports: the first deletes sources that
+    // `findDataSource` doesn't return for their parameters, the second those without current records, the
+    // third those that aren't in use.
     void releaseUnreachableDataSources();
     void releaseUnusedDataSources();
     void releaseIdleDataSources();
@@ -184,8 +185,9 @@ public:
     // Called when a host reads the query's text. Hosts edit the text and run it themselves, so from now on it
     // also contains the report's sort order.
     void noteQueryShown() noexcept { isQueryShown_ = true; }
-    // These two are for a source that reads only one group from the database. They return the totals of the
-    // outer groups, and the conditions that restrict the query to the group (drill_down_ranges.cpp).
+    // For a source that reads only one group from the database, `takeSummariesFromParent` returns the totals
+    // of the outer groups, and `collectDrillDownRanges` the conditions that restrict the query to the group
+    // (drill_down_ranges.cpp).
     ErrorNumber takeSummariesFromParent(const DSDataSourceBase& source,
                                         std::vector<ExternalSummaries>& totals);
     ErrorNumber collectDrillDownRanges(const DSDataSourceBase& source, std::vector<SelectionNode>& ranges);
@@ -205,8 +207,8 @@ public:
     ErrorNumber store(DWORD number, WORD format);
     ErrorNumber load(DWORD number, WORD format, bool& loaded);
     ErrorNumber loadV60(CArchive& archive, WORD schema, bool& loaded);
-    // For the readers of files that keep records outside the report. The first source that is checked takes
-    // the records.
+    // Called for files that keep their records outside the report. Stores the records until
+    // `checkForDataSourceChanges` passes them to the first source.
     ErrorNumber resetDataSetsWithLegacyRecords(std::unique_ptr<SavedRecordFile> records);
     ErrorNumber prepareLoadedSavedData();
     // These two save and load the instances and grids, which follow the sources in the document's own stream
@@ -291,7 +293,8 @@ private:
     void forgetDatabase();
     void takeFormerRunsBack() const;
     ErrorNumber bringInLine(DSDataSource& source, const RunPreparation* next);
-    // Returns the sources that read records themselves. If `of` is null, returns those of all data sets.
+    // Returns all sources except the `DSDrillDownDataSource`s, which have no records of their own. If `of`
+    // isn't null, returns only those of this data set.
     std::vector<DSDataSource*> readingSources(const DSDataSet* of = nullptr) const;
     static bool hasColumnsOf(const DSDataSource& source, const FirstPassAnalysisObject& analysis);
     ErrorNumber updateAllLevelRanges();
@@ -299,9 +302,11 @@ private:
     ErrorNumber updateReportParameters();
     bool hasSavedDataChanged();
     bool refuseGroupingOnServer(const DSDataSourceBase& source);
-    // `source` is null before the first source is created.
+    // Whether the database must be compared with the report before it is read. `source` is null before the
+    // first source is created.
     bool needsVerifying(const DSDataSourceBase* source) const;
-    // Verifies the database after a check that has returned `failed`, and then calls `retry`.
+    // Called after a check of the sources, which has returned `failed`. Compares the database with the
+    // report, and then repeats the check by calling `retry`.
     ErrorNumber verifyAndRetry(ErrorNumber failed, const DSDataSourceParameters& parameters,
                                DSReportParameters* run, const std::function<ErrorNumber()>& retry);
     ErrorNumber verifyDatabase(const DSDataSourceParameters& parameters, DSReportParameters* run);
@@ -319,7 +324,7 @@ private:
     // The roots of the trees by their parameter values, because a linked subreport has a source for each
     // value of its links.
     mutable std::unordered_multimap<std::string, DSDataNode*> roots_;
-    // The numbers of the linked parameters that were used for the keys in `roots_`.
+    // The numbers of the linked subreport parameters whose values are in the keys of `roots_`.
     mutable std::vector<WORD> rootLinks_;
     mutable bool rootsAreStale_ = false;
     mutable TextSortKeys rootTexts_{TextOrder(true)};
@@ -327,8 +332,7 @@ private:
     LevelRanges levelRanges_;
     LevelRanges formattingLevelRanges_;
     bool levelRangesStale_ = true;
-    // Whether the records come from a file, and the level ranges of that file may differ from those that the
-    // current rules give.
+    // Whether `levelRanges_` comes from a file, and may differ from what `analyzeGroupBy` returns now.
     bool hasRangesOfFile_ = false;
     // The print date and time for which the formulas were compiled.
     std::pair<LONG, LONG> compiledForMoment_;
