@@ -27,7 +27,8 @@ class ArchiveFields {
 public:
     static constexpr WORD firstVersion = 0x0500;
 
-    // `base` is the result of reading the base class. Returns notSupported for an archive being written.
+    // `base` is the error that reading the base class returned. If the archive is being written, `error`
+    // returns notSupported.
     explicit ArchiveFields(CArchive& archive, ErrorNumber base = errors::none)
         : archive_(archive), error_(archive.isLoading() ? base : errors::notSupported) {}
 
@@ -36,7 +37,8 @@ public:
         if (!error_) error_ = error;
     }
 
-    // Reads the version word of one class of a hierarchy. Fails unless it is from `oldest` to `newest`.
+    // Reads the version number of a class; its base classes store their own. Sets an error unless the number
+    // is at least `oldest` and at most `newest`.
     WORD version(WORD newest = firstVersion, WORD oldest = firstVersion) {
         WORD stored = 0;
         int16(stored);
@@ -68,7 +70,7 @@ public:
     void string(CString& text) {
         read([&] { text = archive_.readString(); });
     }
-    // Reads a text after a flag that says whether it is missing. If it is, the member stays unchanged.
+    // Reads a flag, and the text only if the flag is 0. Otherwise, `text` stays unchanged.
     void optionalString(CString& text) {
         bool missing = true;
         int16(missing);
@@ -98,7 +100,8 @@ public:
     void reference(T*& object) {
         run([&] { return archiveReadObjectSafe(archive_, object); });
     }
-    // Reads an object that no member stores, because later parts of the file may refer to it.
+    // Reads an object that this class doesn't use. The archive keeps it, because later parts of the file may
+    // refer to it.
     void skipObject() {
         read([&] { archive_.ReadObject(nullptr); });
     }
@@ -122,8 +125,9 @@ public:
         });
     }
 
-    // Read the objects that a member will own. It takes ownership only when the whole archive has been read,
-    // because such an object may be read before its owner. Then the actions given to `whenRead` run.
+    // Read objects that a member will own. The member gets them when the whole archive has been read, because
+    // a file may contain the owner inside the object that it owns. After that, the archive runs the actions
+    // given to `whenRead`.
     template <class T>
     void objectLater(std::unique_ptr<T>& owner) {
         T* object = nullptr;
@@ -149,8 +153,8 @@ public:
     void whenRead(Action&& action) {
         later(CArchive::Step::goOn, [action = std::forward<Action>(action)] { orThrow(action()); });
     }
-    // Does now what `objectLater`, `objectsLater` and `whenRead` have delayed. Only for the outermost object,
-    // if it needs complete members while it is read.
+    // Assigns the objects and runs the actions that `objectLater`, `objectsLater` and `whenRead` have
+    // delayed. Only the archive's outermost object may call this, if it needs its complete members earlier.
     void completeParts() {
         read([&] { archive_.runWaiting(); });
     }
@@ -160,7 +164,8 @@ public:
     void part(T& member) {
         run([&] { return member.loadArchive(archive_); });
     }
-    // Reads anything else: the function reads from the archive itself and returns an error number.
+    // Calls `read` with the archive, for values that no other function here can read. `read` returns an error
+    // number.
     template <class Read>
     void custom(Read&& read) {
         run([&] { return read(archive_); });
@@ -199,7 +204,7 @@ private:
     }
     template <class Operation>
     void run(Operation&& operation) {
-        // The operation may read fields itself; if one of these fails, `fail` keeps that first error.
+        // The operation may read fields itself. If one of them has failed, `fail` keeps that field's error.
         if (!error_) fail(operation());
     }
     template <class Operation>

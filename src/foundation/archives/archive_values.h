@@ -32,7 +32,7 @@ inline ErrorNumber archiveReadLongSafe(CArchive& archive, LONG& value) {
 inline ErrorNumber archiveReadInt64Safe(CArchive& archive, std::int64_t& value) {
     return archiveRead(archive, value);
 }
-// These two read 16 bits.
+// `archiveReadBoolSafe` and `archiveReadShortAsLong` read 16 bits.
 ErrorNumber archiveReadBoolSafe(CArchive& archive, bool& value);
 ErrorNumber archiveReadShortAsLong(CArchive& archive, LONG& value);
 ErrorNumber archiveReadDWordPair(CArchive& archive, DWORD& first, DWORD& second);

@@ -11,10 +11,10 @@ namespace varnock {
 // The number of the side archive for the names of objects, for which the main archive has no room.
 inline constexpr WORD objectNamesArchive = 0x0101;
 
-// The document of a report's archive, which opens the streams of the side archives.
+// The interface through which an archive opens the streams of its side archives. CZDoc implements it.
 class SideStreams {
 public:
-    // Whether the file being read has the side archive with this number.
+    // Whether the file being read may have the side archive with this number.
     virtual bool acceptsSchema(WORD sideArchive) const = 0;
     virtual std::unique_ptr<CZOleStreamFile> openBinaryData(DWORD number, DWORD mode, TextView prefix = {},
                                                             IStorage* storage = nullptr) = 0;
@@ -37,7 +37,8 @@ private:
 
 class CZObjectArchive : public CArchive {
 public:
-    // The stream must outlive the archive. If `sideStreams` is null, there are no side archives.
+    // `stream` has the main archive and must outlive this object. `sideStreams` opens the side archives,
+    // which have the data that later versions added; if it is null, there are none.
     CZObjectArchive(CZFileBase& stream, Mode mode, SideStreams* sideStreams = nullptr,
                     std::uint32_t bufferSize = 4096);
 

@@ -1,11 +1,12 @@
-// Records that describe a change. Receivers in the library read their members, hosts use their interface.
+// Records that describe a change of a report to its views and hosts.
 #pragma once
 
 #include "foundation/automation/dual_object.h"
 
 namespace varnock {
 
-// A local variable of the operation that announces the change: valid only during the notification.
+// A change of a report. The record exists only during the notification, so receivers must not keep pointers
+// to it.
 class CZChangeData : public CZDualObject {
     VARNOCK_RUNTIME_CLASS(CZChangeData)
 
@@ -15,7 +16,8 @@ class CZChangeData : public CZDualObject {
     WORD flag;
 };
 
-// Forwards a change in a subdocument to the views of the parent document.
+// A change of a subdocument, as the views of its parent document receive it: with the subdocument's hint and
+// record.
 class CZSubdocumentChangeData : public CZChangeData {
 public:
     CZSubdocumentChangeData(DWORD hint, CZChangeData& record)

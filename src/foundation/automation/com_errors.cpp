@@ -8,7 +8,8 @@ namespace varnock {
 namespace {
 
 constexpr LONG applicationNameText = 57344;
-// The error numbers for failures of outside components. Two results have numbers of their own.
+// The error number for failures of outside components, and two for the result codes 0x800403F3 and
+// 0x800403F0.
 constexpr ErrorNumber repositoryFailed{31937};
 constexpr ErrorNumber repositoryFailed403F3{31938};
 constexpr ErrorNumber repositoryFailed403F0{31939};
@@ -17,7 +18,7 @@ HRESULT engineFailure(ErrorNumber number) {
     return makeResult(0x80040000 | static_cast<DWORD>(number.value() + 0x200));
 }
 
-// Removes a first line that only names the report's file, because there is no file name to insert.
+// Removes a heading such as "Error in File %1s:" from a message, because there is no file name to insert.
 TextView withoutFileHeading(TextView pattern) {
     constexpr TextView headingEnd = u"%1s:\n";
     const std::size_t at = pattern.find(headingEnd);

@@ -12,8 +12,8 @@ ULONG CZCOMObject::externalAddRef() {
 }
 
 void CZCOMObject::takeOwnerReference() {
-    // Doesn't write to `heldDocument_` without a document: threads may share such an object, for instance the
-    // application object.
+    // Changes `heldDocument_` only if there is a document: several threads may use an object without a
+    // document, such as the application object, at the same time.
     OwnerDocument* const document = heldDocument_ ? nullptr : getOwnerDocument();
     if (!document) return;
     heldDocument_ = document;

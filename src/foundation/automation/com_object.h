@@ -9,7 +9,8 @@ namespace varnock {
 class CZCOMObject : public CCmdTarget {
     VARNOCK_RUNTIME_CLASS(CZCOMObject)
 
-    // The first external reference also adds one to the owner document, which is released with the last one.
+    // The first reference of a host also takes a reference to the owner document. The document's reference is
+    // released with the last reference to this object.
     ULONG externalAddRef() override;
 
     void takeOwnerReference();

@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// An interface of this library's objects only, to find the C++ object behind a host's interface pointer.
+// An interface that only this library's objects have, to find the C++ object behind a host's interface
+// pointer.
 class IProgramObject : public IUnknown {
 public:
     static constexpr IID iid{0xB74E9903, 0x4005, 0x11D1, {0x9B, 0xF0, 0x00, 0xA0, 0xC9, 0x32, 0xF7, 0xF4}};

@@ -28,11 +28,12 @@ class CZNamedObjectWithProxy : public CZObjectWithProxy {
     static bool isValidName(TextView name);
     bool isNameFree(TextView name) const;
 
-    // Registers the name with `document`, or with the object's own document if that is null. Returns false if
-    // the name is taken.
+    // Registers the name with `document` or, if `document` is null, with the object's own document. Returns
+    // false if the name is taken.
     bool attachOwner(OwnerDocument* document);
     bool detachName();
-    // Called when the document drops all names, because the object may outlive it.
+    // Called when the document forgets all names. This object may outlive the document, so it must not
+    // unregister its name there later.
     void forgetOwner() noexcept { owner_ = nullptr; }
     bool clearName();
 
@@ -40,7 +41,7 @@ class CZNamedObjectWithProxy : public CZObjectWithProxy {
     virtual bool getCoclassId(CLSID& out) const;
     virtual void writeName(CArchive& archive) const;
     virtual void readName(CArchive& archive);
-    // Created names consist of this prefix and a number.
+    // The names that `getName` creates consist of this prefix and a number.
     virtual CString getNamePrefix() const = 0;
     // Created names of one kind share a counter. With kind 0, each name gets the first free number instead.
     virtual WORD getNameKind() const = 0;

@@ -41,8 +41,8 @@ class CZObjectWithProxy : public CZObjectWithDependencies {
     CZObjectWithProxy(const CZObjectWithProxy& other) : CZObjectWithDependencies(other) {}
     CZObjectWithProxy& operator=(const CZObjectWithProxy&) { return *this; }
     ~CZObjectWithProxy() override;
-    // Disconnects the proxy before the first destructor runs, because destructors may notify hosts, which
-    // could then use the object.
+    // Disconnects the proxy before any destructor runs. Otherwise, hosts that a destructor notifies could use
+    // the partly deleted object.
     static void operator delete(CZObjectWithProxy* object, std::destroying_delete_t) noexcept;
     // The ordinary operators, which must be declared next to a destroying `delete`.
     static void* operator new(std::size_t size);

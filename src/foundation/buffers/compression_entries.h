@@ -27,7 +27,7 @@ enum CompressionResult : unsigned {
     noCompressionModule = 0xFFFFFFFF,
 };
 
-// The two compression types: bytes are stored unchanged, or in a code that suits text.
+// How the module stores bytes that don't repeat earlier ones: unchanged, or in a code that suits text.
 inline constexpr unsigned binaryCompression = 0;
 inline constexpr unsigned textCompression = 1;
 // Dictionaries have 1024, 2048 or 4096 bytes.

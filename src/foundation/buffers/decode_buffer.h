@@ -14,8 +14,8 @@ public:
     explicit CZDecodeBuffer(CZStatusSink* sink = nullptr, DWORD scale = 0) : progress_(sink, scale) {}
 
     // Compresses bytes of `source` into a section at the destination's current position. If `source` is null,
-    // a derived class supplies the bytes in `readSource`, which ignores `readFlag`. If `cipher` is null, the
-    // section isn't encrypted.
+    // the `readSource` of a derived class supplies the bytes. If `cipher` is null, the section isn't
+    // encrypted. `readFlag` has no effect.
     virtual ErrorNumber compressedStreamWrite(CZFileBase* source, std::uint32_t offset, std::uint32_t length,
                                               CZFileBase& destination, std::uint32_t& compressedLength,
                                               bool readFlag, const SectionCipher* cipher);

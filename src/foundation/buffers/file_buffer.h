@@ -33,8 +33,8 @@ public:
 
     ErrorNumber setFile(CZFileBase* file);
     ErrorNumber allocate(std::uint32_t capacity);
-    // Writes changed bytes to the file. If there were any, moves the position to the end of the buffered
-    // bytes.
+    // Writes the changed bytes to the file. If there were any, the current position moves to the end of the
+    // buffered bytes.
     ErrorNumber flush();
     // Fills the buffer with the file's bytes from `offset` on, as many as fit.
     ErrorNumber fillAt(std::uint32_t offset);
@@ -54,8 +54,8 @@ public:
         if (place) advance(count);
         return place;
     }
-    // `place` in two steps, for callers that know only the largest possible size: `roomFor` returns where to
-    // write, `advance` adds the bytes written.
+    // For callers that know only the largest possible size of what they write: `roomFor` returns where to
+    // write, and `advance` adds the bytes that were written.
     BYTE* roomFor(std::uint32_t count) noexcept { return bytes_.room() < count ? nullptr : bytes_.next(); }
     void advance(std::uint32_t count) noexcept {
         bytes_.position += count;

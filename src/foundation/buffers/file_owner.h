@@ -1,5 +1,5 @@
-// The file for a reader: opened a second time if the reader wants that and it is possible, otherwise as
-// given.
+// The file that a reader uses: with `wantOwnCopy`, the given file opened a second time. If that fails, or
+// without `wantOwnCopy`, the given file itself.
 #pragma once
 
 #include "foundation/errors/error_chain.h"

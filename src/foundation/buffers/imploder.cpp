@@ -23,7 +23,8 @@ struct Transfer {
     static unsigned read(char* buffer, unsigned* size, void* parameter) {
         auto& transfer = *static_cast<Transfer*>(parameter);
         std::uint32_t done = 0;
-        // Catches exceptions, because none may pass through the module.
+        // Catches the source file's exceptions, because they can't pass through the compression module, which
+        // calls this function.
         if (!transfer.error) {
             transfer.error = guarded([&] { return transfer.source.read(buffer, *size, done); });
         }
@@ -32,7 +33,8 @@ struct Transfer {
         transfer.progress.report(transfer.processed, transfer.total);
         return done;
     }
-    // Whether the module and both files succeeded. `finished` is the error of the writer's last step.
+    // Whether the compression module and both files succeeded. `finished` is the error of writing the last
+    // buffered bytes.
     bool end(unsigned result, ErrorNumber finished) {
         if (!error) error = finished;
         if (error) ensureCurrentError(error);

@@ -13,10 +13,9 @@ public:
                         CZStatusSink* sink = nullptr, DWORD scale = 0)
         : source_(source), destination_(destination), sink_(sink), scale_(scale) {}
 
-    // Reads the source from its current position to its end, and writes at the destination's position. A new
-    // source or destination replaces the previous one. If `implode` or `explode` returns false, the current
-    // error tells which failure of a file or the machine is the cause; if there is none, the data is damaged
-    // or the module is missing.
+    // `implode` and `explode` read the source from its current position to its end, and write at the
+    // destination's position. A new source or destination replaces the previous one. If they return false
+    // without a current error, the data is damaged or the compression module is missing.
     bool implode(CZFileBase* newSource = nullptr, CZFileBase* newDestination = nullptr);
     // With `grow`, enlarges the destination ahead of the data.
     bool explode(CZFileBase* newSource = nullptr, CZFileBase* newDestination = nullptr, bool grow = false,

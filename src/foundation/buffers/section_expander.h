@@ -1,4 +1,4 @@
-// Expands a compressed section.
+// Expands a section: a part of a file that is compressed with zlib and usually encrypted.
 #pragma once
 
 #include <functional>

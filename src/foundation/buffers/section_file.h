@@ -1,4 +1,4 @@
-// Reads a compressed section like a file.
+// Reads a compressed section of a file as if it were a file of its own.
 #pragma once
 
 #include "foundation/buffers/section_expander.h"

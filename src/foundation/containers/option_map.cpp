@@ -8,7 +8,8 @@ namespace varnock {
 
 namespace {
 
-// Files list the options like a hash table with this many rows, the latest option of each row first.
+// Files store the options in the order of a hash table with this many buckets, and within a bucket from the
+// last added option to the first.
 constexpr int storedRows = 17;
 
 int storedRow(WORD key) {

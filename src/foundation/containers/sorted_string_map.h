@@ -67,7 +67,8 @@ private:
     std::unordered_map<CString, std::unique_ptr<T>> byKey_;
     std::vector<T*> ordered_;
     Ordering ordering_;
-    // False while the list may have values in the order of a previous ordering.
+    // False if the ordering was changed when there were values already: `placeFor` then can't use a binary
+    // search.
     bool isSorted_ = true;
 };
 

@@ -1,4 +1,4 @@
-// Boxes whose lists are as wide as their widest item.
+// List boxes and combo boxes that measure their items, so that even the widest can be shown in full.
 #pragma once
 
 #include <algorithm>

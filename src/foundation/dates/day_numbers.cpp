@@ -63,7 +63,7 @@ DateParts splitDayNumber(LONG day) noexcept {
         a += 1 + century - century / 4;
     }
     const std::int64_t b = a + (a > lastDayBeforeChrist ? 1524 : 1158);
-    const std::int64_t c = (20 * b - 2442) / 7305;  // the years in `b` days: (b - 122.1) / 365.25
+    const std::int64_t c = (20 * b - 2442) / 7305;  // (b - 122.1) / 365.25, in integers
     const std::int64_t rest = b - daysOfYears(c);
     const std::int64_t f = 10000 * rest / 306001;
     const std::int64_t month = f < 14 ? f - 1 : f - 13;

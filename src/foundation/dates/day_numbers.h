@@ -76,9 +76,10 @@ constexpr double combineDayAndTime(LONG day, LONG time) noexcept {
 // Splits days with a fraction into the day and the seconds. Rounds both toward zero.
 void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept;
 
-// Moves whole days from the time into the day.
+// Moves whole days from `time` to `day`, so that `time` is at least 0 and less than a day.
 void normalizeDateTime(LONG& day, LONG& time) noexcept;
-// Reduces `time` to less than a day. Returns how many whole days its absolute value had.
+// Converts `time` to a time of day: -1 becomes 23:59:59. Returns how many whole days `time` had, regardless
+// of its sign.
 LONG normalizeSeconds(LONG& time) noexcept;
 
 // These return the date value that modules and old hosts use. It counts a 29 February 1900, which didn't

@@ -42,7 +42,8 @@ std::unordered_set<DWORD> numbersIn(IStorage& storage) {
 }  // namespace
 
 void CZDoc::wrapBinaryDataNumber() noexcept {
-    // Starts again from 1 after the highest number, or if a damaged file has led to 0, which means no stream.
+    // Continues with 1 after the highest number, and instead of 0, which a damaged file can lead to: 0 means
+    // "no stream".
     if (nextBinaryDataNumber_ - 1 < highestBinaryDataNumber) return;
     nextBinaryDataNumber_ = 1;
     numbersWrapped_ = true;
@@ -53,8 +54,8 @@ DWORD CZDoc::takeBinaryDataNumber() {
     if (!rootStorage()) return nextBinaryDataNumber_++;
     // Skips the numbers of existing streams, which may come next after the numbers have started again from 1.
     std::unordered_set<DWORD> taken = numbersIn(*rootStorage());
-    // Also skips the numbers of streams in the file that a save replaces. After the save, their owners delete
-    // them by number, which would delete a new stream with the same number.
+    // During a save to a new file, skips the numbers in the old file, too. After the save, the users of an
+    // old stream delete it by its number, which would delete a new stream with the same number.
     if (homeStorage() && homeStorage() != rootStorage()) taken.merge(numbersIn(*homeStorage()));
     for (std::size_t tries = 0; taken.contains(nextBinaryDataNumber_) && tries < taken.size(); ++tries) {
         ++nextBinaryDataNumber_;

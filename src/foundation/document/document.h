@@ -56,7 +56,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
 
     // --- Opening.
     // Opens a file or, if `path` is empty, the storage that the document already has. After a failure, the
-    // document has no path, so that no save can replace the file, but keeps a storage that was given to it.
+    // document has no path, so that no save can replace the file that couldn't be read.
     virtual ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy);
     // Like `openDocument`, but then also updates the document's links to other files.
     ErrorNumber openReport(TextView path, AccessMode mode, bool useTemporaryCopy);
@@ -105,7 +105,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     // Reads or writes the oldest files, whose contents are an archive.
     void Serialize(CArchive& archive) override;
     virtual ErrorNumber serializeArchive(CArchive& archive, DWORD flags);
-    // Whether the file being read has the side archive with this number.
+    // Whether the file being read may have the side archive with this number (see side_archives.h).
     bool acceptsSchema(WORD sideArchive) const override;
 
     // The format from the file's header record. Its version is 0 if the document wasn't read from a file.
@@ -196,7 +196,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
                                        LONG defaultPrompt);
 
     // --- Objects of other programs in the document.
-    // Marks the document as modified if one of these objects is.
+    // Marks the document as modified if one of its embedded objects is modified.
     void updateModifiedFlag();
     // Updates the links that are set to update automatically, once after each opening.
     void updateLinksOnce();
@@ -211,7 +211,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     ErrorNumber initNewInStorage(IStorage* storage);
     ErrorNumber loadFromGivenStorage(IStorage* storage);
     ErrorNumber saveToGivenStorage(IStorage* storage, bool sameAsLoad);
-    // Called when the container has finished saving. If `storage` isn't null, the document continues with it.
+    // Called when the container program has finished saving. If `storage` isn't null, the document continues
+    // with it.
     ErrorNumber saveCompleted(IStorage* storage);
 
     // --- Overridden functions of the class library.

@@ -135,8 +135,8 @@ ErrorNumber CZDoc::saveToGivenStorage(IStorage* storage, bool sameAsLoad) {
         saveToStorage(0);
     });
     leaveSavedStorage(false);
-    // After a save to another storage, leaves the actions of `whenSaveIsKept` to `saveCompleted`: only then
-    // is it known whether the document continues with that storage.
+    // Runs or drops the `whenSaveIsKept` actions now, unless this was a save to another storage: only
+    // `saveCompleted` tells whether the document continues with that storage.
     if (error || sameAsLoad) settleAdoptions(!error);
     if (!error && sameAsLoad) setModified(false, false);
     return error;

@@ -1,4 +1,4 @@
-// How a document handles the objects of other programs in it.
+// Updates, converts and opens the embedded and linked objects of other programs in a document.
 #include "foundation/document/document.h"
 
 #include <algorithm>
@@ -40,8 +40,9 @@ bool CZDoc::objectsAnswer() const {
 }
 
 bool CZDoc::saveModifiedPrompt() {
-    // Asks only whether to discard the changes, not whether to save them, if an object's program doesn't
-    // answer: it can't be called while another thread waits for this one, as when the system shuts down.
+    // Asks only whether to discard the changes if the program of an embedded object can't be called, because
+    // saving would need it. This happens while another thread waits for this one, as when the system shuts
+    // down.
     if (MessageQueue::isAnsweringSender() && !objectsAnswer()) {
         const CString name = path().empty() ? messageText(messages::untitled) : path();
         const DWORD style =

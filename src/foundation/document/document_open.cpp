@@ -48,8 +48,8 @@ CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy
     CountedPtr<IStorage> storage;
     if (StgIsStorageFile(path) == S_FALSE) {
         const bool mayConvert = accessMode_ == AccessMode::edit;
-        // Allows editing, as for a temporary copy: if this function fails, the caller may read the file in an
-        // older format, into a temporary storage.
+        // Allows editing even if this function fails: the caller may then read the file as an older report
+        // into a temporary storage, which can be edited like a temporary copy.
         if (useTemporaryCopy) accessMode_ = AccessMode::edit;
         if (!mayConvert) throw COleException(STG_E_ACCESSDENIED);
         const HRESULT result = StgCreateDocfile(path, stgm::convert | forEditing, storage.out());
@@ -95,7 +95,8 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             setModified(false, false);
         } catch (...) {
             deleteContents();
-            // Keeps a container's storage, because another reader may know the format of its contents.
+            // Keeps a storage that a container gave, because another reader may know the format of its
+            // contents.
             if (!path.empty()) {
                 setRootStorage(nullptr);
                 // Clears the path, so that a later save can't replace the file that couldn't be read.

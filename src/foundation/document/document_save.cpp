@@ -112,8 +112,8 @@ void CZDoc::writeFile(TextView path, bool isKept, DWORD flags) {
     }
     endSave(isKept);
     if (!isKept) return;
-    // Moves everything that used the old storage to the new one, which stays open meanwhile, so that no other
-    // program can lock the file.
+    // Lets everything that used the old storage use the new one. `saved` keeps the new storage open until
+    // then, so that no other program can lock the file.
     const CountedPtr<IStorage> saved = rootStorage();
     closeStorage();
     setRootStorage(saved);
@@ -164,7 +164,7 @@ void CZDoc::saveElsewhere(DWORD flags, ErrorNumber refusal) {
     SetPathName(written);
     messageBoxFromIds(messages::saveFailedCaption, messages::savedElsewhere, messageBoxStyle::exclamation,
                       {refused, written});
-    // Also reports where the only copy of the changes is, because hosts don't see the message box.
+    // Reports the path of the new file as an error, too, because hosts don't see the message box.
     CString whereSaved;
     loadFormattedMessage(whereSaved, messages::savedElsewhere, refused, written);
     reportError(setError(refusal, 0, whereSaved));

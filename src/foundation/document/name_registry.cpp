@@ -34,11 +34,11 @@ void NameRegistry::remove(TextView name, const CZNamedObjectWithProxy& object) {
     if (found == objects_.end() || found->second != &object) return;
     const CString key = found->first;
     objects_.erase(found);
-    // Marks the number as free for every possible prefix, because prefixes may end in digits: "Text12" is the
-    // 12th "Text" and the 2nd "Text1".
     constexpr LONG mostDigits = 9;
     DWORD number = 0;
     DWORD place = 1;
+    // Marks the name's number as free for every prefix that the name may have, because prefixes may end in
+    // digits: "Text12" is the 12th "Text" and the 2nd "Text1".
     for (LONG start = key.length() - 1; start >= 0 && isAsciiDigit(key[start]); --start, place *= 10) {
         if (key.length() - start > mostDigits) break;
         number += place * static_cast<DWORD>(key[start] - u'0');

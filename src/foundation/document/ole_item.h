@@ -31,8 +31,8 @@ class CZOleItem : public COleClientItem {
 
     // Gets the name of the link's source. Returns false if the item isn't a link or its source has no name.
     bool getLinkSource(CString& name) const;
-    // These two reconnect a link if its source has changed its class. `createRebinding` tells the user if it
-    // fails.
+    // Create or update the item. If a link's source has become an object of another class, these functions
+    // connect the link again. `createRebinding` tells the user if it fails.
     bool createRebinding(const ItemCreation& wanted);
     bool updateLinkRebinding();
 

@@ -10,8 +10,8 @@ namespace varnock {
 HRESULT openStorageWithRetry(TextView path, DWORD mode, IStorage** out);
 // Opens a copy of the file in memory. Only for reading, and only for files of up to 1 MiB.
 HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out);
-// Creates the storage for a save that replaces the file, which may be open in `own` (see `StgCreateDocfile`).
-// Waits for other saves of the same file.
+// Creates the storage for a save that replaces the file at `path`. `own` is the storage through which the
+// caller may have that file open. Waits for other saves of the same file.
 HRESULT createStorageWithRetry(TextView path, DWORD mode, IStorage* own, IStorage** out);
 // Opens a copy that no other program can see, and that is deleted with the storage.
 HRESULT openTemporaryCopy(TextView path, IStorage** out);

@@ -114,8 +114,8 @@ void CZDoc::openOwnStorage(IStorage& parentStorage) {
 
 void CZDoc::endSubdocument(CZDoc& child) {
     std::erase(subdocuments_, &child);
-    // Makes the root the child's parent, because the root exists as long as a host holds the child. The
-    // previous parent may be deleted before.
+    // Makes the root document the child's parent, because a host that holds the child keeps only the root
+    // alive, not the previous parent.
     child.parent_ = root_;
     child.COleDocument::closeDocument();
     const bool heldByHost = child.referenceCount() > 1;

@@ -79,7 +79,7 @@ RECT CZDrawContext::toLogicalRect(const RECT& device, bool throughDevice) const 
 
 namespace {
 
-// Converts a length from the device's dots, which don't depend on the context's mapping.
+// Converts a length from the device's dots to twips.
 SIZE inTwips(SIZE length, const DeviceInfo& device) {
     return {mulDiv(length.cx, twipsPerInch, device.dotsPerInch.cx),
             mulDiv(length.cy, twipsPerInch, device.dotsPerInch.cy)};

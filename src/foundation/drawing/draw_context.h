@@ -38,13 +38,13 @@ class CZDrawContext : public CZObjectWithDependencies {
     CZDrawContext* parent() const noexcept { return parent_; }
     void setOrigin(POINT origin) { mapping_.setOrigin(origin); }
     void getZoom(LONG& numerator, LONG& denominator) const;
-    // Sets whether `selectFont` uses the font manager's device fonts instead of making fonts in this
-    // context's scale. Only for contexts with the scale of the manager's printer.
+    // Sets whether `selectFont` uses the fonts that were created for the report's printer, instead of
+    // creating fonts for this device. Use it only if this context has the printer's scale.
     void useCachedDeviceFonts(bool use) noexcept { cachedDeviceFonts_ = use; }
 
     const TwipsMapping& mapping() const noexcept { return mapping_; }
-    // Convert between twips and the device context's logical units or, with `throughDevice`, its physical
-    // units.
+    // Convert between twips and the device context's logical units. With `throughDevice`, convert between
+    // twips and the device's pixels.
     POINT toDevicePoint(POINT twips, bool throughDevice = false) const;
     RECT toDeviceRect(const RECT& twips, bool throughDevice = false) const;
     POINT toLogicalPoint(POINT device, bool throughDevice = false) const;
@@ -65,8 +65,8 @@ class CZDrawContext : public CZObjectWithDependencies {
     POINT moveTo(POINT twips);
     void lineTo(POINT twips);
     bool drawDib(const CZGlobalMemory& bitmap, const RECT& twips);
-    // Draws text with the given advances, which are in twips, one per UTF-16 unit. By default, the root
-    // context measures them; if it has this context's scale, drawing plain text then allocates no memory.
+    // Draws text. `advances` are the widths of its UTF-16 units, in twips; if they are empty, the root
+    // context measures the text.
     bool drawText(POINT start, DWORD options, const RECT& clip, TextView text,
                   std::span<const LONG> advances = {}, DWORD alignment = 0,
                   const RotatedFrame* frame = nullptr);
@@ -78,7 +78,7 @@ class CZDrawContext : public CZObjectWithDependencies {
     // Draws a run that was shaped with `measuringFont`. Its lengths are in the root context's device units.
     bool drawGlyphRun(POINT start, DWORD options, const RECT& clip, const GlyphRun& run, DWORD alignment = 0,
                       const RotatedFrame* frame = nullptr);
-    // Returns the selected font as scaled by the root context. None without a device or an installed font.
+    // Returns the selected font as scaled by the root context. Null without a device or an installed font.
     const ScaledFont* measuringFont();
     const TwipsMapping& measuringMapping() const noexcept;
 

@@ -30,7 +30,7 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
             description = own->description();
         }
         if (angle) description.lfEscapement = description.lfOrientation = angle * 10;
-        // Uses the font manager's device font, unless the text must be turned.
+        // Uses the font that was created for the printer, unless the text must be turned.
         if (cachedDeviceFonts_ && (!own || angle == 0)) {
             wanted = own;
         } else {
@@ -42,8 +42,8 @@ bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
         try {
             device_->select(stockFont(cachedDeviceFonts_ ? StockFont::deviceDefault : StockFont::system));
         } catch (const std::bad_alloc&) {
-            // Ignores a lack of memory if `font` is null, because destructors deselect their font in this
-            // way. The device then keeps its previous font.
+            // Rethrows the exception only if the caller wanted a font: destructors call
+            // `selectFont(nullptr)`, which must not throw. The device then keeps its previous font.
             if (font) throw;
         }
     }
@@ -97,8 +97,8 @@ bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextV
     if (advances.empty() && measuresAsItDraws())
         return drawStringUniscribe(start, options, clip, text, {}, alignment, frame);
     std::vector<LONG> widths(advances.begin(), advances.end());
-    // Converts the caller's advances as positions on the page, from `start`, but measured ones as positions
-    // from 0, because they were rounded from there.
+    // The position from which the running totals of the advances are converted to device units: `start` for
+    // the caller's advances, but 0 for measured ones, because `getCharacterPositions` counts from there.
     LONG from = angle_ ? start.y : start.x;
     if (widths.empty()) {
         widths.resize(text.size());
@@ -147,7 +147,8 @@ bool CZDrawContext::drawGlyphRun(POINT start, DWORD options, const RECT& clip, c
             return mapping_.scaleToDeviceX(measured.toLogicalX(length));
         };
         rescaled = run;
-        // Converts the running totals, so that rounding errors don't add up along the line.
+        // Converts the sum of the advances up to each glyph, so that rounding errors don't add up along the
+        // line.
         std::int64_t sum = 0;
         LONG before = 0;
         for (PlacedGlyph& glyph : rescaled.glyphs) {

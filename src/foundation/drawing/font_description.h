@@ -1,4 +1,4 @@
-// The font settings of a text, which may leave out any group of them.
+// Font settings for a text, which needn't include all of them: a mask tells which ones are set.
 #pragma once
 
 #include "platform/text/string.h"
@@ -17,7 +17,7 @@ inline constexpr DWORD all = face | size | italic | underline | strikeout | weig
 }  // namespace fontGroup
 
 struct FontDescription {
-    DWORD mask = 0;  // the groups that are set
+    DWORD mask = 0;  // the settings that are set, as bits of `fontGroup`
     CString faceName;
     DWORD pitchAndFamily = 0;  // low byte: family in the upper half, pitch in the lower
     DWORD faceValue = 0;       // stored with the face, and otherwise unused
@@ -31,7 +31,7 @@ struct FontDescription {
 inline bool fontDescriptionEquals(const FontDescription& a, const FontDescription& b) {
     return a == b;
 }
-// Copies the groups that `source` sets to `target`.
+// Copies the settings that are set in `source` to `target`, whose other settings stay unchanged.
 void mergeFontDescription(FontDescription& target, const FontDescription& source);
 
 }  // namespace varnock

@@ -43,7 +43,8 @@ struct FontRecord {
 FontManager::FontManager(Printer* printer) : printer_(printer) {}
 
 FontManager::~FontManager() {
-    // Ignores failures, because the context may have to be created first, and memory may be short.
+    // Deselects the report's font in the printer's context. Ignores failures, because `getDrawContext` may
+    // have to create the context, for which memory may be too short.
     if (printer_) guarded([this] { printer_->getDrawContext().selectFont(nullptr); }).ignore();
 }
 
@@ -112,7 +113,7 @@ ErrorNumber FontManager::writeFontRecord(TslvStream& stream, const LogicalFont& 
 ErrorNumber FontManager::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    // Skips the printer: the caller already has it, and sets it.
+    // Skips the printer of the computer that saved the report: `setPrinter` will set the current one.
     fields.skipObject();
     fields.objects(faces_);
     std::erase(faces_, nullptr);

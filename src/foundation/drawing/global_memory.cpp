@@ -32,7 +32,7 @@ void setHeader(GlobalBlock& block, const BITMAPINFOHEADER& header) {
     std::memcpy(block.data(), &header, sizeof header);
 }
 
-// Appends a line, encoded as runs of equal bytes and stretches of different ones.
+// Appends a row of pixels in the RLE8 encoding: runs of equal bytes, and stretches of different ones.
 void encodeLine(std::span<const BYTE> line, std::vector<BYTE>& out) {
     constexpr std::size_t longest = 255;
     const auto runAt = [&](std::size_t at) {
@@ -41,8 +41,8 @@ void encodeLine(std::span<const BYTE> line, std::vector<BYTE>& out) {
         return end - at;
     };
     for (std::size_t at = 0; at < line.size();) {
-        // A stretch must have at least three bytes, because lower numbers are codes, such as that of a line
-        // end.
+        // Finds the end of a stretch of different bytes. It must have at least three, because RLE8 uses the
+        // lengths 0 to 2 as codes, such as that for the end of a row.
         std::size_t end = at;
         while (end < line.size() && end - at < longest) {
             const std::size_t run = runAt(end);
@@ -127,7 +127,8 @@ ErrorNumber CZGlobalMemory::compressRle8() {
     if (!block_) return errors::invalidFileHandle;
     std::optional<BITMAPINFOHEADER> header = headerOf(block_.get());
     const std::optional<PackedBitmapLayout> layout = readPackedBitmap(std::as_const(*block_).bytes());
-    // Leaves bitmaps with rows from the top down alone, because the encoding doesn't allow them.
+    // Compresses only bitmaps of 8 bits per pixel whose rows are stored from the bottom up, because the RLE8
+    // encoding allows no others.
     if (!header || !layout || layout->bitCount != 8 || layout->compression != BitmapCompression::none ||
         layout->topDown) {
         return errors::none;

@@ -40,8 +40,8 @@ bool LogicalFont::realize(CZDrawContext& context) {
     charSet_ = metrics.charSet;
     if (realName != faceName_) deviceFaceName_ = realName;
 
-    // Keeps the font that was created with the requested name. Under the name of the family that replaces it,
-    // the font wouldn't be narrowed to the digits of the requested one.
+    // Keeps `made`, which has the requested name, instead of creating a font named `realName`: if the
+    // requested family isn't installed, only `made` has digits that are narrowed to that family's width.
     deviceFont_ = std::move(made);
     return true;
 }

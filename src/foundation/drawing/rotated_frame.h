@@ -5,14 +5,15 @@
 
 namespace varnock {
 
-// With any other angle, points stay unchanged and rectangles become empty.
+// The rectangle, and the angle by which its content is turned. With an angle other than 90 or 270 degrees,
+// points stay unchanged and rectangles become empty.
 struct RotatedFrame {
     RECT frame;
     WORD angle = 0;
 
     POINT rotatePoint(POINT point) const;
     RECT rotateRect(const RECT& rectangle) const;
-    // The exact inverses of `rotatePoint` and `rotateRect`.
+    // `unrotatePoint` reverses `rotatePoint`, and `unrotateRect` reverses `rotateRect`.
     POINT unrotatePoint(POINT point) const;
     RECT unrotateRect(const RECT& rectangle) const;
 };
