@@ -28,8 +28,8 @@ struct JpegErrors {
 
 constexpr int inksOfPrinters = 4;  // cyan, magenta, yellow and black
 
-// Converts a row of CMYK pixels to BGR. Each byte says how much light its ink lets through: the standard also
-// allows the opposite, but no program writes it.
+// Converts a row of CMYK pixels to BGR. A value of 255 means no ink: the standard also allows 0 for that, but
+// no program writes such files.
 void mixInks(const BYTE* inks, BYTE* row, JDIMENSION width) {
     for (JDIMENSION x = 0; x < width; ++x, inks += inksOfPrinters, row += 3) {
         for (int i = 0; i < 3; ++i) row[2 - i] = static_cast<BYTE>((inks[i] * inks[3] + 127) / 255);
@@ -51,15 +51,15 @@ bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const New
     return true;
 }
 
-// Returns where the picture ends in a file of `size` bytes, because other data may follow. Returns 0 if the
-// picture is faulty.
+// Returns the offset at which the picture ends in a file of `size` bytes, or 0 if the picture is faulty.
+// Other data may follow the picture.
 std::size_t endOfJpeg(jpeg_decompress_struct& picture, JpegErrors& errors, std::size_t size) {
     if (setjmp(errors.escape)) return 0;
     jpeg_finish_decompress(&picture);
     return errors.manager.num_warnings ? 0 : size - picture.src->bytes_in_buffer;
 }
 
-constexpr std::size_t partHead = 4;  // marker and length
+constexpr std::size_t partHead = 4;  // the size of a segment's marker and length
 
 // Calls `visit` for each segment before the pixels, with its marker and its bytes. Returns where the pixels
 // begin, or the size of the file if there are none.
@@ -80,8 +80,8 @@ std::size_t visitParts(std::span<const BYTE> jpeg, Visit visit) {
     return jpeg.size();
 }
 
-// Returns the Exif data that a camera adds to a photograph, in the form of a TIFF file. The JPEG library
-// would store all such segments, and take forever for the thousands that a damaged file may have.
+// Returns the Exif data that a camera adds to a photograph, in the form of a TIFF file. Searches for it
+// without the JPEG library, which would take forever if a damaged file has thousands of Exif segments.
 std::span<const BYTE> cameraNotes(std::span<const BYTE> jpeg) {
     constexpr std::string_view heading("Exif\0\0", 6);
     std::span<const BYTE> notes;
@@ -107,8 +107,8 @@ std::vector<BYTE> withoutNotes(std::span<const BYTE> jpeg) {
     return plain;
 }
 
-// Returns where the picture's end marker ends. Cameras append more pictures, which have metadata of their
-// own.
+// Returns the offset after the picture's end marker. Cameras append more pictures, which are cut off there
+// because they have metadata of their own.
 std::size_t endOfPixels(std::span<const BYTE> jpeg, std::size_t pixels) {
     constexpr BYTE firstRestart = 0xD0, lastRestart = 0xD7, endOfImage = 0xD9;
     for (std::size_t at = pixels; at + partHead <= jpeg.size();) {
@@ -209,8 +209,9 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
         failure != PictureFailure::none) {
         return failedPicture(failure);
     }
-    // Lets the JPEG library join 2, 4 or 8 pixels each way into one. Rotated photographs need no other test:
-    // fitted into a frame of the size `enough`, they don't need more pixels.
+    // Lets the JPEG library reduce the picture to a half, a quarter or an eighth, but not below the size
+    // `enough`. That size also suffices for photographs that are rotated afterwards, because they are fitted
+    // into the same frame.
     const auto isEnough = [&](unsigned joined) {
         return enough.cx > 0 && enough.cy > 0 &&
                picture.image_width / joined >= static_cast<DWORD>(enough.cx) &&

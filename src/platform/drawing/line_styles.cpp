@@ -24,7 +24,7 @@ bool isUprightLine(const Path& path) {
 }
 
 void setDashes(StrokeStyle& style, const Pen& pen, const Path& path, double screenPixel) {
-    // Thin pens have the usual patterns of screens. Patterns of thick pens are multiples of their width.
+    // The lengths of dashes and gaps: in screen pixels for thin pens, in pen widths for thick ones.
     static constexpr struct {
         int count;
         double thin[6];
@@ -56,8 +56,8 @@ StrokeStyle strokeStyleOf(const Pen& pen, const Path& path, double screenPixel) 
     setDashes(style, pen, path, screenPixel);
     const double middle = pen.width % 2 ? 0.5 : 0;
     if (pen.width == 1 && isUprightLine(path)) {
-        // Moves a horizontal or vertical line only across its direction, so that it covers one row or column
-        // of device units, without the unit at its end.
+        // Shifts a horizontal or vertical line only across its direction: it then fills one row or column of
+        // device units, and its ends stay at whole units.
         const bool level = path.points()[0].y == path.points()[1].y;
         style.shift = {level ? 0 : middle, level ? middle : 0};
         return style;

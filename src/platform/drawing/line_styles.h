@@ -14,7 +14,7 @@ inline double screenPixelAt(LONG dotsPerInch) {
     return std::max(1.0, dotsPerInch / 96.0);
 }
 
-// In device units.
+// How a path is drawn as a line. All lengths are in device units.
 struct StrokeStyle {
     double width = 1;
     LineCap cap = LineCap::flat;

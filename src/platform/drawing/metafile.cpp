@@ -22,14 +22,14 @@ SIZE sizeAt(std::span<const BYTE> bits, std::size_t offset) {
     return CommandReader(bits, offset).size();
 }
 
-// Returns how many pixels of the picture's device make 0.01 mm, or 0 by 0 if the header doesn't describe the
-// device.
+// Returns the pixels per 0.01 mm on the device for which the picture was made, or 0 by 0 if the header
+// doesn't describe the device.
 PathPoint pixelsPerUnit(std::span<const BYTE> bits) {
     const SIZE pixels = sizeAt(bits, 72);
     const SIZE millimetres = sizeAt(bits, 80);
     if (pixels.cx <= 0 || pixels.cy <= 0 || millimetres.cx <= 0 || millimetres.cy <= 0) return {};
     PathPoint size{millimetres.cx * 100.0, millimetres.cy * 100.0};
-    // Newer headers give the size more exactly.
+    // Newer headers contain the device's size in micrometres, which is more exact.
     constexpr std::size_t newerHeader = 108;
     if (loadLittle<DWORD>(bits.data() + 4) >= newerHeader && bits.size() >= newerHeader) {
         const SIZE micrometres = sizeAt(bits, 100);

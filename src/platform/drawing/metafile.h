@@ -1,4 +1,5 @@
-// Metafiles, which are pictures made of drawing commands, in the published enhanced and Windows forms.
+// Metafiles: pictures that are stored as drawing commands, in the Windows form or the newer enhanced form.
+// Both forms are published.
 #pragma once
 
 #include <span>

@@ -125,7 +125,7 @@ public:
         return boxAt(corner, size());
     }
     // Reads the box of a figure. The enhanced form stores the last row and column of the figure, the Windows
-    // form those behind them.
+    // form the row and column after them.
     RECT figure() {
         RECT result = rectangle();
         if (!isWindows()) {

@@ -253,7 +253,7 @@ private:
         const DWORD count = r.next<DWORD>();
         r.next<DWORD>();
         const RECT bounds = r.rectangle();
-        constexpr DWORD most = 4096;  // more rectangles are replaced by their box
+        constexpr DWORD most = 4096;  // a region with more rectangles is replaced by its bounding box
         std::vector<RECT> parts;
         r.moveTo(16 + std::size_t{headSize});
         if (count <= most) {
@@ -356,7 +356,7 @@ private:
             text = widen(bytes);
         }
         std::vector<LONG> advances;
-        constexpr DWORD pairs = 0x2000;  // each advance is followed by a vertical one
+        constexpr DWORD pairs = 0x2000;  // option: each advance is followed by a vertical one
         if (advancesOffset && text.length() == static_cast<LONG>(count)) {
             r.moveTo(advancesOffset);
             for (DWORD i = 0; i < count && !r.damaged(); ++i) {

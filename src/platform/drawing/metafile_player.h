@@ -67,8 +67,8 @@ private:
 bool playEnhanced(DeviceContext& context, std::span<const BYTE> bits, const Transform& toLogical,
                   SIZE dotsPerInch);
 bool playWindows(DeviceContext& context, std::span<const BYTE> bits, const RECT& target);
-// Returns the size that a metafile of the Windows form sets for itself in screen pixels, or 0 by 0 if it
-// doesn't.
+// Returns the size in screen pixels that a metafile of the Windows form sets for itself, or 0 by 0 if it sets
+// none.
 SIZE windowsExtent(std::span<const BYTE> bits);
 
 }  // namespace varnock

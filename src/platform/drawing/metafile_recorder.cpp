@@ -173,7 +173,7 @@ public:
             constexpr DWORD fields = 76;
             const DWORD textSize = (count * 2 + 3) / 4 * 4;
             out_->put(RECT{0, 0, -1, -1});
-            out_->put(DWORD{2});  // the scale below is not used
+            out_->put(DWORD{2});  // a mode in which readers ignore the next two fields, a scale
             out_->put(std::bit_cast<DWORD>(1.0f));
             out_->put(std::bit_cast<DWORD>(1.0f));
             out_->put(whole(start.x));
@@ -277,7 +277,7 @@ private:
         replaceTool(fontNumber, font_.has_value());
         font_ = description;
         out_->command(EnhancedCommand::createFont, [&] {
-            constexpr std::size_t whole = 320;  // the size that newer readers expect
+            constexpr std::size_t whole = 320;  // newer readers expect more fields than LOGFONTW has
             BYTE fields[whole] = {};
             std::memcpy(fields, &description, sizeof description);
             out_->put(fontNumber);

@@ -31,9 +31,9 @@ enum class WindowsCommand : WORD {
 };
 
 constexpr WORD setWindowExtent = 0x020C;
-// A command that `MetafilePlayer::runShared` runs, with the number of the equivalent command of the enhanced
-// form. Its fields are stored from the last to the first, and the high byte of its number is their size in
-// words.
+// The number of a Windows command, and the equivalent enhanced command, which `MetafilePlayer::runShared`
+// runs. The high byte of the number is the size of the Windows command's fields in words. These fields are
+// stored from the last to the first.
 struct SharedCommand {
     WORD number;
     EnhancedCommand command;

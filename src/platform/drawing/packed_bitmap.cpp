@@ -232,8 +232,8 @@ std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed)
     if (layout.bitsOffset > packed.size()) return std::nullopt;
     const std::size_t bytesLeft = packed.size() - layout.bitsOffset;
     if (layout.compression == BitmapCompression::rle8 || layout.compression == BitmapCompression::rle4) {
-        // Refuses a picture with more pixels than its bytes can describe, which are at most 255 for two
-        // bytes. Such a size would only exhaust the memory.
+        // Refuses a size with more pixels than the compressed runs can describe, because it would only
+        // exhaust the memory. A run has two bytes and at most 255 pixels.
         if (std::int64_t{layout.width} * height > static_cast<std::int64_t>(bytesLeft) * 256 + 65536)
             return std::nullopt;
     } else if (bytesLeft / layout.rowBytes() < static_cast<std::size_t>(height)) {

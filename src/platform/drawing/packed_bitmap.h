@@ -38,7 +38,7 @@ struct PackedBitmapLayout {
     std::size_t headerSize = 0;
     std::size_t colourOffset = 0;
     std::size_t colourCount = 0;
-    std::size_t colourSize = 4;  // 3 in the oldest form
+    std::size_t colourSize = 4;  // bytes per colour in the table; 3 with the oldest header
     std::size_t bitsOffset = 0;
     std::array<DWORD, 3> masks{};  // red, green and blue of 16- and 32-bit pixels
 
@@ -54,7 +54,7 @@ std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed)
 // white.
 class NewPackedBitmap {
 public:
-    // The size must be valid for `Bitmap`.
+    // The size must be within the limits of `Bitmap`.
     NewPackedBitmap(LONG width, LONG height, int bitCount, SIZE pixelsPerMetre) noexcept;
 
     // False when memory is exhausted.

@@ -20,8 +20,8 @@ BYTE onPaper(int colour, int cover) {
     return static_cast<BYTE>((colour * cover + 255 * (255 - cover) + 127) / 255);
 }
 
-// Returns the header in the form that metafiles and stored pictures support, followed by the colour table.
-// The oldest form is shorter, and newer ones describe the colours further.
+// Returns the bitmap's header as a BITMAPINFOHEADER, followed by the colour table. Metafiles and stored
+// pictures don't support the shorter and longer headers that files may have.
 std::vector<BYTE> usualHeader(std::span<const BYTE> packed, const PackedBitmapLayout& layout) {
     BITMAPINFOHEADER header;
     if (layout.headerSize < sizeof header) {
@@ -108,7 +108,8 @@ SIZE pngResolution(std::span<const BYTE> png) {
     return {value(0), value(4)};
 }
 
-// Throws if memory was exhausted, which the PNG library reports as "Out of memory" or "insufficient memory".
+// Returns the failure of a damaged picture. Throws if memory was exhausted, which the PNG library reports as
+// "Out of memory" or "insufficient memory".
 DecodedPicture failedPng(const png_image& image) {
     if (std::string_view(image.message).ends_with(" memory")) throw std::bad_alloc();
     return failedPicture(PictureFailure::damaged);

@@ -9,7 +9,8 @@ namespace varnock {
 
 inline constexpr DWORD placeableMetafileKey = 0x9AC6CDD7;
 
-// Converts such a metafile to the enhanced form, at the size in its header. Returns null for other bytes.
+// Converts a metafile with the placeable header to the enhanced form, at the size in that header. Returns
+// null for other bytes.
 MetafilePtr placeableMetafileToEnhanced(std::span<const BYTE> bytes);
 
 }  // namespace varnock

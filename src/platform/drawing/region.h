@@ -25,7 +25,8 @@ public:
     // Returns an empty box at 0 for an empty region.
     RECT box() const noexcept;
 
-    // The next two functions reuse the region's memory.
+    // Replace the region by a rectangle, or reduce it to its part inside one. Both functions reuse the
+    // region's memory.
     void assign(const RECT& rectangle);
     void intersect(const RECT& rectangle);
     void intersect(const Region& other);

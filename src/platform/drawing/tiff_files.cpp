@@ -42,9 +42,9 @@ struct TiffSource {
     static toff_t size(thandle_t handle) { return of(handle).bytes.size(); }
 };
 
-// Detects from an error message that memory was exhausted, because the TIFF library then silently leaves
-// parts out. Checks both `errno` and the message: successful allocations may also set `errno`, and damaged
-// files with impossible sizes cause the same messages.
+// Handles an error message of the TIFF library. Sets `isMemoryShort` if memory was exhausted, because the
+// library may then return an incomplete picture. Checks both `errno` and the message: successful allocations
+// may also set `errno`, and damaged files with impossible sizes cause the same messages.
 int noteShortage(TIFF*, void* isMemoryShort, const char*, const char* format, va_list values) {
     const bool mayBeShort = errno == ENOMEM;
     char text[256] = {};
@@ -55,8 +55,8 @@ int noteShortage(TIFF*, void* isMemoryShort, const char*, const char* format, va
     return 1;
 }
 
-// Whether the file is a scan in black and white. These may have so many pixels that they are stored with one
-// bit each.
+// Whether the picture is a scan in black and white. Such a scan may have so many pixels that its bitmap must
+// have only one bit for each.
 bool isBlackAndWhite(TIFF* file) {
     std::uint16_t bits = 0, samples = 0, meaning = PHOTOMETRIC_PALETTE;
     TIFFGetFieldDefaulted(file, TIFFTAG_BITSPERSAMPLE, &bits);

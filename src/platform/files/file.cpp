@@ -24,7 +24,8 @@ int openFlags(DWORD mode) {
         case CFile::modeReadWrite:
             flags |= O_RDWR;
             break;
-        // Opens the file for writing as well if it may be emptied, which requires write access.
+        // Opens the file for reading. With `modeCreate`, also opens it for writing, because emptying a file
+        // requires write access.
         default:
             flags |= mode & CFile::modeCreate ? O_RDWR : O_RDONLY;
     }

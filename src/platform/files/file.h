@@ -1,5 +1,6 @@
-// The class library's files. Every operation throws CFileException on failure. In a forked child process, all
-// operations on files of its parent fail, because both processes would share one file position.
+// A file on disk, and the base class of files in memory and in compound files. Failed operations on an open
+// file throw CFileException. In a forked child process, all operations on files of its parent fail, because
+// both processes would share one file position.
 #pragma once
 
 #include "platform/objects/exceptions.h"

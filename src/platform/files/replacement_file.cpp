@@ -262,8 +262,8 @@ int ReplacementFile::create(const std::string& target) {
     struct stat status;
     const bool exists = ::stat(target_.c_str(), &status) == 0;
     if (exists && !S_ISREG(status.st_mode)) return createUnnamed();
-    // Denies all others access to a file that replaces an older one, until it gets that one's permissions at
-    // the end.
+    // Denies all others access to a file that will replace an older one, until `replaceTarget` gives it the
+    // older file's permissions.
     const int failure = createIn(folderOf(target_), exists ? 0600 : 0666);
     isBeside_ = !failure;
     return failure && exists ? createUnnamed() : failure;
@@ -298,8 +298,8 @@ int ReplacementFile::takeName() {
     return 0;
 }
 
-// Puts a copy in the target's place. Needed where a security module lets the host create files but not links,
-// because a file without a name can't get one then.
+// Copies the bytes to a new file with a name, and renames that file to the target. Needed if a security
+// module lets the host create files but not links: this file has no name, and can't get one then.
 int ReplacementFile::putCopy() const {
     ReplacementFile copy;
     copy.target_ = target_;

@@ -39,8 +39,8 @@ public:
     // Writes all bytes at the file's current position. Returns 0 or an errno value.
     int write(const void* bytes, std::size_t count) const;
 
-    // Whether `replaceTarget` waits until the new file is on the disk: only if it replaces an older file, or
-    // always. The former is enough for output, which can be produced again.
+    // When `replaceTarget` waits until the new file is on the disk. `ofContent`: always. `ofOlderFile`: only
+    // if it replaces an older file, which is enough for output that can be produced again.
     enum class Safety { ofOlderFile, ofContent };
     // Puts the file in the target's place, with the target's permissions, owner and extended attributes.
     // `former` is the target's descriptor if the caller has opened it for writing; its rights are used if
@@ -65,7 +65,7 @@ private:
     std::string target_;
     int stream_ = -1;                        // the open stream that the target's name means, or -1
     std::string name_;                       // the temporary name, if the file has one
-    std::optional<FileRights> olderRights_;  // used if the target is deleted meanwhile
+    std::optional<FileRights> olderRights_;  // the target's rights, in case somebody deletes it
     bool isBeside_ = false;
     bool isInPlace_ = false;
 };

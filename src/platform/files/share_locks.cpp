@@ -12,10 +12,10 @@ namespace varnock {
 
 namespace {
 
-// Locks on these bytes tell other programs how a file is used. A program that reads the file locks `reading`
-// and then checks whether others have locked the opposite byte, `denyingReads`; the other share modes work
-// alike. These locks are shared, because a descriptor opened for reading can't have exclusive ones. Only
-// `WithoutReaders` locks a byte exclusively, so that no new reader can open the file.
+// Locks on these bytes tell other programs how a file is used. A reader locks `reading` and gives up if
+// somebody else has locked `denyingReads`, and the other way round. `writing` and `denyingWrites` exclude
+// each other in the same way. All these locks are shared, because a descriptor opened for reading can't have
+// exclusive ones. Only `WithoutReaders` locks `reading` exclusively, so that no new reader can open the file.
 enum LockByte : off_t { reading, writing, denyingReads, denyingWrites, lockBytes };
 constexpr off_t firstLockByte = 0x7FFF'FFFF'FFFF'FF00;
 
@@ -27,8 +27,8 @@ int setLock(int descriptor, off_t byte, off_t count, short type) {
     lock.l_len = count;
     if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0) return 0;
     if (errno != EACCES) return errno;
-    // Asks who holds the lock, because some file servers return EACCES if others hold it, and security
-    // modules return it for any lock.
+    // Checks whether somebody else has a lock, because EACCES has two meanings: some file servers return it
+    // for a lock that others have, and security modules for any lock.
     return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK ? EAGAIN : EACCES;
 }
 
@@ -154,7 +154,7 @@ OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode)
     return opened;
 }
 
-// Locks the byte for reading exclusively, which fails while other readers have a shared lock on it.
+// Locks the byte `reading` exclusively, which fails while other readers have a shared lock on it.
 WithoutReaders::WithoutReaders(int descriptor) : descriptor_(descriptor) {
     const int error = takeTurn([&] { return setLock(descriptor, reading, 1, F_WRLCK); });
     if (error == EAGAIN) error_ = error;

@@ -20,9 +20,8 @@ struct ShareMode {
     static ShareMode fromOpenMode(DWORD mode) noexcept;
 };
 
-// Calls open(2) for a descriptor that child programs don't inherit. With O_NONBLOCK, doesn't wait for the
-// other end of a pipe, but still waits for a file that a file server has leased to a client, because the
-// server then ends the lease.
+// Calls open(2) for a descriptor that child programs don't inherit. If a file server has leased the file to
+// one of its clients, waits until the server has ended the lease, even with O_NONBLOCK.
 int openLeased(const std::string& path, int flags, unsigned permissions = 0);
 
 struct OpenedFile {

@@ -56,7 +56,8 @@ struct LOGFONTW {
 };
 static_assert(sizeof(LOGFONTW) == 92);
 
-// The measures of a font. Those that a context returns are in logical units.
+// The measures of a font: in logical units from `DeviceContext::textMetrics`, in device units from
+// `metricsOf`.
 struct TextMetrics {
     LONG height = 0;
     LONG ascent = 0;
@@ -79,7 +80,7 @@ class FontFace;
 struct FontMatch {
     const FontFace* face = nullptr;  // null if no font is installed
     CString family;                  // the family that is really used
-    LONG weight = normalWeight;      // as drawn, so bold with `embolden`
+    LONG weight = normalWeight;      // the weight that is drawn: bold if `embolden` is set
     BYTE pitchAndFamily = 0;
     bool embolden = false;  // the family has no bold face: thicken the strokes
     bool slant = false;     // the family has no italic face: slant the upright one

@@ -53,8 +53,8 @@ const Substitute substitutes[] = {
     {u"segoe ui", {u"liberation sans", u"dejavu sans"}, 1104},
     {u"lucida console", {u"dejavu sans mono"}},
     {u"consolas", {u"dejavu sans mono"}, 1126},
-    // The default fonts of new reports in East Asia, whose digits are as narrow as those of Times. The
-    // second, for Japanese, has no serifs.
+    // The default fonts of new reports in East Asia. Their digits are as narrow as those of Times, and so are
+    // those of Liberation Serif; Liberation Sans must be narrowed.
     {u"\u65B0\u7D30\u660E\u9AD4", {u"liberation serif"}},
     {u"\uFF4D\uFF53 \uFF50\u30B4\u30B7\u30C3\u30AF", {u"liberation sans"}, digitsOfTimes},
     {u"\uBC14\uD0D5", {u"liberation serif"}},
@@ -70,7 +70,7 @@ struct Family {
 struct Choice {
     const InstalledFont* entry = nullptr;
     CString family;
-    LONG digits = 0;  // as in `Substitute`
+    LONG digits = 0;  // the width of the wanted family's digits, see `Substitute`
     const SymbolLetters* letters = nullptr;
     explicit operator bool() const { return entry != nullptr; }
 };
@@ -198,7 +198,7 @@ private:
 struct Catalogue {
     using Clock = std::chrono::steady_clock;
     std::shared_mutex lock;
-    std::vector<std::string> folders;  // if empty, all that the system lists
+    std::vector<std::string> folders;  // the only folders to search; if empty, those of the system
     std::shared_ptr<const FontList> installed;
     Clock::time_point nextLook = Clock::time_point::max();
     std::unordered_map<char32_t, BYTE> fallbackNumbers;
@@ -217,8 +217,8 @@ struct Catalogue {
         auto found = std::make_shared<const FontList>(findInstalledFonts(folders));
         constexpr std::chrono::milliseconds soon{100}, later{1000};
         if (!canOpenFiles()) {
-            // Ignores `found`, which may lack fonts whose files couldn't be opened: no font for now is better
-            // than a wrong one. Fonts from an earlier search stay in use.
+            // Ignores `found`, which may lack fonts because the process can't open more files: having no font
+            // for now is better than a wrong one. Keeps the result of an earlier search, if there is one.
             if (!installed) return std::make_shared<const FontList>();
             nextLook = Clock::now() + soon;
             return installed;
@@ -254,8 +254,8 @@ struct Catalogue {
             }
             opened = openFrom(fonts(), choose);
         }
-        // Tries other fonts if the file is damaged or still being written. The next call tries this file
-        // again, but `fallbackFor` remembers its result until the list of fonts changes.
+        // Tries other fonts if the file is damaged or still being written. The file stays in the list of
+        // fonts, so that later calls try it again.
         DamagedEntries damaged;
         for (Opened next = opened; next.choice && canOpenFiles();) {
             if (next.face) return next;

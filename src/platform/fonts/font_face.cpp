@@ -94,7 +94,8 @@ bool needsNoShaping(char16_t character) {
         case USCRIPT_BOPOMOFO:
             return true;
         case USCRIPT_HANGUL:
-            return character >= 0xAC00;  // whole Korean syllables; single letters are joined by shaping
+            // Whole syllables need no shaping, but single Korean letters do: shaping joins them.
+            return character >= 0xAC00;
         default:
             return false;
     }
@@ -125,8 +126,8 @@ FontFace::Metrics metricsOf(hb_face_t* face, const FontTable& system, const Font
     m.strikeoutPosition =
         (system.signedAt(28) > 0 ? system.signedAt(28) : m.unitsPerEm * 3 / 10) - m.strikeoutThickness / 2;
 
-    // Finds the family in the font's own classification: proportion 9 is monospaced, and text fonts are
-    // classified by their serifs.
+    // Derives the family from the font's own classification (PANOSE): fonts with the proportion 9 are
+    // monospaced, and text fonts have a number for their kind of serifs.
     const WORD kindAndSerifs = system.unsignedAt(32);
     const int serifs = kindAndSerifs & 0xFF;
     if (system.unsignedAt(34) % 256 == 9) {
@@ -157,8 +158,8 @@ std::string plainNameOf(hb_face_t* face) {
     return result;
 }
 
-// Returns the table if drawing needs it, as with outlines, hints and widths. Leaves out the table of
-// characters, because making a subset would walk through all characters.
+// Returns a table of the font if drawing glyphs needs it, such as outlines, hints or widths. Doesn't return
+// the character map, because making a subset would walk through all characters.
 hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
     static constexpr std::array<std::string_view, 14> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep",
                                                                "CFF ", "head", "hhea", "hmtx", "maxp",
@@ -290,8 +291,8 @@ const FontFace* FontFace::open(const std::string& path, unsigned index, const Sy
     const auto known = faces.find({path, index, letters});
     if (known != faces.end()) return known->second.get();
     std::unique_ptr<FontFace> face(new FontFace);
-    // Reuses the copy of the file if another of its faces is open, which is next to this one in `faces`.
-    // Copies the file again if that copy lacks the face, because the file may have been replaced since.
+    // If another face of this file is already open, uses that face's copy of the file. Copies the file again
+    // if the old copy lacks this face, because the file may have been replaced since.
     const auto other = faces.lower_bound({path, 0, nullptr});
     const bool isUsable =
         (other != faces.end() && std::get<0>(other->first) == path &&

@@ -19,11 +19,11 @@ namespace varnock {
 
 constexpr LONG leastBold = 600;  // the lowest weight that is bold
 
-// Faces are kept for the life of the process, so plain pointers to them are safe.
+// One font of a font file. Faces are kept for the life of the process, so plain pointers to them are safe.
 class FontFace {
 public:
-    // In design units. The line height comes from the font's OS/2 and hhea tables, so it is the same on every
-    // system.
+    // The measures of the face, in design units. The line height comes from the font's OS/2 and hhea tables,
+    // so it is the same on every system.
     struct Metrics {
         LONG unitsPerEm = 1000;
         LONG ascent = 0;
@@ -39,12 +39,12 @@ public:
     };
 
     // Opens a face. Returns null if the file can't be read or has no usable outline font at this index. With
-    // `letters`, the face shows symbols in place of letters.
+    // `letters`, the face replaces a missing symbol font, such as Wingdings, and shows that font's symbols.
     static const FontFace* open(const std::string& path, unsigned index,
                                 const SymbolLetters* letters = nullptr);
 
     const Metrics& metrics() const noexcept { return metrics_; }
-    // The names and the style are those in the font's file.
+    // Returns the family's English name, as in the font's file.
     const CString& family() const noexcept { return family_; }
     // The name of the face, or of a variable font's instance, in letters and digits that any program reads.
     const std::string& plainName() const noexcept { return plainName_; }

@@ -189,7 +189,7 @@ InstalledFonts findInstalledFonts(const std::vector<std::string>& folders) {
 }
 
 bool canOpenFiles() {
-    std::array<int, 4> files;  // more than a search opens at once
+    std::array<int, 4> files;  // more files than a search for fonts opens at once
     for (int& file : files) file = ::open("/", O_PATH | O_CLOEXEC);
     const bool areAllOpen = std::ranges::find(files, -1) == files.end();
     for (const int file : files) {

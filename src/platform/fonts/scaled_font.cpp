@@ -10,8 +10,7 @@ namespace {
 
 // Replaces a height of 0: 12 points on the screen.
 constexpr LONG defaultHeight = -16;
-// The largest height or width of a font, larger than the letters on any page. Single outlines may be up to
-// twice as large.
+// Limits the height and width of fonts, in device units. The letters on pages are smaller.
 constexpr LONG largestSize = 1 << 15;
 constexpr LONG farthest = 1 << 30;
 

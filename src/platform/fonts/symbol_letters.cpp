@@ -20,7 +20,7 @@ static_assert(std::ranges::all_of(families, [](const SymbolLetters& family) {
 }  // namespace
 
 char32_t SymbolLetters::symbolFor(char32_t character) const {
-    // Rich text may also contain these letters as private characters, which are 0xF000 higher.
+    // Rich text may also store a letter of a symbol font as a private character, which is 0xF000 higher.
     const char32_t letter = character >= 0xF020 && character <= 0xF0FF ? character - 0xF000 : character;
     const auto at = std::ranges::find(letters, letter);
     return at == letters.end() ? letter : char32_t{symbols[static_cast<std::size_t>(at - letters.begin())]};

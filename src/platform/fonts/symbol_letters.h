@@ -14,7 +14,8 @@ struct SymbolLetters {
     // Returns the symbol that the font shows for this character, or the character itself if the font shows no
     // known symbol.
     char32_t symbolFor(char32_t character) const;
-    // Returns null if the family isn't such a font. Ignores case.
+    // Returns the replacements for a family of symbols, or null if the family isn't a known one. Ignores
+    // case.
     static const SymbolLetters* of(TextView family) noexcept;
 };
 

@@ -179,7 +179,8 @@ void GlyphRun::applyWidths(std::span<const LONG> widths) {
     for (std::size_t first = 0; first < count;) {
         std::size_t end = first + 1;
         while (end < count && glyphs[end].unit == glyphs[first].unit) ++end;
-        // The text of these glyphs ends where that of the next glyphs in reading order begins.
+        // The glyphs from `first` to `end` show the text from `unit` to `limit`, where the text of the next
+        // glyph in reading order begins.
         const std::size_t unit = static_cast<std::size_t>(glyphs[first].unit);
         std::size_t limit = text.size();
         if (rightToLeft ? first > 0 : end < count) {

@@ -67,7 +67,7 @@ struct GlyphRun {
 GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& item);
 
 // Whether the text needs no shaping: it has no joined, stacked or right-to-left characters, and the font has
-// all of them.
+// a glyph for each character.
 bool isPlainText(const ScaledFont& font, TextView text);
 // Fills `run` with the glyphs of plain text. Returns false for other text, and leaves `run` incomplete.
 bool placePlainText(const ScaledFont& font, TextView text, GlyphRun& run);

@@ -19,7 +19,8 @@ bool invokeByName(IDispatch& object, const char16_t* name, WORD kind, VARIANT* a
            succeeded(object.Invoke(id, {}, 0, kind, &none, answer, nullptr, nullptr));
 }
 
-// Cancels the job of the report, which is the object itself or one of its parents.
+// Cancels the job of the report to which the object belongs. The report is the object itself or one of its
+// parents.
 void cancelJobOf(IUnknown* object) {
     CountedPtr<IDispatch> asked = queryInterface<IDispatch>(object);
     while (asked && !invokeByName(*asked, u"CancelPrinting", DISPATCH_METHOD, nullptr)) {
@@ -38,14 +39,14 @@ void throwIfFailed(HRESULT result) {
 
 namespace calling {
 
-// Calls the host's handler for an event. After a handler has thrown, no handler is called on its thread until
-// the host's call has rethrown the exception.
+// Calls the host's handler for an event. If a handler throws, no more handlers are called on its thread until
+// `throwIfFailed` has rethrown the exception to the host.
 class EventSink final : public InterfaceObject<IDispatch> {
 public:
     EventSink(IUnknown* source, DISPID event, std::unique_ptr<EventHandler> handler)
         : source_(source), event_(event), handler_(std::move(handler)) {}
 
-    // Stops calling the handler, as an event that is being fired may still call the sink.
+    // Ends the calls to the handler: an event that is being fired may still call the sink.
     void close() noexcept { source_ = nullptr; }
 
     HRESULT GetTypeInfoCount(ULONG* count) override {

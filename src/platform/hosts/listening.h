@@ -10,7 +10,8 @@ namespace calling {
 class EventHandler {
 public:
     virtual ~EventHandler() = default;
-    // `first` points to the first argument. The other arguments are in front of it, in reverse order.
+    // Calls the host's function with the event's arguments. They are stored in reverse order: the second
+    // argument is at `first - 1`.
     virtual void handle(const VARIANT* first) = 0;
 
 protected:

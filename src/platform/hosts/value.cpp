@@ -110,7 +110,8 @@ Value Value::element(std::size_t place) const {
     const void* const element = static_cast<const char*>(array.data) + place * array.elementSize;
     if (array.type == VT_VARIANT) return *static_cast<const VARIANT*>(element);
     VARIANT shared{};
-    // Writes a decimal from the variant's start, because it also covers the type. Others begin at `ui8`.
+    // Copies a decimal to the variant's start, because it fills the whole variant. Values of all other types
+    // begin at `ui8`.
     std::memcpy(array.type == VT_DECIMAL ? static_cast<void*>(&shared) : &shared.ui8, element,
                 array.elementSize);
     shared.vt = array.type;

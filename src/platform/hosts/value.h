@@ -1,4 +1,4 @@
-// The type of variants and dates in the host classes, for arguments and results.
+// The class `Value`, in which hosts pass and receive texts, numbers, dates, objects and lists.
 #pragma once
 
 #include <concepts>
@@ -131,14 +131,15 @@ public:
         }
     }
 
-    // For the raw interfaces.
+    // For calls through the library's interfaces, which take variants.
     const VARIANT& variant() const noexcept { return value_; }
     VARIANT* out() noexcept { return value_.out(); }
     VARIANT* inOut() noexcept { return &value_; }
     DATE date() const { return changed(VT_DATE).date; }
 
 private:
-    // The seconds from 30 December 1899, the date of times without a date, until 1970.
+    // A time of day without a date is stored as a time on 30 December 1899, which is this many seconds before
+    // 1970.
     static constexpr std::int64_t secondsOfEmptyDate = 25569 * std::int64_t{86400};
 
     struct Day {

@@ -15,7 +15,7 @@ namespace varnock {
 
 namespace {
 
-constexpr int firstEra = 232;  // Meiji: earlier eras, which didn't match the reigns, are rejected
+constexpr int firstEra = 232;  // the Meiji era; earlier eras, which didn't match the reigns, are rejected
 constexpr int adarOfLeapYears = 13;
 
 // A calendar that differs from the Gregorian one only in its year numbers.
@@ -102,7 +102,7 @@ std::optional<DateFields> fromOwnCalendar(const OwnCalendar& own, const DateFiel
     const bool mayBeDay =
         written.month >= 1 && written.month <= (isLeap ? 13 : 12) && written.day >= 1 && written.day <= 30;
     if (!converter || !mayBeDay) return std::nullopt;
-    // Only Hebrew leap years have the first Adar, but ICU always counts it.
+    // Skips ICU's number for the first Adar, a month that only Hebrew leap years have.
     const bool isBehindGap = isHebrew && !isLeap && written.month > 5;
     UErrorCode status = U_ZERO_ERROR;
     converter->clear();

@@ -45,9 +45,9 @@ struct CalendarDay {
 // Converts a Gregorian date. Returns none if `calendar` is Gregorian or begins after the date.
 std::optional<CalendarDay> dayInCalendar(DWORD calendar, const DateFields& date);
 
-// Converts a date with a four-digit year, as a user has written it, to a Gregorian one. Takes it as a date of
-// `calendar` if it exists there and falls in the Gregorian years 1900 to 2100; otherwise returns it
-// unchanged, even if it doesn't exist. Months that are written as names are Gregorian.
+// Converts a date that a user has written, with a four-digit year, from `calendar` to the Gregorian calendar.
+// Returns the date unchanged if it doesn't exist in `calendar`, or would be outside the Gregorian years 1900
+// to 2100. With `hasNamedMonth`, the month was written as a name and is a Gregorian one.
 DateFields dateAsWritten(DWORD calendar, const DateFields& written, bool hasNamedMonth = false);
 
 // Writes a number in Hebrew letters: 26 becomes the letters for 20 and 6. Omits thousands, as is usual for
