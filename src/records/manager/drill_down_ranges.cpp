@@ -1,5 +1,5 @@
-// The conditions that restrict a query to the records of one group. There are some for each level of the
-// group's path.
+// The conditions that restrict a query to the records of one group. That group and each of its outer groups
+// add conditions of their own.
 #include "foundation/dates/date_periods.h"
 #include "foundation/errors/error_chain.h"
 #include "model/areas/area_pair.h"
@@ -26,8 +26,7 @@ std::optional<std::pair<BoundValue, BoundValue>> widenToGroupInterval(ValueType 
     std::memcpy(moment, value, storedLength(type));
 
     if (type == ValueType::time) {
-        // Accepts both codes of a period: reports number the periods of times without dates either from 0 or,
-        // like those of dates with times, from 8.
+        // Reports number the periods of a time, such as hours, either from 0 or, as for date-times, from 8.
         getTimeRangeBounds(moment[0], timePrecisionFromCode(condition < 8 ? condition + 8 : condition),
                            low[0], high[0]);
         includesHigh = high[0] + 1 == secondsPerDay;
@@ -44,8 +43,8 @@ std::optional<std::pair<BoundValue, BoundValue>> widenToGroupInterval(ValueType 
     return std::pair(BoundValue(type, low), BoundValue(type, high, includesHigh));
 }
 
-// Returns the condition for the records inside or outside the group with that value; none if the database
-// doesn't have the field.
+// Returns the condition for records whose field value belongs to the same group as the value in `group` or,
+// without `inside`, to other groups. Returns none if the database doesn't have the field.
 std::optional<FieldRangeSet> makeGroupValueRange(const DSDrillDownParameters::Condition& group,
                                                  LONG condition, bool inside) {
     RDFieldDefinition* field = group.field();
@@ -77,8 +76,8 @@ ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& so
     for (std::size_t level = 1; level <= path.size(); ++level) {
         const RDGroupAreaPair* pair = report().getGroupAreaPair(static_cast<LONG>(level - 1));
         if (!pair) return setError(errors::notSupported);
-        // Finds an outer source that has all groups of this level. A source that was read for one group
-        // doesn't know the others.
+        // Finds an outer source that has all groups of this level, because a source that was read for one
+        // group doesn't have the others.
         DSDataSourceBase* outer = parent;
         while (outer->recordHolder().parameters().groupPath().count() >= level) {
             if (ErrorNumber error = findCompleteParent(outer->recordHolder(), outer)) return error;
@@ -103,7 +102,8 @@ ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& so
             if (ErrorNumber error = confine(*group, true)) return error;
             continue;
         }
-        // Excludes the records of all groups before this one, which contains all other records.
+        // The group is "others", which has the records of no other group. Excludes the records of all groups
+        // before it.
         while (numbers.back()-- > 0) {
             if (ErrorNumber error = describe(group)) return error;
             if (ErrorNumber error = confine(*group, false)) return error;

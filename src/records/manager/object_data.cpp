@@ -63,7 +63,7 @@ void DataSourceManager::dropObjectData(const DSDataSourceBase& source, bool stal
 
 void DataSourceManager::moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to) {
     if (objectInstanceManager_) objectInstanceManager_->moveDataSource(from, to);
-    // Deletes grids that were computed only for this source, because they aren't valid for another one.
+    // Deletes the grids of `from`, because they aren't valid for another source.
     if (gridManager_) gridManager_->dropDataSource(from, false);
 }
 
@@ -98,8 +98,8 @@ void DataSourceManager::setCubeDataAside() {
 
 ErrorNumber DataSourceManager::reopenCubes() {
     if (!document_.reportDefinition()) return errors::none;
-    // Lists the cubes before it opens them, because opening may ask the user, and the grids may change
-    // meanwhile. Skips cubes without a grid, which the report keeps after deleting grids.
+    // Lists the cubes before opening them, because opening a cube may show a dialog, during which the grids
+    // may change. Cubes that no grid shows any more stay closed.
     std::vector<OlapCubePtr> shown;
     for (RDGridObject* object : report().grids().olapGrids()) {
         RDOlapGridObject& grid = *asOlapGrid(object);
@@ -151,8 +151,8 @@ ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
 }
 
 ErrorNumber DataSourceManager::loadObjectData(TslvStream& stream) {
-    // Ignores errors in damaged grids, because they can be computed or read from their cubes again. Returns
-    // errors such as too little memory: the grids are still readable, and their cubes may be out of reach.
+    // Ignores damaged grids, because they can be computed or read from their cubes again. Returns errors such
+    // as too little memory, which don't mean that the stored grids are damaged.
     const auto passOver = [](ErrorNumber error) {
         if (!error || ensureCurrentError(error)->isOfMachine()) return error;
         clearCurrentError();

@@ -66,7 +66,7 @@ bool RowOrigins::follow(const RDReportDefinition& report) {
     const auto now = std::make_shared<const Places>(report);
     if (*now == *places_[present_]) return false;
     beforeRefresh_.reset();
-    // Returns to the latest origin with the same tables and links, if there is one.
+    // Searches backwards for an origin with the same tables and links. If there is none, adds a new one.
     present_ = static_cast<DWORD>(places_.size());
     while (present_ > 0 && !(*places_[present_ - 1] == *now)) --present_;
     if (present_-- == 0) {
@@ -91,8 +91,8 @@ void RowOrigins::refresh(const RDReportDefinition& report) {
 
 void RowOrigins::undoRefresh() {
     if (!beforeRefresh_) return;
-    // Clears the tables of the refresh's origin, so that no later change of tables can restore the records
-    // that were read during the refresh.
+    // Clears the tables noted for the undone refresh, so that `follow` never makes its origin the present one
+    // again. Otherwise, records that the refresh has read could count as current.
     places_[present_] = std::make_shared<const Places>();
     present_ = *std::exchange(beforeRefresh_, std::nullopt);
 }

@@ -1,5 +1,5 @@
-// The origins of a report's rows, as numbers. The number changes with the tables and links, and whenever the
-// database may return other rows, as after a refresh.
+// Numbers that tell from which tables and links a report's rows were read (their origin). A new number begins
+// when these change, and whenever the database may return other rows, as after a refresh.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ class RDReportDefinition;
 class RowOrigins {
 public:
     DWORD present() const noexcept { return present_; }
-    // Whether the tables or links have changed since rows of that origin were read.
+    // Whether the present tables or links differ from those of `origin`.
     bool isElsewhere(DWORD origin) const;
 
     // `begin` and `follow` enclose a change of tables or links. `follow` returns whether there was one. If

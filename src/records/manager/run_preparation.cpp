@@ -38,8 +38,8 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
         };
         followRun(checked.get());
 
-        // Copies the parameters, because each step may delete the source. Checks again if the server refuses
-        // to group, or after the database has been verified.
+        // Copies the parameters, because each check may delete the source. A second check follows if the
+        // database can't group the records after all, and another one if the database has to be verified.
         DSDataSourceParameters parameters = checked->parameters();
         ErrorNumber failed = checkOnce(checked, parameters, next);
         if (!failed && refuseGroupingOnServer(*checked.get())) failed = checkOnce(checked, parameters, next);
@@ -104,8 +104,8 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
         source.markOutOfDate();
         return errors::none;
     }
-    // Gives the records the columns of the data set, because a file stores the same columns for all its
-    // sources.
+    // Gives the source's records the same columns as those of the other sources in its data set, because a
+    // file can't store different ones.
     if ((!next || next->forFile) && !isOfSet && source.hasSavedRecords() &&
         !hasColumnsOf(source, *ofSet.analysis) && !readsDatabase()) {
         if (source.run().layout->hasAllColumnsOf(*ofSet.analysis->layout())) {
@@ -161,8 +161,8 @@ bool DataSourceManager::hasColumnsOf(const DSDataSource& source, const FirstPass
 
 void DataSourceManager::beginSearch() {
     isSearching_ = true;
-    // Drops the former runs that sources still have, so that the current runs become the former ones: the
-    // search compares its records with them, and `endSearch` restores them.
+    // A source can keep only one former run. Drops those left from earlier, so that the search sets aside the
+    // records that are shown now, and `endSearch` restores them.
     for (DSDataSource* source : readingSources()) source->dropFormerRun(true);
 }
 
@@ -237,15 +237,15 @@ bool DataSourceManager::leavesRecordsOut() const {
 }
 
 ErrorNumber DataSourceManager::prepareToStore() {
-    // Restores the former runs if only a part of the report has been read again, because the file's records
-    // must have been read together.
+    // If only a part of the report has been read again, restores the former records of that part, because a
+    // file must not mix old and new records.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
     main.takeFormerRunsBack();
     for (const DataSourceManager* subreport : main.subreportManagers()) subreport->takeFormerRunsBack();
     if (checkForSavedDataChanges()) {
         clearCurrentError();
-        // Updates the number of levels, because groups may have been added or deleted, which the failed check
-        // hasn't taken into account.
+        // Updates the data set's levels here, because groups may have been added or deleted, and the failed
+        // check may have ended before it took this into account.
         if (dataSets_.size() == 1 && dataSets_.front()->context().includesDetails())
             dataSets_.front()->setLevels({0, static_cast<WORD>(report().getGroupCount() + 1)});
         for (const auto& dataSet : dataSets_) prepare(*dataSet);
@@ -288,7 +288,7 @@ ErrorNumber DataSourceManager::applyReportParameters(DSReportParameters& paramet
     report().subreports().removeIncompleteLinks();
     const ErrorNumber error = parameters.update({.requireValues = requireValues});
     if (error && !ensureCurrentError(error)->hasCode(errors::userCancelled)) return error;
-    // Discards the parameter values with which the tables were added, because the run has copied them.
+    // Discards the parameter values with which stored procedures were added, because the run has copied them.
     report().discardDatabaseState();
     for (DataSourceManager* subreport : subreportManagers()) subreport->report().discardDatabaseState();
     return errors::none;
@@ -314,7 +314,7 @@ ErrorNumber DataSourceManager::updateReportParameters() {
 
 // --- The database, before it is read
 
-// Returns true if the database can't group after all, so that the level ranges change.
+// Returns true if the report relies on the database to group its records, but the database can't.
 bool DataSourceManager::refuseGroupingOnServer(const DSDataSourceBase& source) {
     if (levelRanges_.size() < 2 || source.hasSavedRecords() || canGroupOnServer(report())) return false;
     serverGroupingRefused_ = true;

@@ -44,9 +44,9 @@ ErrorNumber explain(ErrorNumber error) {
 
 }  // namespace
 
-// Returns a key for `roots_`. It is equal for sets with the same linked values, and rarely for others. Uses
-// only the first values of each parameter, because thousands of subreports may be linked to a parameter with
-// thousands of values.
+// Returns a key for `roots_`, made of the values that subreport links supply. Different values may have the
+// same key, because it contains only the first values of each parameter: thousands of subreports may be
+// linked to a parameter with thousands of values.
 std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& parameters) const {
     constexpr std::size_t mostValues = 8;
     std::vector<BYTE> key;
@@ -81,7 +81,7 @@ DataSourceManager::DSDataNode* DataSourceManager::findRoot(const DSDataSourcePar
         }
         rootsAreStale_ = false;
     }
-    // Returns the oldest source if several roots have equal values by now.
+    // Returns the oldest source if several match, because parameter values may have become equal.
     DSDataNode* root = nullptr;
     const auto [first, end] = roots_.equal_range(makeRootKey(parameters));
     for (auto candidate = first; candidate != end; ++candidate) {
@@ -144,7 +144,7 @@ ErrorNumber DataSourceManager::findDataSourceForParameters(const DSDataSourcePar
 ErrorNumber DataSourceManager::checkGroups(const DSDataSourceParameters& parameters) {
     const std::span<const LONG> path = parameters.groupPath().numbers();
     DSDataSourceParameters ofLevel = parameters;
-    // Begins with the outermost group, because a source can't read a group that no longer exists.
+    // Checks outer groups first, because the source of a group that no longer exists can't be read.
     for (std::size_t level = 0; level < path.size(); ++level) {
         ofLevel.setDrillDown(nullptr);
         ofLevel.setGroupPath(GroupPath(path.first(level)));
@@ -220,8 +220,8 @@ ErrorNumber DataSourceManager::createChild(const DSDataSourceParameters& paramet
     DSDataSource& holder = source->recordHolder();
     DSDataSourceParameters ofGroup = parameters;
     if (ErrorNumber error = findGroup(holder, ofGroup)) return error;
-    // Below the last level of its range, `holder` has no records, so the new source must read those of the
-    // group.
+    // A data set contains the records of some levels. If `holder` doesn't have those inside the group, the
+    // new source must read them itself.
     const LevelRange* range = findLevelRange(parameters.groupPath().count() + 1);
     if (!range) return setError(sourceErrors::noSuchLevel);
     DSDataSet& dataSet = findOrAddDataSet(*range);
@@ -255,7 +255,7 @@ DSDataSourceBase& DataSourceManager::addDataSource(std::unique_ptr<DSDataSourceB
     node.dataSet = &dataSet;
     ++dataSet.nodeCount;
     node.isRoot = path.count() == 0 && !isStandalone(parameters);
-    // Marks the roots as stale meanwhile, so that they are built again if memory runs out here.
+    // Marks the roots as stale first, so that `findRoot` builds them again if memory runs out here.
     if (node.isRoot && !std::exchange(rootsAreStale_, true)) {
         roots_.emplace(node.rootKey = makeRootKey(parameters), &node);
         rootsAreStale_ = false;

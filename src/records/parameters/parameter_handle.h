@@ -31,8 +31,8 @@ public:
     DataDocument* getOwner() const noexcept { return parameters_->document(); }
     DSReportParameters& parameters() const noexcept { return *parameters_; }
     ErrorNumber updateParameters(ParameterDemands demands) { return parameters_->update(demands); }
-    // Replaces the parameter set of the same document, and binds another data source if the old one doesn't
-    // match.
+    // Replaces the parameters of the document to which `set` belongs. If the bound data source doesn't match
+    // them, binds another one.
     void refresh(const DSDataSourceParameters& set);
 
     // Returns the bound source. If none is bound, finds or creates one first; returns null if that fails.

@@ -76,8 +76,8 @@ void DSDataSourceParameters::fields(RecordFields& record) {
         inner.int16(hasDrillDown);
         groupPath_.fields(inner);
         inner.whileBytesRemain();
-        // Ignores shared variables in older files, which don't store them, so that their sources are found by
-        // the other parameters.
+        // Older files don't store shared variables, so these aren't compared when the source for the
+        // parameters is searched for.
         if (!inner.more()) ignoreVariables_ = true;
         inner.int16(hasVariables);
         inner.int16(ignoreVariables_);

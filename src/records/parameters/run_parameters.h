@@ -44,7 +44,7 @@ protected:
 void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept;
 // Whether users are asked for the value. They aren't if a subreport link supplies it.
 bool isPromptedFor(const DSPromptingVarValue& value);
-// Records an error whose text names the parameter and, if it belongs to one, the subreport.
+// Returns an error whose text names the parameter and, for a parameter of a subreport, also the subreport.
 ErrorNumber refuseMissingValue(const DSPromptingVarValue& value,
                                ErrorNumber code = errors::parameterWithoutValue, CZErrorInfoPtr cause = {});
 
@@ -64,8 +64,8 @@ public:
     WORD serialNumber() const noexcept { return serialNumber_; }
     // A flag from files, which is only compared and saved.
     bool option = false;
-    // Whether a viewer has opened this subreport from one record. Such a run isn't used to print the
-    // subreport by itself.
+    // Whether these are the parameters of a subreport that a viewer has opened at one record of the main
+    // report. They aren't used to print the subreport by itself.
     bool isOfOneRecord = false;
 
     const std::vector<std::unique_ptr<DSDataSourceParameters>>& sets() const noexcept { return sets_; }
@@ -79,8 +79,8 @@ public:
 
     bool isComplete(bool requireValues) const;
     ErrorNumber update(ParameterDemands demands);
-    // Must be called before a run. Fails if the run needs a value that was withdrawn because the host program
-    // has changed the main report's parameter of the same name.
+    // Must be called before a run. Fails if a subreport needs a value that was deleted because the host has
+    // changed the main report's parameter of the same name.
     ErrorNumber begin() const;
     bool isEqual(const CZObject& other) const override;
 

@@ -128,8 +128,8 @@ bool DSDataSourceParameters::isComplete(bool requireValues, bool checkLinks) con
                                });
 }
 
-// Unless other values are given, sets the parameter to those with which its stored procedure was added.
-// Returns whether this has created the parameter's value set.
+// Copies the values with which the parameter's stored procedure was added to the report, unless the user or
+// host has given others. Returns whether this has created the parameter's value set.
 bool DSDataSourceParameters::takeProcedureValues(RDPromptingVarFieldDefinition& field) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(*document()->reportDefinition());
     const DSPromptingVarValue* stored =
@@ -250,7 +250,7 @@ void DSDataSourceParameters::clearSelections() noexcept {
 
 bool DSDataSourceParameters::hasSameDrillDown(const DSDataSourceParameters& other) const {
     if (!drillDown_ || !other.drillDown_) return !drillDown_ && !other.drillDown_;
-    // Without a group path, compares the record numbers too, because only these tell which part is shown.
+    // Without a group path, only the record numbers, which `matchesKey` compares, tell which part is shown.
     return drillDown_->isEqual(*other.drillDown_) &&
            (groupPath_.count() > 0 ||
             drillDown_->matchesKey(reinterpret_cast<WordParam>(other.drillDown_.get())));
@@ -268,8 +268,8 @@ bool DSDataSourceParameters::hasValuesOf(const DSDataSourceParameters& run,
                                          const std::function<bool(WORD)>& mayDiffer) const {
     return std::ranges::all_of(values_, [&](const auto& value) {
         const RDPromptingVarFieldDefinition* field = value->getParameterField();
-        // Ignores unused parameters, except in a subreport, where a link may have selected the records by
-        // them.
+        // Ignores parameters that the report doesn't use, except in a subreport, where a link may have
+        // selected the records by their values.
         if (!value->isCurrent(false) && document() && !document()->isSubreport()) return true;
         if (!field) return false;
         if (mayDiffer && mayDiffer(field->parameterNumber())) return true;

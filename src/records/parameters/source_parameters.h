@@ -66,7 +66,7 @@ public:
 
     // --- The group that a drill-down shows.
     DSDrillDownParameters* drillDown() const noexcept { return drillDown_.get(); }
-    // Also takes the group path from `drillDown`, or clears it if `drillDown` is null.
+    // Sets the drill-down and its group path. If `drillDown` is null, clears both.
     void setDrillDown(std::unique_ptr<DSDrillDownParameters> drillDown);
     const GroupPath& groupPath() const noexcept { return groupPath_; }
     void setGroupPath(const GroupPath& path) noexcept { groupPath_ = path; }
@@ -87,8 +87,9 @@ public:
     // accepts.
     bool hasValuesOf(const DSDataSourceParameters& run,
                      const std::function<bool(WORD)>& mayDiffer = {}) const;
-    // Whether records that were read for this set can be used for `run`; with `wholeReport`, even if `run`
-    // shows only one group of them. Ignores parameters that this set has no values for.
+    // Whether records that were read for this set can be used for `run`. With `wholeReport`, accepts only
+    // records of the whole report, even if `run` shows one group. Ignores parameters without values in this
+    // set.
     bool serves(const DSDataSourceParameters& run, bool wholeReport = false) const;
     bool isEqual(const CZObject& other) const override;
 

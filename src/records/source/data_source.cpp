@@ -313,7 +313,7 @@ ErrorNumber DSDataSource::discardSavedData() {
     if (ErrorNumber error = leaveFile(run_); error || !former_) return error;
     if (ErrorNumber error = former_->records ? former_->records->expandOlderData() : errors::none) {
         if (ensureCurrentError(error)->isOfMachine()) return error;
-        // Drops the former run: its unreadable records can't be moved out of the file.
+        // Drops the former run if its records can't be unpacked, because they can't be moved out of the file.
         former_.reset();
         return errors::none;
     }

@@ -79,8 +79,8 @@ public:
     // Moves the saved data to temporary files, so that a save can leave it out while the report keeps it.
     ErrorNumber discardSavedData();
 
-    // Replaces the values of special fields in `present` by those with which the saved formulas were
-    // evaluated, so that the next check evaluates the formulas again if the current values differ.
+    // Called after loading. Sets the special fields in `present` to the values with which the saved formulas
+    // were evaluated. If the current values differ, the next check evaluates the formulas again.
     void takeFormerValues(std::vector<SpecialValue>& present) const;
 
     // --- In the report's file (stored_run.cpp).
@@ -114,8 +114,8 @@ public:
     void noteChanges(const ReportChangeSet& changes) noexcept;
     // Returns which parts of `run` must be redone because of its pending changes and those in `now`.
     ChangeEffects effectsOf(const RecordRun& run, const ReportState& now) const;
-    // Drops data that report changes have made invalid, and prepares the next pass. If it reads the database,
-    // it uses `ofSet`, the analysis of the data set.
+    // Drops data that report changes have made invalid, and prepares the next pass. A pass that reads the
+    // database uses `ofSet`, the analysis that all sources of the same levels share.
     ErrorNumber handleReportChanges(const ReportState& now, FirstPassAnalysisObject& ofSet);
     // Whether the data matches the report as of the last check for changes.
     bool hasHandledChanges() const noexcept { return changesHandled_; }
@@ -129,13 +129,13 @@ public:
     // Whether there is a former run and no pass has begun to replace it.
     bool isWaiting() const noexcept;
     void takeFormerBack();
-    // Tells a subreport the number of the read (`reading`) that gave the main report's records. Restores its
-    // former run if that belongs to the same read.
+    // Called for a subreport with the number of the database read that gave the main report's records.
+    // Restores the subreport's former run if only that one belongs to the same read.
     void followRecordsAround(DWORD reading, bool isNew);
     bool isBelowOtherRecords() const noexcept {
         return run_.valid.savedRecords && run_.readingAround != readingAround_;
     }
-    // Drops the former run once its replacement is complete.
+    // Drops the former run if a pass has replaced it.
     void dropFormerRun(bool evenForViewer = false) noexcept;
     // Switches to `analysis`: the next pass rereads the saved records without the columns that `analysis`
     // lacks.

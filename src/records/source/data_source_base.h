@@ -53,7 +53,7 @@ public:
     DataDocument& document() const noexcept { return document_; }
     DataSourceManager& getDataSourceManager() const noexcept;
     DSReportContext& reportContext() const noexcept;
-    // None before the first check for changes.
+    // Returns null before the first check for changes.
     FirstPassAnalysisObject* firstPassAnalysis() const noexcept;
     const DSDataSourceParameters& parameters() const noexcept { return parameters_; }
     // Sets new parameter values. Keeps the records, but selects them and evaluates their formulas again.
@@ -158,9 +158,9 @@ public:
     // Returns the parameters for a drill-down into the group, or null if there is no such group.
     ErrorNumber getDrillDownParametersForPath(const GroupPath& path,
                                               std::unique_ptr<DSDrillDownParameters>& parameters);
-    // Returns the parameters for a drill-down from a chart or map in the group that contains `record`.
-    // `childIndex` is the number of an inner group or, with a `row`, the column in the chart's table of
-    // values.
+    // Returns the parameters for a drill-down into a group that a chart or map shows. The chart belongs to
+    // the group that contains `record`. With a `row`, `childIndex` is the column in the chart's table of
+    // values; otherwise, it is the number of the inner group.
     ErrorNumber getDrillDownParametersForChild(RDAnalysisObject& object, DWORD record, DWORD childIndex,
                                                std::optional<DWORD> row,
                                                std::unique_ptr<DSDrillDownParameters>& parameters);

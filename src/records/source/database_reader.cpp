@@ -33,8 +33,8 @@ public:
         }
         selectionIsDone_ =
             prepared.selectionIsDone || (prepared.selectionIsWhole && binding_.isSelectionDone());
-        // Includes places whose field has no column in the query, so that `fields_` has the indexes of the
-        // layout's places.
+        // Adds an entry for each database place of the layout, even if its field has no column in the query,
+        // so that `fields_` has the same indexes as the places.
         for (const FieldPlace& place : layout_->places(RecordArea::database)) {
             RDFieldDefinition* field = place.field.get();
             fields_.push_back({.field = field, .slot = place.presenceBit, .offset = place.offset});
@@ -53,7 +53,7 @@ public:
         if (binding_.isAtEnd()) return errors::none;
         for (const FieldPlace& place : layout_->places(RecordArea::constantDatabase)) {
             if (!place.field || place.field->getKind() == FieldKind::specialVariable) continue;
-            // Reads the value into a small image: a presence bit, then the value, aligned for any type.
+            // Reads the value into a small buffer: a presence bit, then the value, aligned for any type.
             BoundField bound{.field = place.field.get(), .offset = sizeof(double)};
             binding_.bind({&bound, 1});
             std::vector<BYTE> image(bound.offset + std::max<DWORD>(place.valueLength, sizeof(double)));

@@ -112,8 +112,8 @@ ErrorNumber DSDataSource::completeGroup(WORD level, DWORD record, DSStatusSink* 
 
 ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
                                       DSStatusSink* sink) {
-    // The outermost level at which a group has begun. The accepted record is marked as the group's first if
-    // the records before it were rejected.
+    // The outermost level at which one of the tried records begins a group. If that record is rejected, the
+    // accepted record is marked as the group's first instead.
     std::optional<WORD> begunLevel;
     for (DWORD number = request.record;; request.forward ? ++number : --number) {
         if (!totaller_ || !run_.valid.all() || !run_.records->isLoaded()) {
@@ -151,8 +151,8 @@ ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValu
             return errors::none;
         }
         if (pollHost(false) || control_.halted) return setError(errors::userCancelled);
-        // Clears the values computed for the rejected record. Going forward, totals are cleared by the first
-        // record of the next group.
+        // Clears the values computed for the rejected record. Clears totals only when searching backwards:
+        // otherwise, the first record of the next group clears them.
         record.clearOnDemandValues();
         if (!request.forward) record.clearLevelValues(0);
     }

@@ -30,8 +30,8 @@ void DSDataSource::setRecordsAside() {
     forgetRecords();
 }
 
-// Called when a search has read the records again with more columns. Fails if records or their order have
-// changed, because the search must find places on the existing pages.
+// Called when a host's search for a record has read the records again with more columns. Fails if the records
+// or their order have changed, because the existing pages must show the record that is found.
 ErrorNumber DSDataSource::compareWithFormerRun() {
     DSDataView& former = *former_->view;
     const RecordLayoutPtr formerLayout = former_->layout;
@@ -96,8 +96,8 @@ void DSDataSource::takeFormerBack() {
 }
 
 void DSDataSource::followRecordsAround(DWORD reading, bool isNew) {
-    // If the main report's source has just been linked to this one, keeps existing records, which may have
-    // been read for another source.
+    // If a source of the main report uses this source for the first time, keeps existing records: they may
+    // have been read for another source of the main report.
     if (isNew && run_.valid.savedRecords) return;
     readingAround_ = reading;
     if (isBelowOtherRecords() && former_ && former_->readingAround == reading) takeFormerBack();

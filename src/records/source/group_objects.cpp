@@ -118,8 +118,7 @@ private:
     bool& done_;
     bool continueAll_;
     WORD detailsLevel_;
-    // By group level, the objects in headers and those in footers. Objects in the details come last in
-    // `atStart_`.
+    // By group level: the objects in headers, followed by those in the details, and the objects in footers.
     std::vector<Objects> atStart_;
     std::vector<Objects> atEnd_;
     RecordCursor cursor_;

@@ -35,7 +35,7 @@ constexpr LONG megabytes = 26057;
 constexpr LONG perInstance = 26058;
 }  // namespace performanceText
 
-// In the order of their labels, which are the messages from `firstChange` on.
+// In the order of the texts that describe these changes. Their message numbers begin with `firstChange`.
 constexpr DataChange shownChanges[] = {DataChange::databaseFields,    DataChange::constantDatabaseFields,
                                        DataChange::summaryFields,     DataChange::runningTotalFields,
                                        DataChange::recordSelection,   DataChange::groupSelection,

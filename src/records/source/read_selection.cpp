@@ -71,8 +71,8 @@ bool ReadSelection::serves(const DataDocument& document) const {
 }
 
 void ReadSelection::fields(RecordFields& record) {
-    // Adds an empty condition if `moment_` or `values_` is set, because files don't store these. No selection
-    // contains an empty condition, so `serves` never accepts the loaded records.
+    // Files don't store `moment_` and `values_`. If one of them is set, adds an empty condition, which no
+    // selection has, so that the records are read again after loading.
     if (!record.loading() && (moment_ || !values_.empty()))
         conditions_.insert(conditions_.begin(), CString());
     record.list16(conditions_, [&](CString& condition) { record.string(condition); });

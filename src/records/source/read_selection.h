@@ -21,8 +21,8 @@ public:
     // Whether the records include all that the report selects now, so that they can be reused.
     bool serves(const DataDocument& document) const;
 
-    // Loads or saves the selection. Files contain it only if the report now also selects records that it
-    // rejected.
+    // Loads or saves the selection. A file contains it only if the records lack some that the report selects
+    // now.
     void fields(RecordFields& record);
 
 private:

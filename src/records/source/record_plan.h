@@ -48,8 +48,8 @@ struct RecordPlan {
     // --- While reading.
     Conditions recordSelection;
     Conditions alertSelection;
-    // For groupings that show only their specified groups: the order formulas, which tell whether to discard
-    // a record.
+    // For groupings that name their groups and leave out all other records: the formulas that find the group
+    // of a record.
     std::vector<const FieldPlace*> discardingOrders;
     // The enabled alerts by group level; those on details come last.
     std::vector<std::vector<CountedPtr<RDReportAlert>>> alertsByLevel;

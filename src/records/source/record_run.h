@@ -17,7 +17,7 @@ struct RunValidity {
     bool formulas = false;  // the values of formulas that are evaluated while reading
     // Whether records that the selection rejected have valid formula values too; false if unknown.
     bool formulasOfRejected = false;
-    bool filter = true;  // the view contains exactly the selected records
+    bool filter = true;  // `RecordRun::view` contains exactly the selected records
     bool sort = true;
     bool totaller = false;
 
@@ -63,8 +63,8 @@ struct RecordRun {
     DSConstantRecordBuffer constants;
     // The constant database values of older files, whose texts have one byte per character.
     std::vector<BYTE> narrowConstants;
-    // Each read of the database has a number. `reading` is the number of the read that gave these records; in
-    // a subreport, `readingAround` is the number for the main report's records.
+    // The number of the database read that gave these records. In a subreport, `readingAround` is the number
+    // of the read that gave the main report's records.
     DWORD reading = 0;
     DWORD readingAround = 0;
     LONG dataDate = -1;

@@ -23,8 +23,8 @@ ErrorNumber DSDataSource::handleReportChanges(const ReportState& now, FirstPassA
     control_.halted = false;
 
     const bool hasChanges = (run_.pending | now.changes).hasChanges();
-    // Whether the database would now sort the records also depends on settings that aren't report changes,
-    // such as a record limit, so this is checked separately.
+    // Checks separately whether the database would now sort the records, because this also depends on
+    // settings that aren't report changes, such as a record limit.
     const bool isSortedOtherwise = changesHandled_ && !hasChanges && !run_.valid.savedRecords && !reader_ &&
                                    run_.isPreSorted != willRecordsComeSorted();
     if (changesHandled_ && !hasChanges && !isSortedOtherwise && run_.layout == now.analysis->layout()) {
@@ -77,16 +77,18 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
     effects.formulaValues = changes.has(formulaValues);
-    // Whether rejected records that weren't stored are needed: a selection with variables must see all
-    // records again. If a file doesn't store how its records were selected, a new selection takes them for
-    // all.
+    // Whether records are missing that the last selection rejected: a selection with variables must see all
+    // records again. If a file doesn't tell how its records were selected, a changed selection treats them as
+    // complete.
     const bool countsTheRest =
         plan.selectsByVariables && (effects.formulas || !run.valid.formulas) &&
         (!run.selection.empty() || (!changes.has(recordSelection) && !run.view->hasRecordFilter()));
     const bool lacksRecords = records && (countsTheRest || !run.selection.serves(document()));
-    // The database is read again if fields, links or records have changed or are missing, if its own order is
-    // needed but wasn't kept, if a selection with variables would see another order, or if records that the
-    // database has grouped lack fields that the selection uses.
+    // The database is read again if
+    // - fields, links or records have changed or are missing,
+    // - its own order is needed, but the records were read sorted,
+    // - a selection with variables would see the records in another order, or
+    // - the database has grouped the records, and they lack fields that the selection uses.
     effects.readsDatabase =
         changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
         lacksColumns || lacksRecords ||
@@ -94,8 +96,8 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
         (countsOtherwise && (seesOwnOrder || plan.selectsByVariables)) ||
         (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&
          !now.analysis->selectionUsesOnlyReadFields());
-    // Formulas with variables, and groups in the records' own order, depend on the database's order. Saved
-    // records are stored sorted, so another first pass must restore that order.
+    // Formulas with variables, and groups that follow the order of the records, depend on the database's
+    // order. Saved records are stored sorted, so another first pass must restore that order.
     effects.readsKeptRecords =
         !root_ && (((effects.formulas || !run.valid.formulas) && plan.keepsVariables) ||
                    ((effects.totals || !run.valid.totaller) && !layout.groupOrdinals().empty()));
@@ -121,10 +123,11 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     } else if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
     }
-    // Adds the changes only now, so that a run set aside above doesn't get them: if they are undone, it can
-    // be used again.
+    // Adds the changes only after `setRecordsAside`, so that the former run doesn't get them, and can be
+    // restored if they are undone.
     run_.pending |= now.changes;
-    // Marks the constants as changed: if a later step fails, the next check no longer sees the layout change.
+    // Notes that the constants must be computed again. If a later step fails, the next check can't tell this
+    // from the layout, which is already the new one.
     if (effects.constants) run_.pending.set(DataChange::constantFormulas);
     run_.analysis = run_.valid.savedRecords || run_.previousRecords ? now.analysis.get() : &ofSet;
     SavedRecordFile* oldestRecords = nullptr;
@@ -147,8 +150,8 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
 
     fillSpecialValues();
     if (!run_.valid.formulas || effects.constants) {
-        // Whether formulas of records have set the variables, so that the saved final values stay valid. If
-        // only constant formulas set them, the values are saved again below.
+        // Whether formulas that ran for the records have set the variables, so that the saved final values
+        // stay valid. Otherwise, the values are saved again below.
         const bool keepsFinalVariables = run_.valid.formulas && run_.plan.keepsVariables;
         ErrorNumber error = evaluateConstantFormulas();
         if (!error && run_.valid.formulas && !keepsFinalVariables) error = keepFinalVariables();

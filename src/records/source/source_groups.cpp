@@ -24,8 +24,8 @@ GroupPath shiftedGroupPath(const GroupPath& path, const GroupPath& base, LONG di
 
 }  // namespace
 
-// Subtracts the numbers of the source's own group and its outer groups, because a source that reads only one
-// group numbers all of these 0.
+// Converts the path of a group in the whole report. A source that reads only one group gives that group and
+// its outer groups the number 0, so their numbers are subtracted.
 GroupPath DSDataSourceBase::toLocalGroupPath(const GroupPath& path) const {
     return shiftedGroupPath(path, recordHolder().parameters().groupPath(), -1);
 }

@@ -53,8 +53,8 @@ ErrorNumber DSDataSource::keepOnlyRecords() {
     if (run_.valid.savedRecords) run_.previousRecords = run_.records;
     invalidateSavedRecords();
     takeLayout();
-    // Converts texts with one byte per character only if another source has already changed the layout of the
-    // shared analysis to UTF-16.
+    // Converts texts with one byte per character to UTF-16 only if the record layout, which several sources
+    // share, has already been converted for another source.
     if (!run_.isUnicode && run_.analysis->getWidening()) {
         if (ErrorNumber error = widenRecords(nullptr)) return error;
     }
@@ -87,7 +87,7 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
         event.logUShort(u"TotallerStream type", run.totallerType);
     }
 
-    // Computes the stored lengths of the constants from their packed values, which have no unused bytes.
+    // Packs the constants, because the lengths in the file are those without unused bytes.
     const RecordLayout& layout = *run_.layout;
     RecordSizes& sizes = run.sizes;
     sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());

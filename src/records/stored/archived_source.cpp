@@ -120,8 +120,8 @@ ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
     if (fields.error()) return fields.error();
     if (ErrorNumber error = analysis.finishArchive(sizes, true)) return error;
 
-    // Leaves `totallerType` at 0, because the totals are computed again after the records have been
-    // converted.
+    // `totallerType` stays 0, so that `takeRun` drops the old totals. They are computed again from the
+    // converted records.
     run.valid.savedRecords = bool(run.records);
     run.constantDatabaseValues = sizes.constantDatabaseFields;
     run.formulaConstantsLength = sizes.constantFormulaLength;

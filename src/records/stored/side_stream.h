@@ -8,8 +8,8 @@ namespace varnock {
 
 class DSReportContext;
 
-// Stores only the stream's number and the part's position, because every save closes the stream. The report
-// context must outlive this object.
+// Refers to a source's totals or constants by the number of their stream and their position in it, because
+// every save closes the stream. The report context must outlive this object.
 class SideStream {
 public:
     struct Place {
@@ -27,8 +27,8 @@ public:
     bool isStored() const noexcept { return place_.number != 0; }
     // Uses a part that the file already contains, instead of the previous one.
     void attach(const Place& place);
-    // Ends the use of the part. The last user's call deletes the stream from the file, unless the report is
-    // being closed.
+    // Ends this object's use of the stream. If no other object uses the stream, deletes it from the file,
+    // unless the report is being closed.
     void discard();
     // Opens the stream at the beginning of the part. Returns invalidRecord if the stream is too short.
     ErrorNumber openForReading(CZFileBase*& file) const;

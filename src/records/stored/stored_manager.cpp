@@ -119,8 +119,8 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
         if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed()) sets.push_back(dataSet.get());
     }
     std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
-    // Stops at the first data set that a file can't store, because sources of inner levels are found through
-    // those of outer levels.
+    // Leaves out the first data set that a file can't store and all inner ones, because the source of a group
+    // can only be found through the sources of its outer groups.
     sets.erase(std::ranges::find_if(
                    sets, [this](const DSDataSet* dataSet) { return staysOut(dataSet->analysis()); }),
                sets.end());
@@ -132,7 +132,8 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
     for (DSDataSet* dataSet : sets) {
         std::vector<DSDataSourceBase*> sources;
         for (const auto& [handle, node] : nodes_) {
-            // Includes the outer sources through which a primary one is found.
+            // If inner groups have records of their own, also stores the sources of their outer groups,
+            // through which those of the inner groups are found.
             const bool isNeeded = isPrimarySource(*node.source) ||
                                   (levelRanges_.size() > 1 && !node.source->hasParameterSelection());
             if (node.dataSet == dataSet && isNeeded &&
@@ -259,8 +260,8 @@ ErrorNumber DataSourceManager::resetDataSetsWithLegacyRecords(std::unique_ptr<Sa
 
 ErrorNumber DataSourceManager::prepareLoadedSavedData() {
     if (!document_.isSubreport()) {
-        // Binds each run to its source, which keeps the sources of its subreports alive. Then deletes all
-        // other sources.
+        // Lets each run use its data source, which keeps the sources of its subreports alive. Then deletes
+        // the sources that nothing uses.
         const SharedObjectPool& pool = document_.getSharedObjectPool();
         for (const auto& handle : pool.handles()) handle->bindExistingDataSource();
         releaseUnusedDataSources();
