@@ -4,7 +4,8 @@ namespace varnock {
 
 namespace {
 
-// Converts running totals and returns their differences, so that a line's rounding errors cancel out.
+// Converts character advances. With `start`, converts the characters' positions and returns the differences,
+// so that rounding errors don't add up.
 template <class Convert>
 void convertAdvances(std::span<const LONG> from, std::span<LONG> to, const LONG* start, Convert convert) {
     if (!start) {

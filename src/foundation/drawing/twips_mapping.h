@@ -38,8 +38,8 @@ public:
     LONG toLogicalX(LONG device) const { return mulDiv(device, xDenominator_, xNumerator_); }
     LONG toLogicalY(LONG device) const { return mulDiv(device, yDenominator_, yNumerator_); }
 
-    // Convert character advances. With `start`, convert the running totals from there, so that rounding
-    // errors don't add up along a line; without it, convert each advance alone.
+    // Convert character advances. With `start`, the position of the first character, convert the positions
+    // and return the differences, so that rounding errors don't add up along a line.
     void toDeviceWidthsX(std::span<const LONG> twips, std::span<LONG> device,
                          const LONG* start = nullptr) const;
     void toDeviceWidthsY(std::span<const LONG> twips, std::span<LONG> device,

@@ -25,7 +25,7 @@ class TypeFace : public CZObject {
     const CString& getName() const noexcept { return name_; }
     // Matches case.
     bool hasName(TextView name) const noexcept { return name_.view() == name; }
-    // As given by the first request for this name.
+    // The font family that the first request for this name gave.
     LONG family() const noexcept { return family_; }
     LONG pitch() const noexcept { return pitch_; }
 

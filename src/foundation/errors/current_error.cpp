@@ -32,7 +32,7 @@ CZErrorInfoPtr getCurrentError() {
 
 ErrorNumber setCurrentError(const CZErrorInfoPtr& error) {
     const ErrorNumber code = error ? error->code() : errors::none;
-    // Releases the previous chain at the end, when nothing refers to it and no lock is held.
+    // Receives the previous error below, so that its records are released at the end, when no lock is held.
     CZErrorInfoPtr old = error;
     if (CZThreadContext* context = getAppThreadContext()) {
         context->exchangeLastError(old);

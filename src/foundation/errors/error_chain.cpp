@@ -59,7 +59,8 @@ CZErrorInfo::CZErrorInfo(ErrorNumber code, CZErrorInfoPtr cause, CString detail)
     : code_(code), cause_(std::move(cause)), detail_(std::move(detail)) {}
 
 CZErrorInfo::~CZErrorInfo() {
-    // Frees a chain that nobody else uses record by record, because recursion could exhaust the stack.
+    // Frees the causes one by one, up to the first that is still used elsewhere, because recursion through a
+    // long chain could exhaust the stack.
     CZErrorInfoPtr next = std::move(cause_);
     while (next && next->count_ == 1) next = std::move(next->cause_);
 }

@@ -5,9 +5,8 @@
 
 namespace varnock {
 
-// Returns the message of the chain. Most error numbers only name the step that failed and have no message: if
-// no error of the chain has one, describes the kind of failure, followed by the details or else the numbers.
-// Never empty.
+// Returns the message of the chain. If none of its errors has a message, describes the kind of failure,
+// followed by the errors' details or, without any, by their numbers. Never empty.
 CString describeError(const CZErrorInfo& error);
 
 }  // namespace varnock

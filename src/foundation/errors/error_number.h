@@ -48,7 +48,7 @@ inline constexpr ErrorNumber resourcesExhausted{14595};
 inline constexpr ErrorNumber notSupported{14596};
 inline constexpr ErrorNumber userCancelled{14597};
 inline constexpr ErrorNumber wrongVersion{14598};
-// Old archives: `archiveGroup` + 1 + `CArchiveException::Cause`.
+// Archives: `archiveGroup` + 1 + `CArchiveException::Cause`.
 inline constexpr ErrorNumber archiveGroup{14656};
 inline constexpr ErrorNumber oleFailed{14667};
 // The oldest report files.

@@ -53,7 +53,7 @@ CZErrorInfoPtr CZErrorInfoPtr::fromException(const CException& exception) {
     if (const auto* carried = dynamic_cast<const CZReturnException*>(&exception); carried && carried->error) {
         return carried->error;
     }
-    // Any other exception still means that the operation failed.
+    // Other exceptions have no number of their own, but 0 would mean success.
     return newChain(errors::notSupported);
 }
 

@@ -1,4 +1,4 @@
-// A scope with another current folder.
+// Changes the current folder of the calling thread for as long as an object exists.
 #pragma once
 
 #include <optional>

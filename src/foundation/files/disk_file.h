@@ -5,11 +5,11 @@
 
 namespace varnock {
 
-// The names of open files that are in no folder begin with this.
+// The names of files from `CZFile::createUnnamedFile` begin with this.
 inline constexpr TextView unnamedFileStart = u"/proc/self/fd/";
 
-// All operations record their errors and throw no exceptions. If the file isn't open, they return
-// invalidFileHandle.
+// A file that wraps a `CFile`. Its operations record errors and throw no exceptions. If the file isn't open,
+// they fail with invalidFileHandle.
 class CZFileImpl : public CZFileBase {
     VARNOCK_RUNTIME_CLASS(CZFileImpl)
 
@@ -51,7 +51,7 @@ class CZFile : public CZFileImpl {
     ErrorNumber createUnnamedFile();
     const CString& name() const noexcept { return name_; }
 
-    // With mode 0, the new file can be read and written, and others may do the same.
+    // Opens the file a second time, by its name. Mode 0 means `modeReadWrite | shareDenyNone`.
     ErrorNumber duplicate(std::unique_ptr<CZFileBase>& out, DWORD mode) override;
     CFile& getFile() const override { return file_; }
     bool isOpen() const override { return file_.isOpen(); }

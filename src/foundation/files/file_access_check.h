@@ -13,8 +13,8 @@ class CZFileAccessCheck {
 public:
     // Reads the rights of the file that will be replaced.
     ErrorNumber checkInputFile(TextView path);
-    // Gives the new file the rights that were read, so that the same people may use it. Does nothing if none
-    // were read.
+    // Gives the new file the rights that `checkInputFile` has read, so that the same people may use it. Does
+    // nothing if `checkInputFile` hasn't read any.
     ErrorNumber checkOutputFile(TextView path);
 
     bool isKnown() const noexcept { return rights_.has_value(); }

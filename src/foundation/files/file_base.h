@@ -15,7 +15,7 @@ class CZFileBase : public CZObject {
 public:
     using Origin = CFile::Origin;
 
-    // At the end of the data, returns endOfFile and sets `done` to 0, unless `count` is 0.
+    // Sets `done` to the number of bytes read. Returns endOfFile if no bytes are left, unless `count` is 0.
     virtual ErrorNumber read(void* buffer, std::uint32_t count, std::uint32_t& done) = 0;
     virtual ErrorNumber write(const void* buffer, std::uint32_t count) = 0;
     virtual ErrorNumber close() = 0;
@@ -23,7 +23,7 @@ public:
     virtual ErrorNumber seek(std::int64_t offset, Origin origin, std::uint32_t& position) = 0;
     virtual ErrorNumber seekToBegin() = 0;
     virtual ErrorNumber seekToEnd(std::uint32_t& position) = 0;
-    // Return unknownPosition if they fail.
+    // `getPosition` and `getLength` return unknownPosition if they fail.
     virtual std::uint32_t getPosition() const = 0;
     virtual std::uint32_t getLength() const = 0;
     virtual ErrorNumber setLength(std::uint32_t length) = 0;

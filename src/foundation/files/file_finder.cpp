@@ -20,8 +20,8 @@ namespace {
 
 constexpr TextView systemFolders = u"/usr/local/lib/varnock;/usr/lib/varnock";
 
-// Returns the error if the machine failed, because a file would otherwise seem to be missing. Other errors
-// mean that it really is.
+// Returns the error only if the machine failed, because the file may exist then. After other errors, the file
+// counts as missing.
 ErrorNumber failureOfMachine(const std::error_code& error) {
     if (error == std::errc::not_enough_memory) return errors::memoryFull;
     const ErrorNumber code = fileExceptionCauseToCode(CFileException::causeFromErrno(error.value()));

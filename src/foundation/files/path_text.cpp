@@ -30,7 +30,7 @@ TextView folderOfPath(TextView path) noexcept {
 
 WORD splitPathToStrings(TextView path, CString& drive, CString& folder, CString& name, CString& extension) {
     const PathParts parts = splitPath(path);
-    // Copies the parts first, because the path may be one of the results.
+    // Copies the parts before setting the results, because `path` may refer to the text of one of them.
     CString found[] = {parts.drive, parts.folder, parts.name, parts.extension};
     drive = std::move(found[0]);
     folder = std::move(found[1]);

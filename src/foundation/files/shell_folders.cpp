@@ -16,7 +16,8 @@ std::string fromEnvironment(const char* name) {
     return value && *value == '/' ? value : "";
 }
 
-// Reads the user's folder from the desktop's list, which has lines such as XDG_DESKTOP_DIR="$HOME/Desktop".
+// Returns the folder that the desktop's settings have for `name`, in lines such as
+// XDG_DESKTOP_DIR="$HOME/Desktop". Without such a line, returns the folder `usual` in `home`.
 std::string userFolder(const std::filesystem::path& home, const std::string& name, const char* usual) {
     std::filesystem::path settings = fromEnvironment("XDG_CONFIG_HOME");
     if (settings.empty()) settings = home / ".config";

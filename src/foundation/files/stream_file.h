@@ -29,7 +29,7 @@ private:
     mutable COleStreamFile file_;
 };
 
-// Returns the error number for a storage's result.
+// Returns the error number for an HRESULT from a storage.
 ErrorNumber storageErrorToCode(HRESULT result);
 // False when the stream can't tell its name.
 bool getStreamName(IStream* stream, CString& name);

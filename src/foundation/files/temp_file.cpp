@@ -11,7 +11,8 @@ CZTempFile::~CZTempFile() {
 
 ErrorNumber CZTempFile::createTemporary() {
     if (ErrorNumber error = createUnnamedFile()) return error;
-    // Without /proc, the file can't be opened by its name, so it is replaced by one in the temporary folder.
+    // Without /proc, an unnamed file can't be opened again, so this creates a named one in the temporary
+    // folder.
     return fileExists(name()) ? errors::none
                               : createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone);
 }

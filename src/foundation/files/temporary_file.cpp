@@ -1,4 +1,4 @@
-// Temporary files: their names can't be guessed, and nobody else can put a file or a link under them.
+// Creates temporary files. Their names can't be guessed, and an existing file or link is never opened.
 #include <fcntl.h>
 #include <unistd.h>
 

@@ -17,7 +17,8 @@ public:
     static constexpr DWORD writeStartTime = 1;
     static constexpr DWORD writeElapsedTime = 2;
 
-    // One field of an event. Entries for which a derived class returns an empty line aren't written.
+    // A field of an event, which is written as a line of its own. If a derived class returns an empty line,
+    // nothing is written.
     struct Entry {
         DWORD thread;
         TextView event;

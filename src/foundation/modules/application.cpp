@@ -15,8 +15,7 @@ namespace {
 
 std::atomic<CZWinApp*> currentApplication{nullptr};
 
-// Sets the code page for older reports. They use that of the machine on which they were made, but don't store
-// it.
+// Takes the code page of older reports, which don't store it, from the registry value "CodePage".
 void loadCodePage() {
     const std::optional<DWORD> chosen = registry::number(registry::productKey, u"CodePage");
     if (!chosen || (std::in_range<CodePage>(*chosen) && setAnsiCodePage(static_cast<CodePage>(*chosen))))

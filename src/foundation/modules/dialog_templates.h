@@ -8,8 +8,8 @@
 namespace varnock {
 
 const DialogTemplate* loadDialogTemplate(DWORD id);
-// Returns the template with the system's dialog font, if its own font can't show double-byte text. None if it
-// can be used unchanged.
+// If the dialog's font can't show the text of a double-byte code page, returns the template with a font that
+// can. None if the template can be used unchanged.
 std::optional<DialogTemplate> adjustDialogTemplateFont(const DialogTemplate& dialog);
 
 }  // namespace varnock

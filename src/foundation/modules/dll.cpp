@@ -9,8 +9,8 @@ namespace varnock {
 VARNOCK_CLASS_RECORD(CZDLL, CZObject)
 
 CZDLL::~CZDLL() {
-    // Doesn't call `beforeUnload` of derived classes, which no longer exist: those that need the call unload
-    // in their own destructors.
+    // Doesn't call a derived class's `beforeUnload`, because that part of the object is already destroyed.
+    // Classes that need the call must unload the module in their own destructors.
     if (loaded_) CZDLL::unload().ignore();
 }
 

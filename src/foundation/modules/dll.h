@@ -29,8 +29,8 @@ class CZDLL : public CZObject {
     bool hasFailed() const noexcept { return failed_; }
 
 protected:
-    // Looks up the module's entry points right after loading. Returns moduleUnusable if it has recorded the
-    // error itself.
+    // Looks up the module's entry points right after loading. If it fails, `load` records moduleLoadFailed,
+    // except after moduleUnusable, which this function must have recorded.
     virtual ErrorNumber bindEntryPoints() { return errors::none; }
     virtual void beforeUnload() {}
 
@@ -39,7 +39,7 @@ protected:
 private:
     CString path_;
     LoadedModule module_;
-    // Atomic, because one thread loads the module while others read these.
+    // Atomic, because other threads may read these flags while one loads the module.
     std::atomic<bool> loaded_{false};
     std::atomic<bool> failed_{false};
 };

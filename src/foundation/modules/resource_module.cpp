@@ -34,8 +34,8 @@ ErrorNumber loadResourceDLLFile(std::unique_ptr<CZResourceDLL>& module, const CS
     return errors::none;
 }
 
-// Loads the module for the tag. If there is none for its three letters, tries the first two, which name a
-// whole language.
+// Loads the module for a language, such as "ENU". If there is none for these three letters, tries the first
+// two ("EN"), which stand for the language in all countries.
 ErrorNumber tryResourceLanguage(std::unique_ptr<CZResourceDLL>& module, TextView prefix, TextView tag,
                                 DWORD expectedVersion) {
     const CString start = getModuleDirectoryW() + prefix;

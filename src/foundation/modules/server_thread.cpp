@@ -68,8 +68,8 @@ public:
             if (receiver_) receiver_->post(quitMessage);
             receiver_ = nullptr;
         }
-        // Doesn't wait if this is the server thread itself: a module that runs on it may have released the
-        // last application object, which ends this thread.
+        // Doesn't wait if this is the server thread itself, on which a module may have released the last
+        // application object.
         if (isServerThread) {
             thread_.detach();
         } else {
@@ -111,7 +111,7 @@ struct Server {
         if (thread && thread->isInherited()) start();
         return thread;
     }
-    // Call it with the lock held.
+    // Callers must hold `lock`.
     void start() {
         try {
             thread = CZDLLServerThread::start();
@@ -150,8 +150,8 @@ void disableDllServerMode() {
     }
     if (!thread) return;
     if (!thread->isInherited()) thread->stop();
-    // Leaves the server mode only after the thread has ended, because a module that is still busy there must
-    // not be called from other threads.
+    // Keeps `isInMode` set until the thread has ended, because a module that is still busy there must not be
+    // called from other threads.
     server().isInMode = false;
 }
 

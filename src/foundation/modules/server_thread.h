@@ -17,20 +17,21 @@ class CZThreadContext;
 struct DllRequest {
     static constexpr DWORD load = 0;
     static constexpr DWORD unload = 1;
-    // The first number for the entry points that a kind of module adds.
+    // The operations that classes derived from `CZThreadAwareDLL` add are numbered from here on.
     static constexpr DWORD firstOwn = 2;
 
     CZThreadAwareDLL* module = nullptr;
     DWORD operation = load;
     // Written by the module's `execute`.
     LONG result = 0;
-    // Set by `runOnDllServerThread`.
+    // Set by `runOnDllServerThread`: the event that signals the end of the operation, and the caller's thread
+    // context and job.
     std::shared_ptr<CEvent> done;
     CZThreadContext* context = nullptr;
     std::stop_token job;
     // The operation's own arguments.
     void* arguments = nullptr;
-    // Set if the operation was not run.
+    // The error if the module has no such operation, or if the operation threw an exception.
     ErrorNumber failure;
 
     // Runs the operation on the calling thread.

@@ -37,8 +37,8 @@ private:
     void bindPerThreadEntryPoints();
     void endPerThreadUse();
 
-    // Whether the module can be called on any thread after "InitPerThread". `threads_` lists those on which
-    // it has run.
+    // Whether the module can be called on every thread on which its "InitPerThread" has run. `threads_` has
+    // the ids of these threads.
     std::atomic<bool> isPerThread_{false};
     CZLockedSet<DWORD> threads_;
     InitPerThread* initPerThread_ = nullptr;

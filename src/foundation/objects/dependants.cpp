@@ -14,7 +14,8 @@ public:
     DependantLink* nextOfDependant = nullptr;
 };
 
-// A notification in progress. It is corrected when a registration ends or the sender is deleted.
+// A notification in progress. `next` is the registration to notify next: if it ends, the one before it takes
+// its place. If the sender is deleted, `sender` and `next` become null.
 struct CZObjectWithDependencies::Walk {
     explicit Walk(CZObjectWithDependencies& sender)
         : sender(&sender), next(sender.last_), outer(sender.walks_) {
@@ -78,8 +79,8 @@ void CZObjectWithDependencies::endRegistration(DependantLink* link) noexcept {
 
 bool CZObjectWithDependencies::removeDependant(CZObject* dependant) {
     if (!dependant || !dependant->dependencies_) return false;
-    // Searches this object's dependants and the dependant's senders at once, until the shorter list ends.
-    // Their order is the same, so the first match in either is the dependant's first registration.
+    // Searches the sender's list and the dependant's ring in parallel, until the shorter one ends. Both begin
+    // with the oldest registration, so the first match is the one to end.
     DependantLink* ofSender = first_;
     DependantLink* ofDependant = dependant->dependencies_;
     while (ofSender && ofSender->dependant != dependant) {
@@ -97,7 +98,7 @@ bool CZObjectWithDependencies::removeDependant(CZObject* dependant) {
 }
 
 #pragma GCC diagnostic push
-// No danger, because `walk` removes its address from this object when it ends.
+// A false warning: the destructor of the local `walk` removes its address from this object.
 #pragma GCC diagnostic ignored "-Wdangling-pointer"
 void CZObjectWithDependencies::notifyDependants(DWORD hint1, WordParam hint2) {
     Walk walk(*this);

@@ -15,7 +15,8 @@ inline constexpr DWORD groupNumberChanged = 11;  // detail: address of a DWORD w
 inline constexpr DWORD groupOptionsChanged = 12;
 }  // namespace hint
 
-// A registration ends when either side is destroyed, so no notification reaches a dead object.
+// An object that notifies its dependants of changes. A registration ends when the sender or the dependant is
+// destroyed, so no notification reaches a deleted object.
 class CZObjectWithDependencies : public CZObject {
     VARNOCK_RUNTIME_CLASS(CZObjectWithDependencies)
 

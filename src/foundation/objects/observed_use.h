@@ -1,4 +1,5 @@
-// A counted use of an object with another owner, who may delete it while it is in use.
+// A pointer that counts as a use of its object. The object's owner may still delete it: the pointer becomes
+// null when the object announces its deletion.
 #pragma once
 
 #include <functional>
@@ -8,7 +9,8 @@
 
 namespace varnock {
 
-// `T` has `addUse` and `releaseUse`. After an object has announced its deletion, its use isn't released.
+// Calls the object's `addUse` and `releaseUse`, but not `releaseUse` after the object has announced its
+// deletion.
 template <class T>
 class ObservedUse final : private CZObject {
 public:

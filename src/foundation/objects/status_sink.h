@@ -14,8 +14,8 @@ class CZStatusSink : public CZObject {
         if (--count_ == 0) delete this;
     }
 
-    // Receives the progress. If `scale` isn't 0, progress is shown as a part of it instead of `expected`.
-    // `message` is the number of a text, or 0.
+    // Receives the progress, `done` of `expected`. If `scale` isn't 0, the user sees the same share of
+    // `scale`. `message` is the number of a text, or 0.
     virtual void reportScaledProgress(DWORD /*done*/, DWORD /*expected*/, DWORD /*scale*/, WORD /*message*/) {
     }
 

@@ -87,7 +87,8 @@ void moveSettings(RecordFields& record, DEVMODEW& settings) {
 
 DEVMODEW presentSettings(const DEVMODEW& settings) {
     DEVMODEW result;
-    // Checks the size, because older programs have shorter settings.
+    // Whether the settings have the field. Checks their size, because those of older programs lack the last
+    // fields.
     const auto holds = [&](DWORD field, const auto& value) {
         const auto end = reinterpret_cast<const BYTE*>(&value + 1) - reinterpret_cast<const BYTE*>(&settings);
         return settings.dmFields & field && end <= settings.dmSize;

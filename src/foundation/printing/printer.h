@@ -11,7 +11,7 @@ namespace varnock {
 
 class TslvStream;
 
-// Measures on the printer, and creates contexts to print on.
+// A printer, on which texts are measured and pages printed.
 class Printer : public CZObject {
     VARNOCK_RUNTIME_CLASS(Printer)
 
@@ -42,8 +42,9 @@ class Printer : public CZObject {
     bool isBlackIceDriver() const;
     // Whether the printer only writes files, so that a job must name its file.
     bool writesOnlyFiles() const;
-    // If this is the default printer and only writes files, returns the print system's default queue with the
-    // same paper, for jobs without a file name. Otherwise, or if there is no such queue, none.
+    // Returns a replacement for a default printer that only writes files, for jobs without a file name: the
+    // print system's default queue, with the same paper. None for other printers, or if there is no such
+    // queue.
     std::unique_ptr<Printer> queueInPlaceOfFiles() const;
     const std::optional<DEVMODEW>& settings() const noexcept { return settings_; }
     void setSettings(const DEVMODEW& settings);
@@ -70,8 +71,8 @@ private:
     CZDrawContext context_;
 };
 
-// A printer that is chosen by name. If it no longer exists, the report keeps its names, but it has no
-// context.
+// A printer that is chosen by name. If no such printer exists any longer, the object keeps the name, and
+// `createContext` returns none.
 class SpecificPrinter : public Printer {
     VARNOCK_RUNTIME_CLASS(SpecificPrinter)
 

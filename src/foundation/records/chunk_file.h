@@ -8,8 +8,8 @@ namespace varnock {
 
 class IStorage;
 
-// After a failure, the position is before the chunk again, so that another attempt is possible. At the end of
-// the chunks, reading fails with endOfFile, and at anything that isn't a chunk with invalidRecord.
+// A file of chunks. If a chunk can't be read, the position stays before it, so that another attempt is
+// possible. The error is endOfFile after the last chunk, and invalidRecord if the next bytes aren't a chunk.
 class CZChunkFile : public CObject {
 public:
     using Origin = CZFileBase::Origin;

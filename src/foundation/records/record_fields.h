@@ -211,7 +211,8 @@ void moveFields(Fields& fields, RecordFields& record) {
 
 }  // namespace detail
 
-// Saves an object in a record. `object.fields(RecordFields&)` doesn't change the object when saving.
+// Saves an object in a record. The object's `fields` isn't a const function, but must not change the object
+// when saving.
 template <class Fields>
 ErrorNumber saveRecord(TslvStream& stream, const RecordKind& kind, const Fields& object) {
     if (ErrorNumber error = stream.beginRecord(kind.tag, kind.version, kind.width)) return error;

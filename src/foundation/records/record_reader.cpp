@@ -52,8 +52,8 @@ ErrorNumber TslvStream::readHeader(WORD& tag, WORD& version) {
     Record record{};
     record.header = getPosition();
     record.outerCounted = countedStrings_;
-    // Ignores the end of the outer record, which may come too early, because old programs let short length
-    // fields wrap.
+    // Ignores the end of the outer record, which may be too early: old programs cut off the high bits of a
+    // length that was too large for its field.
     const std::uint64_t outerEnd = std::exchange(recordEnd_, unbounded);
     if (ErrorNumber error = readHeaderWords(tag, version, record)) {
         recordEnd_ = outerEnd;
@@ -82,8 +82,8 @@ ErrorNumber TslvStream::leaveHeader() {
 
 bool TslvStream::atRecordEnd() const noexcept {
     if (reading_.empty()) return false;
-    // A record may continue after the end that a short length field gives, because the length may have
-    // wrapped.
+    // A record with a short length field may continue after its apparent end, because old programs cut off
+    // the high bits of larger lengths.
     return reading_.back().width == LengthWidth::four ? getPosition() >= recordEnd_
                                                       : getPosition() == recordEnd_;
 }
@@ -163,7 +163,8 @@ ErrorNumber TslvStream::closeRecord() {
 ErrorNumber TslvStream::holdInRecord(DWORD count) {
     const std::uint64_t end = std::uint64_t{getPosition()} + count;
     if (end <= recordEnd_) return errors::none;
-    // Extends the record, because old programs let short length fields wrap.
+    // Extends a record with a short length field, because old programs cut off the high bits of larger
+    // lengths.
     Record& record = reading_.back();
     if (record.width != LengthWidth::one && record.width != LengthWidth::two) {
         return setError(errors::pastEndOfRecord);
@@ -186,8 +187,7 @@ ErrorNumber TslvStream::readRaw(void* buffer, DWORD count) {
 
 ErrorNumber TslvStream::skipBytes(DWORD count) {
     if (!count || output_->take(count)) return errors::none;
-    // Reads the last byte to find out whether all are there, because a position past the end of a file is no
-    // error.
+    // Reads the last byte to skip, because moving the position past the end of the file is no error.
     DWORD position;
     if (ErrorNumber error = seek(count - 1, CZFileBase::Origin::current, position)) return error;
     BYTE last;
@@ -237,7 +237,7 @@ ErrorNumber TslvStream::readString(CString& text, bool* missing) {
     bool none;
     if (ErrorNumber error = readEncodedString(none)) return error;
     if (missing) *missing = none;
-    if (narrow_.empty()) {  // most strings are empty, such as the names of conditions that aren't set
+    if (narrow_.empty()) {  // most strings are empty
         text.clear();
         return errors::none;
     }

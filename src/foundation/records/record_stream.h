@@ -47,8 +47,9 @@ public:
     static constexpr WORD defaultStopTag = 101;
     static constexpr WORD headerTag = 0xFFFF;
 
-    // Every byte of a stream is combined with this mask by XOR, in masked records also with the tag's low
-    // byte. It is not 0, so that the zeros in a damaged file aren't read as many empty records.
+    // Every byte of a stream is combined with this mask by XOR, and the body of a record with the flag
+    // `bodyIsMasked` also with the low byte of its tag. The mask isn't 0, so that zeros in a damaged file
+    // aren't read as many empty records.
     static constexpr BYTE initialMask = 0x5C;
     // The initial vector of compressed sections, unless a header record has another.
     static constexpr CipherBlock defaultHeaderBytes{0x3A, 0x91, 0x5E, 0xC7, 0x08, 0xF4, 0x6B, 0xD2,
@@ -139,9 +140,9 @@ public:
     ErrorNumber writeRaw(const void* bytes, DWORD count);
 
     // Functions for reading. `openRecord` skips records until it finds the tag, and returns recordNotFound if
-    // the stop tag comes first. `version` is the newest that the caller can read, and becomes that of the
-    // record; if the record is newer, returns wrongVersion and leaves it open. `consumed` grows by the number
-    // of bytes that were passed.
+    // the stop tag comes first. Pass the newest version that the caller can read; `version` receives the
+    // record's. If the record is newer, returns wrongVersion and leaves the record open. `consumed` grows by
+    // the number of bytes skipped and read.
     ErrorNumber openRecord(WORD tag, WORD& version, WORD stopTag = defaultStopTag, DWORD* consumed = nullptr);
     // Finds out whether `openRecord` would find the record. The position of the stream doesn't change.
     ErrorNumber findRecord(WORD tag, bool& found, WORD stopTag = defaultStopTag);
@@ -197,7 +198,7 @@ public:
     ErrorNumber skipBytes(DWORD count);
 
 protected:
-    // For copying whole records as they are stored, including the mask. See the functions of `CZFileBuffer`.
+    // Functions of `CZFileBuffer`, for copying whole records as they are stored, including the mask.
     BYTE* roomFor(DWORD count) noexcept { return output_->roomFor(count); }
     void advance(DWORD count) noexcept { output_->advance(count); }
     const BYTE* written(DWORD position, DWORD count) noexcept { return output_->written(position, count); }
@@ -211,8 +212,8 @@ private:
         BYTE mask;
         bool outerCounted;  // whether the record around this one has counted strings
     };
-    // Flags in a record's header word. The bits above them are the width of the length field, and those below
-    // the tag, if it fits.
+    // Flags in a record's header word. The two bits above the flags are the width of the length field. The
+    // bits below them are the tag, unless `tagFollows` is set.
     static constexpr WORD versionFollows = 0x2000;
     static constexpr WORD stringsAreCounted = 0x1000;
     static constexpr WORD bodyIsMasked = 0x0800;
@@ -288,8 +289,8 @@ private:
 
     std::unique_ptr<CZFileBase> file_;
     CZFileBuffer fileBuffer_;
-    // `sectionFile_` has the decompressed bytes of a section: when writing, all of them, in memory; when
-    // reading, they are decompressed as needed.
+    // The compressed section that is being written or read. `sectionFile_` has its decompressed bytes: when
+    // writing, all of them, in memory; when reading, they are decompressed as needed.
     Section section_ = Section::none;
     bool enciphered_ = false;
     std::unique_ptr<CZFileBase> sectionFile_;

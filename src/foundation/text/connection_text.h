@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// The current form, which is only scrambled: remove passwords before.
+// Scramble a connection text for a report file, and restore it. Scrambled texts aren't secret, so remove
+// passwords first.
 CString encryptConnectionText(TextView text);
 CString decryptConnectionText(TextView text);
 

@@ -82,8 +82,8 @@ public:
 private:
     static constexpr std::size_t maxArguments = 10;
 
-    // Inserts the argument even if the message asks for another kind. An error record, for instance, has only
-    // its detail text to insert.
+    // Inserts the argument even if the placeholder is for another kind: the message of an error may ask for a
+    // number, but its record has only a text to insert.
     void insert(const MessageArgument& argument, char16_t letter) {
         if (argument.kind_ == MessageArgument::Kind::text) return appendShortened(argument.text_);
         const bool asCharacter =

@@ -58,7 +58,8 @@ bool loadFormattedMessage(CString& text, LONG id, const Arguments&... arguments)
            formatMessageArgs(text, CString(text), {MessageArgument(arguments)...});
 }
 
-// The texts to show when no memory is left. Both are empty until `preloadOutOfMemoryTexts`.
+// Loads the text and the caption that the next two functions return when no memory is left. Before, both are
+// empty.
 bool preloadOutOfMemoryTexts();
 TextView outOfMemoryText() noexcept;
 TextView outOfMemoryCaption() noexcept;

@@ -32,8 +32,8 @@ struct Digits : DigitRun {
     }
 };
 
-// Returns the digits as a whole number, which is quick and possible for most values. None if there are too
-// many digits, or if the last one is in doubt.
+// Returns the rounded digits as a whole number, which is quick and possible for most values. None if there
+// are too many digits, or if the value is too close to a half to be rounded safely.
 std::optional<std::uint64_t> quickDigits(double value, int decimals) {
     if (decimals > quickDecimals) return std::nullopt;
     const double moved = value * powersOfTen[decimals];
@@ -41,7 +41,8 @@ std::optional<std::uint64_t> quickDigits(double value, int decimals) {
     const double whole = std::floor(moved);
     const double rest = moved - whole;
     if (std::fabs(rest - 0.5) <= moved * std::numeric_limits<double>::epsilon()) return std::nullopt;
-    // Leaves values that are too small for the decimals to the caller, which writes them without decimals.
+    // Returns none for values that round to 0: unless they are exactly 0, the caller writes them without
+    // decimals.
     if (whole == 0 && rest < 0.5) return std::nullopt;
     return static_cast<std::uint64_t>(whole) + (rest > 0.5 ? 1 : 0);
 }

@@ -54,8 +54,8 @@ constexpr std::size_t groupsFor(std::size_t byteCount) {
     return (byteCount + groupBytes - 1) / groupBytes;
 }
 
-// Writes three bytes as four characters of 6 bits. The second character has the two high bits of `first` and
-// the low half of `second`, the third those of `third` and the high half of `second`.
+// Writes three bytes as four characters of 6 bits. The outer characters have the low bits of `first` and
+// `third`, the inner ones their two high bits and one half of `second` each.
 void encodeSixBitGroup(BYTE first, BYTE second, BYTE third, CString& text) {
     const int values[groupLength] = {first & 0x3F, first >> 6 << 4 | (second & 0x0F),
                                      third >> 6 << 4 | second >> 4, third & 0x3F};
@@ -87,7 +87,7 @@ void encodeSixBitText(const std::string& bytes, CString& text) {
     }
 }
 
-// None when the text has another form.
+// Returns the bytes that `encodeSixBitText` has written as this text, or none if the text has another form.
 std::optional<std::string> decodeSixBitText(TextView text) {
     if (!isSixBitGroup(text.substr(0, groupLength))) return {};
     std::string bytes;

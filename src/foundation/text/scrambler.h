@@ -11,10 +11,10 @@ CString scrambleText(TextView text);
 // Whether the text has the form that scrambleText writes.
 bool isScrambledText(TextView text);
 
-// Read the current form and that of older files. The result is unreadable if the text was not scrambled, or
-// by a program with another table: that can't be detected.
+// Restores a scrambled text from a current or older file. Any other text becomes unreadable, because older
+// files don't mark scrambled texts.
 CString unscrambleTextWide(TextView scrambled);
-// For texts that were in a code page instead of UTF-16 before they were scrambled, as in older files.
+// Restores a text that was in a code page, not in UTF-16, when it was scrambled, as in older files.
 CString unscrambleText(TextView scrambled);
 
 }  // namespace varnock

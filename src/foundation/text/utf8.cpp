@@ -11,7 +11,7 @@ constexpr int trailingBytes(BYTE first) {
     return first < 0xC0 ? 0 : first < 0xE0 ? 1 : first < 0xF0 ? 2 : first < 0xF8 ? 3 : first < 0xFC ? 4 : 5;
 }
 
-// The sum of the marker bits in a sequence, by its number of trailing bytes.
+// What the marker bits of a sequence add to the character's code, by the number of trailing bytes.
 constexpr DWORD markerBits[]{0, 0x3080, 0xE2080, 0x3C82080, 0xFA082080, 0x82082080};
 
 }  // namespace

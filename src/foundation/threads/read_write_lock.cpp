@@ -29,7 +29,7 @@ bool CZReadWriteLock::lockExclusive(TimeLimit limit) {
     const bool isOurs = wait(hold, limit, &CZReadWriteLock::isFreeForWriter);
     --waitingWriters_;
     if (!isOurs) {
-        // Wakes readers that have waited only for this writer.
+        // Wakes the readers that waited because this writer was waiting: it has given up.
         changed_.notify_all();
         return false;
     }
