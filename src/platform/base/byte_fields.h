@@ -1,4 +1,4 @@
-// A reader and a writer of consecutive little-endian fields, as in small structures of documents.
+// Reads and writes little-endian numbers and bytes that follow one another in memory.
 #pragma once
 
 #include <span>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// Reads fields one after another. After a field beyond the end, `ok` is false and all reads return 0.
+// Reads fields one after another. After a read beyond the end, `ok` is false and all reads return 0.
 class FieldReader {
 public:
     explicit FieldReader(std::span<const BYTE> bytes) noexcept : left_(bytes) {}

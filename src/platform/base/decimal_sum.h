@@ -7,14 +7,13 @@
 namespace varnock {
 
 // A sum of numbers. Reports store numbers times 100, so amounts with two decimals are whole numbers and add
-// up exactly. Most numbers with more decimals have no exact double: 1.101 + 2.202 - 3.303, stored as 110.1 +
-// 220.2 - 330.3, wouldn't be 0. Their decimals are therefore added up separately, as whole millionths, so the
-// sum of numbers with up to eight decimals is the double closest to the exact result. Numbers with still more
-// decimals are added unchanged.
+// up exactly. The decimals that remain are added up separately, as whole millionths, because most have no
+// exact double: 1.101 + 2.202 - 3.303 wouldn't be 0. Numbers with more than eight decimals are added
+// unchanged.
 struct DecimalSum {
     // The sum of whole parts, and of numbers with too many decimals.
     double number = 0;
-    // The sum of the separate decimals.
+    // The sum of the decimals that `takeDecimals` has removed from the numbers, in millionths.
     double millionths = 0;
     // The part of the sum that rounding has removed from `number`.
     double lost = 0;
@@ -45,14 +44,15 @@ struct DecimalSum {
     static double takeDecimals(double& value) noexcept {
         const double size = std::abs(value);
         if (!(size < 1e15)) return 0;
-        // Uses a smaller scale for long numbers, which have fewer decimals among their 15 digits.
+        // Expects fewer decimals in large numbers, because a double has only 15 exact digits.
         double scale = 1e6;
         while (size * scale >= 1e15) scale /= 10;
         const double whole = nearestWhole(value);
         const double decimals = (value - whole) * scale;
         const double nearest = nearestWhole(decimals);
-        // Tolerates an error in the last two bits, as a product such as quantity times price may have, but
-        // never more than 0.2: 833333333333.333... would otherwise count as a number with three decimals.
+        // Tolerates an error in the last two bits, as a product such as quantity times price may have, but at
+        // most a fifth of the last decimal: 833333333333.333... would otherwise count as a number with three
+        // decimals.
         if (std::abs(decimals - nearest) > std::min(size * scale * 0x1p-51, 0.2)) return 0;
         value = whole;
         return scale == 1e6 ? nearest : nearest * (1e6 / scale);
@@ -64,7 +64,8 @@ private:
         lost += std::abs(number) >= std::abs(value) ? number - sum + value : value - sum + number;
         number = sum;
     }
-    // Rounds a number below 2^51: doubles as large as the sum have no bits for a fraction.
+    // Rounds a number below 2^51 by adding 1.5 * 2^52, because doubles of that size have no bits for a
+    // fraction.
     static double nearestWhole(double value) noexcept { return value + 0x1.8p52 - 0x1.8p52; }
 };
 

@@ -138,7 +138,7 @@ std::optional<ExactNumber> ExactNumber::fromDigits(const DigitRun& run) noexcept
         return ExactNumber(magnitude, 0, run.negative);
     }
     int scale = -run.exponent;
-    // Drops all digits beyond the scale or the 96 bits in one division, because each division rounds.
+    // Drops surplus digits in a single division, because rounding several times could give a wrong result.
     int drop = std::max(scale - maxScale, 0);
     while (drop < scale && divided(magnitude, drop) >= decimalLimit) ++drop;
     magnitude = divided(magnitude, drop);

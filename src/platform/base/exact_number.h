@@ -75,13 +75,15 @@ double roundToExactDigits(double value) noexcept;
 // digits before the point are only rounded to whole numbers, so that long keys stay different. Takes and
 // returns the number times 100, as reports store it.
 double comparedHundredfold(double number) noexcept;
-// Does the same for the number itself, with the same digits.
+// Rounds a number to the same digits as `comparedHundredfold`, but takes and returns the number itself, not
+// times 100.
 double comparedNumber(double number) noexcept;
 
-// Returns a whole number from a database times 100. From 5.7 * 10^15 on, several numbers have the same
-// result, except those with only zeros after their first 15 digits.
+// Returns a whole number from a database times 100. From 5.7 * 10^15 on, doubles are too coarse for this, so
+// neighbouring numbers can have the same result. Numbers with up to 15 digits before their trailing zeros
+// never share their result.
 double hundredfoldOf(std::int64_t number) noexcept;
-// Whether several numbers have this result of `hundredfoldOf`.
+// Whether `hundredfoldOf` returns `hundredfold` for several different numbers.
 bool standsForSeveral(double hundredfold) noexcept;
 
 // Multiplies by 10^`places` by moving the point in the shortest decimal text of the value, so that 0.57

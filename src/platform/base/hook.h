@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// The function is called without the lock, so it may replace the hook or call the library again. It may
-// therefore still run on other threads just after it was replaced.
+// A function that can be replaced at any time. It is called without a lock, so it may replace itself or call
+// the library again, and may still run on other threads just after it was replaced.
 template <class Function>
 class Hook {
 public:

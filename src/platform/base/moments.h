@@ -13,10 +13,10 @@ using WideNumber = __int128;
 
 inline constexpr std::int64_t million = 1'000'000;
 
-// An exact sum of products. Decimals that `DecimalSum` recognizes are multiplied as whole millionths, with
-// all their digits, so a result that is 0 on paper, such as the covariance of unrelated columns, is exactly
-// 0. Callers add up other numbers, and numbers from 9e12 on, separately as doubles. The sum can't overflow,
-// however many records a report has.
+// An exact sum of products of decimal numbers, which are multiplied as whole millionths. A result that is 0
+// on paper, such as the covariance of unrelated columns, is therefore exactly 0. The sum can't overflow,
+// however many records a report has. Products of numbers that `findMillionths` rejects must be added up
+// elsewhere, as doubles.
 struct ProductSum {
     WideNumber high = 0;  // the sum is high * 2^64 + low
     WideNumber low = 0;
@@ -89,8 +89,8 @@ public:
         const bool isDecimalX = ProductSum::findMillionths(x, wholeX);
         const bool isDecimalY = y == 0 || ProductSum::findMillionths(y, wholeY);
         if (!isDecimalX || !isDecimalY) {
-            // Rounds a decimal number to millionths even if the other one isn't decimal, so that it has the
-            // same value in every pair.
+            // If only one of the numbers is decimal, rounds it as in pairs of two decimal numbers, so that
+            // equal numbers stay equal in all pairs.
             addOther(isDecimalX ? fromMillionths(wholeX) : x, isDecimalY ? fromMillionths(wholeY) : y);
             return;
         }
@@ -111,8 +111,8 @@ private:
         return static_cast<double>(millionths / million) + static_cast<double>(millionths % million) / 1e6;
     }
     void addOther(double x, double y) noexcept;
-    // Returns the mean as a whole number and a rest, which is still to be divided by `count_`. Both are in
-    // millionths.
+    // Splits the mean into a whole number and a rest, both in millionths: the mean is first + second /
+    // `count_`.
     std::pair<std::int64_t, std::int64_t> meanOf(WideNumber sum) const noexcept {
         const auto next = static_cast<std::int64_t>(sum / count_) / million * million;
         return {next, static_cast<std::int64_t>(sum - WideNumber{next} * count_)};

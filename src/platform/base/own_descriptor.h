@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// Moves a newly opened descriptor off the numbers of the standard streams. A host that has closed these
-// streams may still write to them, and its output would end up in the file.
+// Moves a newly opened file to a descriptor above those of the standard streams. A host that has closed these
+// streams may still write to them, and its output would otherwise end up in the file.
 inline int ownDescriptor(int opened) noexcept {
     if (opened < 0 || opened > STDERR_FILENO) return opened;
     const int own = ::fcntl(opened, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);

@@ -7,14 +7,14 @@
 namespace varnock {
 
 inline constexpr DISPID DISPID_NAME = -800;
-// Some hosts use this number for `DISPID_NAME`.
+// Some hosts pass this number instead of `DISPID_NAME`.
 inline constexpr DISPID DISPID_HOST_NAME = static_cast<DISPID>(0x80010000);
 
-// Implements IDispatch from the interface's description, so the class implements only the interface's own
-// members:
+// A base class that implements IDispatch with the description of `Interface`, so that the derived class
+// implements only the members of that interface:
 //   class CMSections : public Automates<CZCollection, ISections> { ... };
-// A class with more member names than its interface overrides GetIDsOfNames and Invoke, and calls these
-// versions for the interface's members.
+// A class with further members that hosts call by name overrides GetIDsOfNames and Invoke, and calls the
+// functions of this class for the members of the interface.
 template <class Base, class Interface>
 class Automates : public Implements<Base, Interface> {
 public:

@@ -8,7 +8,8 @@ namespace varnock {
 
 using BSTR = char16_t*;
 
-// Both return null if memory is exhausted. A text can contain any bytes, even an odd number of them.
+// The next two functions return null if memory is exhausted. A text can contain any bytes, even an odd number
+// of them.
 BSTR allocateBstr(TextView text) noexcept;
 BSTR allocateBstrBytes(const void* bytes, std::uint32_t count) noexcept;
 void freeBstr(BSTR text) noexcept;

@@ -11,8 +11,8 @@ namespace varnock {
 // Creates an object and returns its interface `id` with a reference.
 using ClassFactory = std::function<HRESULT(const IID& id, void** out)>;
 
-// The class can be created while its registration exists. If an id is registered several times, the newest
-// one is used.
+// The registration of a class. Objects of the class can be created until the registration is destroyed. If a
+// class id is registered several times, the newest registration is used.
 class ClassRegistration {
 public:
     ClassRegistration() = default;
@@ -30,7 +30,7 @@ private:
 
 // The program id may be empty.
 [[nodiscard]] ClassRegistration registerClass(const CLSID& id, TextView programId, ClassFactory factory);
-// These return REGDB_E_CLASSNOTREG for an unknown class.
+// The next two functions return REGDB_E_CLASSNOTREG for an unknown class.
 HRESULT createInstance(const CLSID& classId, const IID& id, void** out) noexcept;
 HRESULT classIdFromProgramId(TextView programId, CLSID& out) noexcept;
 

@@ -37,7 +37,8 @@ class CCmdTarget : public CObject {
     virtual IUnknown* getInterface(const IID& id, bool addReference);
     virtual IDispatch* getIDispatch(bool addReference);
 
-    // Returns the interface that hosts can call through slots, names or numbers, or none if there isn't one.
+    // Describes the interface that hosts can call both directly and by name. None if the object has no such
+    // interface.
     virtual const InterfaceDescription* getDualInterface() const { return nullptr; }
 
     // Returns the container through which hosts connect to the object's events. Connection points add
@@ -71,7 +72,7 @@ public:
 protected:
     IUnknown* findInterface(const IID& id) override {
         IUnknown* found = nullptr;
-        // Finds the requested interface. A request for `IUnknown` gets the first one.
+        // Finds the requested interface. A request for `IUnknown` returns the first interface in the list.
         const bool own =
             (((id == Interfaces::iid || id == IUnknown::iid) && (found = static_cast<Interfaces*>(this))) ||
              ...);

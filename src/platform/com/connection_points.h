@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// A part of its owner, which counts the references to both.
+// The list of an object's connection points. It is a part of the object and shares its reference count.
 class ConnectionPointContainer final : public IConnectionPointContainer {
 public:
     explicit ConnectionPointContainer(CCmdTarget& owner) : owner_(owner) {}

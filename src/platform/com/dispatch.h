@@ -101,7 +101,7 @@ public:
     virtual HRESULT OnRequestEdit(DISPID id) = 0;
 };
 
-// Returns S_OK if failed calls of the given interface leave error information.
+// Tells hosts for which interfaces failed calls leave error information: the function returns S_OK for these.
 class ISupportErrorInfo : public IUnknown {
 public:
     static constexpr IID iid{0xDF0B3D60, 0x548F, 0x101B, {0x8E, 0x65, 0x08, 0, 0x2B, 0x2B, 0xD1, 0x19}};

@@ -19,7 +19,7 @@ bool isObjectType(VARTYPE type) noexcept {
     return type == VT_DISPATCH || type == VT_UNKNOWN;
 }
 
-// Assigns a host's arguments to a member's parameters, and converts them to the described types.
+// Assigns a host's arguments to a member's parameters, and converts them to the parameters' types.
 class ArgumentBinder {
 public:
     ArgumentBinder(const MemberDescription& member, const DISPPARAMS& given, LCID locale)
@@ -136,9 +136,9 @@ private:
         return S_OK;
     }
 
-    // Binds an argument by reference. An `inOut` parameter gets the host's own variable if that has the right
-    // type. All others get a new variable, whose value `writeBack` moves to the host's, because members would
-    // overwrite an `out` variable without freeing its old value.
+    // Binds an argument by reference. An `inOut` parameter refers directly to the host's variable if the
+    // types match, otherwise to a new variable, whose value `writeBack` moves to the host's. An `out`
+    // parameter always refers to a new variable, because members write to it without freeing the old value.
     HRESULT bindReference(std::size_t index, const VARIANT* argument) noexcept {
         const ParameterDescription& parameter = member_.parameters[index];
         const VARTYPE type = parameter.type.type;

@@ -19,8 +19,8 @@ struct EnumerationDescription {
     std::span<const Member> members;
 };
 
-// A VT_ type. Enumerations are VT_I4, interfaces VT_DISPATCH or VT_UNKNOWN; `enumeration` or `interface` then
-// describes them.
+// The type of a parameter or result. Enumerations are VT_I4, interfaces VT_DISPATCH or VT_UNKNOWN;
+// `enumeration` or `interface` then describes them.
 struct TypeDescription {
     VARTYPE type = VT_EMPTY;
     const EnumerationDescription* enumeration = nullptr;
@@ -49,8 +49,9 @@ struct MemberDescription {
     std::span<const ParameterDescription> parameters;
     // VT_EMPTY for a member without a result.
     TypeDescription result;
-    // Calls the member. The arguments have the described types; arguments by reference contain an address,
-    // and the last one is the result's address. None for members that only hosts implement.
+    // Calls the member. The arguments have the described types; arguments by reference contain an address. If
+    // the member has a result, an additional last argument contains the address for it. None for members that
+    // only hosts implement.
     HRESULT (*call)(IUnknown* self, VARIANT* arguments);
 };
 
@@ -79,7 +80,8 @@ struct CoclassDescription {
     const InterfaceDescription* events;
 };
 
-// Implement IDispatch for any described interface. Names are compared without regard to case.
+// The next two functions implement IDispatch for any described interface. Names are compared without regard
+// to case.
 HRESULT dispatchGetIDsOfNames(const InterfaceDescription& interface, const char16_t* const* names,
                               ULONG count, DISPID* ids) noexcept;
 // `object` points to the described interface. If a member fails and leaves error information, fills

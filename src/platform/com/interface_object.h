@@ -1,4 +1,4 @@
-// A base class for objects with a single interface, which don't need the features of a command target.
+// A simple base class for objects with a single automation interface.
 #pragma once
 
 #include <atomic>
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// The last Release deletes the object. A new object has no references yet.
+// An object with the given interface. It has no references at first, and is deleted by the last Release.
 template <class Interface>
 class InterfaceObject : public Interface {
 public:

@@ -1,4 +1,5 @@
-// The interfaces with which a container stores an object in its own file, embeds it and finds out its class.
+// The interfaces through which a container embeds an object, stores it in the container's file and finds out
+// its class.
 #pragma once
 
 #include "platform/com/interface_description.h"
@@ -42,7 +43,8 @@ public:
     virtual HRESULT InitNew() = 0;
 };
 
-// Sites, monikers, data objects and sinks are passed as plain `IUnknown`.
+// An object that a container can embed. Arguments whose interfaces the library doesn't use, such as sites and
+// sinks, are plain `IUnknown`.
 class IOleObject : public IUnknown {
 public:
     static constexpr IID iid{0x00000112, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
@@ -90,8 +92,8 @@ class IProvideDynamicClassInfo : public IProvideClassInfo {
 public:
     static constexpr IID iid{0x468CFB80, 0xB4F9, 0x11CF, {0x80, 0xDD, 0, 0xAA, 0, 0x61, 0x48, 0x95}};
 
-    // Returns the class with the members that this object has at present. `cookie` changes when they do.
-    // Either argument may be null.
+    // Describes the object's class with the members that the object currently has. When these members change,
+    // `cookie` gets a new value. Either argument may be null.
     virtual HRESULT GetDynamicClassInfo(IClassInfo** out, DWORD* cookie) = 0;
     virtual HRESULT FreezeShape() = 0;
 };

@@ -12,15 +12,15 @@ struct SAFEARRAYBOUND {
     LONG lLbound;
 };
 
-// The first index varies fastest. One block of memory contains this structure and the bounds, another the
-// elements.
+// An array with any number of dimensions, whose first index varies fastest in memory. One block of memory
+// contains this structure and the bounds, another the elements.
 struct SAFEARRAY {
     WORD dimensions;
     VARTYPE type;
     ULONG elementSize;
     ULONG locks;
     void* data;
-    // One for each dimension, beginning with the first.
+    // The bounds of the first dimension. Those of further dimensions follow in memory.
     SAFEARRAYBOUND bounds[1];
 
     std::span<const SAFEARRAYBOUND> allBounds() const noexcept { return {bounds, dimensions}; }
@@ -42,7 +42,7 @@ HRESULT safeArrayGetUBound(const SAFEARRAY* array, ULONG dimension, LONG* out) n
 HRESULT safeArrayGetElement(const SAFEARRAY* array, const LONG* indices, void* out) noexcept;
 HRESULT safeArrayPutElement(SAFEARRAY* array, const LONG* indices, const void* element) noexcept;
 
-// A scope that locks an array while its elements are read or written in place.
+// Locks an array as long as this object exists, to read or write the elements in place.
 template <class Element>
 class SafeArrayAccess {
 public:

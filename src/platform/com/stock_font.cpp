@@ -188,8 +188,8 @@ private:
         return S_OK;
     }
     const FontValues& current() {
-        // Returns the changed values while sinks are being notified, because the sources may not have them
-        // yet.
+        // While sinks are being notified, returns the values that the host has just set, because the report
+        // may not have them yet.
         if (sources_.empty() || isTelling_) return values_;
         const auto changeable = std::ranges::find_if(sources_, &FontSource::takesChanges);
         FontSource* const source = changeable == sources_.end() ? sources_.front() : *changeable;
@@ -203,8 +203,8 @@ private:
         values_.*property = std::move(value);
         return tell(id);
     }
-    // Notifies the sinks even if the value is the same, because a text that uses this font object may have
-    // got another font since.
+    // Notifies the sinks even if the host has set a property to its present value, because a text that uses
+    // this font object may have got another font in the meantime.
     HRESULT tell(DISPID id) {
         const CountedPtr<StockFont> alive(this);
         const bool wasTelling = std::exchange(isTelling_, true);
@@ -214,7 +214,7 @@ private:
     }
 
     FontValues values_;
-    std::vector<FontSource*> sources_;  // the most recently followed one first
+    std::vector<FontSource*> sources_;  // the most recently connected one first
     FontSource* shown_ = nullptr;       // the source that `values_` came from
     bool isTelling_ = false;
     std::int16_t charset_ = 1;

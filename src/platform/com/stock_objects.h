@@ -33,7 +33,7 @@ class FontSource {
 public:
     virtual bool takesChanges() noexcept = 0;
     // Called before each use of the font object. Returns the part's font, or nothing if it hasn't changed
-    // since the last call. After the object has had the font of another part (`wasOthers`), returns even an
+    // since the last call. If the object had another part's font in between (`wasOthers`), returns even an
     // unchanged font.
     virtual std::optional<FontValues> takeNewValues(bool wasOthers) noexcept = 0;
 
@@ -41,14 +41,14 @@ protected:
     ~FontSource() = default;
 };
 
-// Connect a font object to a source, whose font it then has, and disconnect it. With several sources, it has
-// the font of the most recent one that currently accepts changes. Objects that weren't created by
-// `varnockCreateFont` are ignored and keep the values from their host.
+// Connect a font object to a part of a report, or disconnect it. A connected object always has the part's
+// current font. If it is connected to several parts, it has the font of the latest one that accepts changes.
+// Font objects that weren't created by `varnockCreateFont` are ignored.
 void followFontSource(IFontDisp& font, FontSource& source);
 void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept;
 
-// Returns red-green-blue values unchanged, and the desktop's colour nn for 0x800000nn. Returns E_INVALIDARG
-// for anything else.
+// Returns red-green-blue values unchanged, and for 0x800000nn the desktop's colour with the number nn.
+// Returns E_INVALIDARG for anything else.
 HRESULT translateOleColor(COLORREF colour, COLORREF& rgb) noexcept;
 
 }  // namespace varnock

@@ -1,5 +1,5 @@
-// The binary root of automation interfaces. Interfaces are pure classes without virtual destructors, with
-// slots in the order of declaration, and their methods throw no exceptions.
+// The base of all automation interfaces. An interface is a class with only pure virtual functions, in the
+// order of their slots, and without a virtual destructor. Its functions throw no exceptions.
 #pragma once
 
 #include "platform/base/counted_ptr.h"

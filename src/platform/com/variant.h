@@ -53,7 +53,7 @@ constexpr VARIANT_BOOL variantBool(bool value) {
 // Plain data: a copy shares the text, array or object of the original. `Variant` owns its content.
 struct VARIANT {
     VARTYPE vt;
-    // Only decimals use these three.
+    // The next three members are used only by decimals.
     BYTE decimalScale;
     BYTE decimalSign;
     std::uint32_t decimalHigh;

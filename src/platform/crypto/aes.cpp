@@ -44,8 +44,8 @@ void CfbStream::decrypt(void* bytes, std::size_t count) {
     auto* next = static_cast<BYTE*>(bytes);
     auto* const end = next + count;
     while (next != end) {
-        // Decrypts many whole blocks at once, because each block's key stream depends only on the cipher text
-        // before it.
+        // Decrypts many blocks at once, which is faster. Encryption can't do this, because it needs the
+        // result of each block for the next one.
         constexpr std::size_t batch = 256;
         const std::size_t blocks = std::min<std::size_t>((end - next) / block_.size(), batch);
         if (blocks && used_ == block_.size()) {

@@ -1,4 +1,4 @@
-// The class library's document: a path, a title, views, and the compound file with the contents and the
+// The base class of documents, with a path, a title, views, and the compound file with the contents and the
 // embedded items. Derived classes define how documents are opened and saved.
 #pragma once
 
@@ -14,7 +14,7 @@ namespace varnock {
 class COleClientItem;
 class COleDocument;
 
-// An object that shows a document. It belongs to the document's views while both exist.
+// An object that shows a document and is notified of its changes.
 class DocumentView : public CObject {
 public:
     explicit DocumentView(COleDocument& document);
@@ -50,7 +50,7 @@ class COleDocument : public CCmdTarget {
     VARNOCK_RUNTIME_CLASS(COleDocument)
 
     COleDocument();
-    // Views and items may outlive the document, except items that it has read from a file.
+    // Deletes the items that were read from a file. Other items and the views may outlive the document.
     ~COleDocument() override;
     COleDocument(const COleDocument&) = delete;
     COleDocument& operator=(const COleDocument&) = delete;
@@ -81,10 +81,10 @@ class COleDocument : public CCmdTarget {
     // In the order in which they were added.
     const std::vector<COleClientItem*>& items() const noexcept { return items_; }
     DWORD nextItemNumber() noexcept { return nextItemNumber_++; }
-    // Makes the next item number higher than this one.
+    // Makes sure that the next item number is higher than `number`.
     void raiseNextItemNumber(DWORD number) noexcept;
-    // Called after a save. If it succeeded, the items use the written storages from now on, otherwise their
-    // old ones.
+    // Called after a save. If it succeeded, each item uses the storage that was written from now on,
+    // otherwise its previous storage.
     void commitItems(bool success);
 
     // Reads or writes the items. A derived class reads or writes its own part first.
@@ -104,7 +104,7 @@ protected:
     void setRootStorage(CountedPtr<IStorage> storage) noexcept { rootStorage_ = std::move(storage); }
     CountedPtr<IStorage> detachRootStorage() noexcept { return std::exchange(rootStorage_, {}); }
 
-    // A scope that sets `isSameAsLoad` and `isRemember` for one save. Afterwards, both are true again.
+    // Sets `isSameAsLoad` and `isRemember` for one save. The destructor sets both to true again.
     class SaveFlags {
     public:
         SaveFlags(COleDocument& document, bool sameAsLoad, bool remember) noexcept : document_(document) {

@@ -13,8 +13,7 @@ namespace {
 
 constexpr DWORD ownStorage = stgm::transacted | stgm::readWrite | stgm::shareExclusive;
 
-// The published classes of links and of still pictures, which can be shown without the program that made
-// them.
+// Returns the published class id that begins with `number`. Links and still pictures have such ids.
 constexpr CLSID publishedClass(DWORD number) {
     return {number, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 }

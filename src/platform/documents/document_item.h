@@ -1,7 +1,6 @@
-// The class library's client item: an embedded or linked object of another program, or a still picture, in a
-// document. It shows the picture that is in its storage. The object's program runs only while somebody works
-// with the object or a link is updated. If there is no program for the object's class, the picture and the
-// storage stay unchanged.
+// An item in a document: an embedded or linked object of another program, or a still picture. It shows the
+// picture that is in its storage. The object's program runs only while somebody works with the object or a
+// link is updated. If there is no program for the object's class, the picture and the storage stay unchanged.
 #pragma once
 
 #include <memory>
@@ -27,8 +26,8 @@ struct ItemCreation {
 class COleClientItem : public CObject {
     VARNOCK_RUNTIME_CLASS(COleClientItem)
 
-    // Adds the item to the document, with the next item number. An item created by an archive is added when
-    // it is read.
+    // Adds the item to the document and gives it the next number. Without a document, the item is added to
+    // one when an archive reads it.
     explicit COleClientItem(COleDocument* document = nullptr);
     ~COleClientItem() override;
     COleClientItem(const COleClientItem&) = delete;
@@ -44,7 +43,8 @@ class COleClientItem : public CObject {
     DrawAspect drawAspect() const noexcept { return aspect_; }
     const ItemPicture& picture() const noexcept { return picture_; }
 
-    // Returns the result of the last function that returned a bool. If that was false, this is the reason.
+    // Returns the detailed result of the last function that returned a bool, such as the reason for a
+    // failure.
     HRESULT lastStatus() const noexcept { return lastStatus_; }
 
     // Turns the item into a still picture.
@@ -82,7 +82,7 @@ class COleClientItem : public CObject {
 
     // --- The item's storage inside the document's storage.
     CString storageName() const;
-    // These three throw COleException.
+    // The next three functions throw COleException.
     void saveItem();
     void loadItem();
     void reopenStorage();

@@ -1,4 +1,4 @@
-// Running the programs of items' objects and links.
+// The functions of `COleClientItem` that create, run and close embedded and linked objects.
 #include <algorithm>
 
 #include "platform/com/class_registry.h"
@@ -71,7 +71,7 @@ bool COleClientItem::create(const ItemCreation& wanted) {
             return answer(exception.status);
         }
     }
-    // Keeps a source that `bindLinkSource` has started, even if its class has changed.
+    // If `bindLinkSource` has already started the source, continues with it, even if its class has changed.
     const bool isBound = running_ && kind_ == ItemKind::link && link_.moniker.displayName == wanted.path;
     if (!isBound) {
         createStatic({.aspect = aspect_});

@@ -17,8 +17,8 @@ enum class StoredFormat : DWORD { windowsMetafile = 3, bitmap = 8, enhancedMetaf
 
 constexpr DWORD standardFormat = 0xFFFFFFFF;
 constexpr DWORD standardFormatToo = 0xFFFFFFFE;
-// Marks a bitmap that came from a JPEG, so that exported documents may store it as a JPEG. It is in a field
-// that other programs ignore.
+// Marks a bitmap that came from a JPEG, so that exported documents may store it as a JPEG. The mark is in a
+// field that other programs ignore.
 constexpr DWORD wasJpeg = 0x4745504A;
 constexpr int maximumPictures = 16;  // an object has at most one for each aspect
 
@@ -41,7 +41,7 @@ ItemPicture parsePicture(std::span<const BYTE> stream) {
 
     ItemPicture picture;
     picture.aspect = static_cast<DrawAspect>(fields.value<DWORD>());
-    fields.bytes(8);  // skips the part and notification flags
+    fields.bytes(8);  // skips the number of the shown part, and options for notifications
     const DWORD origin = fields.value<DWORD>();
     picture.extent.cx = static_cast<LONG>(fields.value<DWORD>());
     picture.extent.cy = static_cast<LONG>(fields.value<DWORD>());
@@ -136,9 +136,9 @@ HRESULT writeItemPicture(IStorage& storage, const ItemPicture& picture) {
     const DWORD head[] = {
         standardFormat,
         static_cast<DWORD>(picture.metafile ? StoredFormat::enhancedMetafile : StoredFormat::bitmap),
-        4,  // only the size of this field: no device follows
+        4,  // the size of the device's description, which has no further fields
         static_cast<DWORD>(picture.aspect),
-        0xFFFFFFFF,  // the whole object
+        0xFFFFFFFF,  // shows the whole object, not a part
         0,
         picture.bitmap && picture.jpeg ? wasJpeg : 0,
         static_cast<DWORD>(picture.extent.cx),

@@ -10,7 +10,8 @@ namespace varnock {
 
 enum class LinkUpdate : DWORD { always = 1, onCall = 3 };
 
-// The name of a link's source: a file, an address, a part of the preceding name, or a chain of such names.
+// The name of a link's source: a file, a web address, a part of a file, or a composite of several names, such
+// as a file and a part of it.
 struct Moniker {
     enum class Kind { none, file, url, composite, item, other };
 

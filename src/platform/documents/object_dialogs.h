@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// The links of a document, for a dialog that lists and updates them. For other changes, the dialog calls the
-// links' own functions.
+// The links of a document, for a dialog that lists and updates them. To change a link's settings, the dialog
+// calls functions of the link itself.
 class COleUILinkInfo {
 public:
     explicit COleUILinkInfo(const COleDocument& document) noexcept : document_(document) {}
@@ -22,7 +22,7 @@ private:
     const COleDocument& document_;
 };
 
-// The form to which a user converts an object.
+// The user's choice in the dialog that converts an embedded object to a still picture or to another class.
 struct ItemConversion {
     bool toPicture = false;
     CLSID classId{};  // the new class, unless the object becomes a picture
@@ -36,7 +36,8 @@ public:
     virtual std::optional<ItemConversion> askConversion(const COleClientItem& item) = 0;
 };
 
-// Returns the previous dialogs. If there are none, the commands that need them do nothing.
+// Sets the host's dialogs and returns the previous ones. Without dialogs, the commands that would show one do
+// nothing.
 std::shared_ptr<ObjectDialogs> setObjectDialogs(std::shared_ptr<ObjectDialogs> dialogs);
 std::shared_ptr<ObjectDialogs> objectDialogs();
 

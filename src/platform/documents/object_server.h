@@ -55,7 +55,7 @@ public:
     virtual HRESULT GetPicture(DrawAspect aspect, ItemPicture* out) = 0;
     // Executes a verb. 0 is the action of a double click; the object's class defines the others.
     virtual HRESULT DoVerb(LONG verb) = 0;
-    // Returns S_OK or S_FALSE, or an error if the object can't find out at present.
+    // Returns S_OK if the object is up to date, S_FALSE if it isn't, or an error if this is unknown.
     virtual HRESULT IsUpToDate() = 0;
     // Sets the site that is notified of changes. Null ends the connection.
     virtual HRESULT Advise(IObjectSite* site) = 0;

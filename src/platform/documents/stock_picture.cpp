@@ -43,8 +43,8 @@ SIZE extentOfPackedBitmap(std::span<const BYTE> packed, const PackedBitmapLayout
     BITMAPINFOHEADER header;
     if (layout.headerSize >= sizeof header) std::memcpy(&header, packed.data(), sizeof header);
     const auto length = [](LONG pixels, LONG pixelsPerMetre) {
-        // Ignores resolutions below 72 dots per inch, which are implausible, and uses the screen's 96
-        // instead.
+        // The resolutions are in pixels per metre. Those below 72 dots per inch are implausible, and replaced
+        // by the screen's 96.
         constexpr LONG coarsest = 2834, screens = 3780, hundredthsOfMillimetres = 100000;
         return mulDiv(pixels, hundredthsOfMillimetres, pixelsPerMetre < coarsest ? screens : pixelsPerMetre);
     };

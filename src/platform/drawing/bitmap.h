@@ -27,7 +27,7 @@ public:
     // ignored.
     static CountedPtr<Bitmap> fromPacked(std::span<const BYTE> packed, bool transparent = false);
     // Wraps a packed bitmap that never changes, or returns null if it is damaged. Unpacks it only when pixels
-    // are read: a PDF file needs none if it already contains the picture or embeds its JPEG file.
+    // are read, which isn't necessary if a PDF file already contains the picture or embeds its JPEG file.
     static CountedPtr<Bitmap> ofPacked(GlobalBlockPtr packed);
 
     LONG width() const noexcept { return width_; }
@@ -50,8 +50,8 @@ public:
     // Returns the part scaled down to `size`, where each pixel is the mean of those that it replaces.
     CountedPtr<Bitmap> shrunk(const RECT& part, SIZE size) const;
 
-    // Returns a hash of the part's pixels. Equal pixels have equal hashes only if they come from equal blocks
-    // or files. The part must lie inside the surface.
+    // Returns a hash that identifies the part's pixels. The hash of a whole bitmap may be that of its packed
+    // data or JPEG file, so equal pixels can have different hashes. The part must lie inside the surface.
     std::size_t hashOfPixels(const RECT& part) const;
 
     // Returns the whole surface as a packed bitmap of 24 or 32 bits per pixel, or null if memory is
@@ -77,8 +77,8 @@ private:
 
 using BitmapPtr = CountedPtr<Bitmap>;
 
-// Returns how many of a row's pixels to keep for print, where the row is `inches` long: about 300 per inch,
-// as nobody sees more. Each kept pixel replaces a whole number of pixels, so that lines stay even.
+// Returns how many pixels to keep of a row that is `inches` long on paper: about 300 per inch, as nobody sees
+// more. Each kept pixel replaces the same whole number of pixels, so that lines stay equally thick.
 LONG pixelsInPrint(LONG pixels, double inches);
 
 }  // namespace varnock

@@ -29,7 +29,7 @@ private:
 // bits. With larger values it draws in the wrong place, or writes outside its memory.
 double bounded(double place) {
     constexpr double farthest = 1 << 22;
-    // Also turns NaN into `farthest`.
+    // With the arguments in this order, NaN becomes `farthest`.
     return std::max(-farthest, std::min(farthest, place));
 }
 

@@ -11,7 +11,7 @@
 namespace varnock {
 
 LONG pixelsPerMetre(double perInch) {
-    constexpr LONG metresPerThousandInches = 254;  // in tenths of a metre
+    constexpr LONG metresPerThousandInches = 254;  // in tenths: 1000 inches are 25.4 metres
     const double value = perInch * 10000 / metresPerThousandInches;
     return value > 0 && value < 1e7 ? static_cast<LONG>(value + 0.5) : 0;
 }

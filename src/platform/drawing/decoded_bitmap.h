@@ -14,14 +14,14 @@ inline DecodedPicture failedPicture(PictureFailure failure) {
 
 // Converts a resolution from pixels per inch. Returns 0 if it is implausible.
 LONG pixelsPerMetre(double perInch);
-// Checks the size of a picture with 24 bits per pixel, or with one. Returns `PictureFailure::none` if it is
-// valid.
+// Returns `PictureFailure::none` if a picture of this size is supported. Pictures with one bit per pixel may
+// be larger than those with 24.
 PictureFailure failureOfSize(std::int64_t width, std::int64_t height, int bitCount = 24);
 // Creates `bitmap`, unless `failureOfSize` refuses its size.
 PictureFailure createPixels(std::optional<NewPackedBitmap>& bitmap, std::int64_t width, std::int64_t height,
                             SIZE pixelsPerMetre, int bitCount = 24);
-// Returns a photograph's orientation, as the TIFF library numbers it, from its Exif data, which has the form
-// of a TIFF file.
+// Returns the orientation in a photograph's Exif data as a constant of the TIFF library, such as
+// ORIENTATION_TOPLEFT.
 int orientationIn(std::span<const BYTE> cameraNotes);
 // Rotates and mirrors a bitmap of 24 bits per pixel until it is upright. If it already is, returns `bitmap`
 // itself.

@@ -248,7 +248,7 @@ void DeviceContext::intersectClip(const RECT& rectangle) {
 }
 
 void DeviceContext::excludeClip(const RECT& rectangle) {
-    // Ignores exclusions beyond this limit, because each one cuts the region into more parts.
+    // Ignores exclusions once the region has this many parts, because each exclusion cuts it into more.
     constexpr std::size_t mostParts = 4096;
     constexpr LONG far = 1 << 28;
     if (state_.clip.region && state_.clip.region->rectangles().size() > mostParts) return;

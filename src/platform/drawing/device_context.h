@@ -42,8 +42,8 @@ namespace textOption {
 inline constexpr DWORD opaque = 0x2;   // fill the rectangle with the background colour first
 inline constexpr DWORD clipped = 0x4;  // draw only inside the rectangle
 inline constexpr DWORD rightToLeft = 0x80;
-// By default, a line may also be read from the right because of its first letter. With this option, only
-// `rightToLeft` decides.
+// By default, text that begins with a letter of a right-to-left script is drawn from right to left even
+// without `rightToLeft`. This option prevents that.
 inline constexpr DWORD tellsOrder = 0x80000000;
 }  // namespace textOption
 
@@ -60,7 +60,7 @@ inline constexpr DWORD whiteness = 0xFF0062;
 // The properties of a device, with lengths in its own units.
 struct DeviceInfo {
     SIZE dotsPerInch{96, 96};
-    SIZE physicalSize;  // the paper
+    SIZE physicalSize;  // the size of the paper
     SIZE printableSize;
     POINT printableOffset;
     int bitsPerPixel = 32;
@@ -103,9 +103,9 @@ public:
     RECT toLogical(const RECT& device) const;
 
     // --- Metafiles, whose commands were written for another device.
-    // Saves the state and returns its number. Until the state is restored, the context behaves like a new
-    // device with `dotsPerInch`, whose units `toDevice` converts to those of the real device. Drawing stays
-    // inside the current clip.
+    // Saves the state and returns its number. Until that state is restored, the context behaves like the
+    // device for which the metafile was written: `dotsPerInch` is its resolution, and `toDevice` converts its
+    // units to those of the real device. Drawing stays inside the current clip.
     int enterPicture(const Transform& toDevice, SIZE dotsPerInch);
     // Returns the whole transform from logical to device units.
     const Transform& deviceTransform() const noexcept { return toDevice_; }
@@ -160,12 +160,13 @@ public:
     void rectangle(const RECT& box);
     void roundRect(const RECT& box, SIZE corner);
     void ellipse(const RECT& box);
-    // Draws the part of the ellipse from `start` to `end`: both are projected onto it from the box's centre.
+    // Draws the part of the ellipse between the directions of `start` and `end`, as seen from the centre of
+    // the box.
     void arc(const RECT& box, POINT start, POINT end);
     void chord(const RECT& box, POINT start, POINT end);
     void pie(const RECT& box, POINT start, POINT end);
     void fillRect(const RECT& box, const Brush& brush);
-    // Fills the box with the selected brush, black or white. Returns false for other operations.
+    // Fills the box with the selected brush, with black or with white. Returns false for other operations.
     bool patBlt(const RECT& box, DWORD operation);
 
     // The next two functions invert pixels, so a second call with the same box restores them. They work only
@@ -185,25 +186,25 @@ public:
     // --- Pictures. Functions return false if the picture is damaged or the operation isn't supported.
     bool stretchPacked(const RECT& target, std::span<const BYTE> packed,
                        DWORD operation = rasterOperation::copy);
-    // Like `stretchPacked`, for a block that never changes: caches the unpacked picture, such as a logo on
-    // every page.
+    // Draws a packed bitmap that never changes. Caches it unpacked, because it may be on every page, such as
+    // a logo.
     bool stretchPicture(const RECT& target, const GlobalBlockPtr& packed, JpegSourcePtr jpeg = {});
     bool stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
                        DWORD operation = rasterOperation::copy);
 
     // --- Text. Functions return false if no font is installed.
-    // Advances and positions are in logical units, one for each UTF-16 unit. Where several units are drawn
-    // together, such as a letter with its accent, the first one has the whole width. Plain text without
-    // advances is drawn without shaping.
+    // `advances` contains the width of each UTF-16 unit of the text, in logical units. Without `advances`,
+    // the font decides.
     bool textOut(POINT start, DWORD options, const RECT* box, TextView text,
                  std::span<const LONG> advances = {});
-    // Like `textOut`, for runs that were shaped with `scaledFont`, in their order from left to right.
+    // Draws text that was already shaped with `scaledFont`. The runs are in their order from left to right.
     bool glyphsOut(POINT start, DWORD options, const RECT* box, std::span<const GlyphRun> runs);
     // Returns the selected font in device units. Its `face` is null if no font is installed.
     const ScaledFont& scaledFont() const;
     SIZE textExtent(TextView text) const;
-    // Stores the distance from the start of the text to the end of each UTF-16 unit. Returns the size of the
-    // whole text.
+    // Stores the distance from the start of the text to the end of each UTF-16 unit, in logical units. If
+    // several units are drawn together, such as a letter with its accent, the first one has the whole width.
+    // Returns the size of the whole text.
     SIZE characterPositions(TextView text, std::span<LONG> positions) const;
     TextMetrics textMetrics() const;
     // Returns the family that is really used, which may be a substitute.

@@ -286,7 +286,7 @@ void DeviceContext::drawPath(bool fill, bool stroke) {
 void DeviceContext::clipToPath() {
     collecting_ = false;
     Path path = std::exchange(path_, {});
-    constexpr std::size_t mostShapes = 32;  // limited, because each one slows down all drawing
+    constexpr std::size_t mostShapes = 32;  // limited, because each shape slows down all drawing
     if (state_.clip.shapes.size() == mostShapes) return;
     state_.clip.shapes.push_back(std::make_shared<Clip::Shape>(std::move(path), state_.fillMode));
     clipChanged_ = true;
@@ -321,8 +321,8 @@ bool DeviceContext::stretchBitmap(const RECT& target, const Bitmap& bitmap, cons
     switch (operation) {
         case rasterOperation::copy:
             break;
-        // The next operations combine a mask and an image, because pictures with holes are drawn in these two
-        // steps.
+        // The next three operations draw pictures with holes in two steps: `sourceAnd` draws the mask, and
+        // one of the others the image.
         case rasterOperation::sourceAnd:
             blend = Blend::multiply;
             break;

@@ -20,7 +20,7 @@ public:
     virtual void fill(const Path& path, FillMode mode, const Brush& brush, POINT brushOrigin) = 0;
     // The pen's width is at least 1.
     virtual void stroke(const Path& path, const Pen& pen, double miterLimit) = 0;
-    // Draws a run whose baseline begins at `start`.
+    // Draws a run of glyphs whose baseline begins at `start`.
     virtual void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run,
                             COLORREF colour) = 0;
     // Draws horizontal text whose baseline starts or ends at the anchor. Returns false, and draws nothing, if
