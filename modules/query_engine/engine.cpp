@@ -1,4 +1,5 @@
 // The root object of the query engine, and the module's entry point.
+#include "database/engine/engine_version.h"
 #include "query_engine/connections/connection.h"
 #include "query_engine/failure.h"
 #include "query_engine/rows/query_plan.h"

@@ -63,10 +63,9 @@ public:
 using QEEnginePtr = CountedPtr<QEEngine>;
 
 // The module's entry point. Returns a new reference, or null if the library has another `queryEngineVersion`,
-// because a program that is running while a new build is installed would otherwise crash. Every change of
-// these interfaces must increase the version.
+// because a program that is running while a new build is installed would otherwise crash. The build computes
+// the version from these headers (cmake/engine_version.cmake).
 inline constexpr char queryEngineEntryName[] = "CreateQueryEngine";
-inline constexpr DWORD queryEngineVersion = 5;
 using QueryEngineEntry = QEEngine*(DWORD version);
 
 }  // namespace varnock

@@ -1,6 +1,7 @@
 #include "database/engine/session_cache.h"
 
 #include "database/engine/engine_errors.h"
+#include "database/engine/engine_version.h"
 #include "foundation/threads/thread_context.h"
 #include "platform/modules/loader.h"
 
@@ -25,9 +26,9 @@ ErrorNumber createQueryEngine(QEEnginePtr& engine) {
     QueryEngineEntry* const create = queryEngineEntry(path);
     engine = QEEnginePtr::adopt(create ? create(queryEngineVersion) : nullptr);
     if (engine) return errors::none;
-    const CString reason =
-        u"\"" + moduleFilePath(path) +
-        u"\" can't be loaded. It needs the libraries of SQLite and unixODBC, and must be of this version.";
+    const CString reason = u"\"" + moduleFilePath(path) +
+                           u"\" can't be loaded. It needs the libraries of SQLite and unixODBC. "
+                           u"If Varnock was updated, restart the program.";
     return setError(errors::engineNotCreated, setError(errors::engineError, errors::none, reason));
 }
 
