@@ -1,6 +1,7 @@
 """What Python's hosts rely on: values, objects and mistakes. The argument is a database like that of the demo."""
 import concurrent.futures
 import contextlib
+import ctypes
 import datetime
 import http.client
 import importlib.util
@@ -242,6 +243,9 @@ class PythonHost(unittest.TestCase):
             collector.join(10)
             self.assertFalse(collector.is_alive())
         self.assertEqual(self.report.Sections.Count, 5)
+
+    def test_sqlite_counts_its_memory_so_that_hosts_can_limit_it(self):
+        self.assertGreater(ctypes.CDLL('libsqlite3.so.0').sqlite3_memory_used(), 0)
 
     @unittest.mock.patch('sys.unraisablehook', lambda _: None)
     def test_a_call_that_a_handler_of_a_signal_ends_leaves_the_report_to_other_threads(self):
