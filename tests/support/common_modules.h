@@ -4,7 +4,8 @@
 
 namespace varnock {
 
-// Modules that are installed for all programs are found by those tests, too, that want to miss one.
+// Whether the library is installed in a system folder. Then it also finds modules there that its own folder
+// lacks, so tests that need a module to be missing can't run.
 inline bool hasCommonModules() {
     return std::filesystem::exists("/usr/local/lib/varnock") || std::filesystem::exists("/usr/lib/varnock");
 }

@@ -141,7 +141,7 @@ public:
             " --no-defaults --innodb=OFF --default-storage-engine=Aria --debug-no-sync --datadir=" +
             folder_.path("data") + " --tmpdir=" + folder_.path("data");
         // Whatever still installs the server when these tests are ended holds the folder until it is done.
-        // Servers stand in a folder that only root has in the path.
+        // Debian installs mariadbd in /usr/sbin, which only root has in the path.
         server_.emplace("{ PATH=$PATH:/usr/sbin; exec 9<" + folder_.path() + "; flock 9; " + asOwner_ +
                         "mariadb-install-db --skip-test-db" + options + " && exec " + asOwner_ + "mariadbd" +
                         options + " --skip-networking --socket=" + socket() + "; } >" + folder_.path("log") +
