@@ -19,8 +19,8 @@ constexpr bool isPlain(char16_t unit) {
     return unit >= u' ' && unit < 0x7F;
 }
 
-// Whether the character is a control character other than a blank. ICU ignores these, but values may differ
-// only in them: bar code scanners put them between the fields of a code.
+// Whether the character is a control character other than a tab or line break. ICU ignores these characters
+// when it compares texts, but scanned bar codes may differ only in them.
 constexpr bool isControl(char16_t unit) {
     const bool isBlank = (unit >= 9 && unit <= 13) || unit == 0x85;
     return (unit < u' ' || (unit >= 0x7F && unit < 0xA0)) && !isBlank;
@@ -47,12 +47,12 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
     std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance(locale, status));
     requireMemory(status);
     if (U_FAILURE(status)) return nullptr;
-    // Includes punctuation, which some locales would ignore, because names may differ only in it.
+    // Makes punctuation count in all locales, because names may differ only in punctuation.
     collator->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, status);
     collator->setAttribute(UCOL_NUMERIC_COLLATION, UCOL_OFF, status);
     collator->setAttribute(UCOL_NORMALIZATION_MODE, UCOL_ON, status);
     collator->setAttribute(UCOL_STRENGTH, UCOL_TERTIARY, status);
-    // Adds the level that distinguishes hiragana from katakana in the Japanese order.
+    // Distinguishes hiragana from katakana, which the Japanese order otherwise treats as equal.
     if (collator->equals(u"\u3042", u"\u30A2")) {
         collator->setAttribute(UCOL_STRENGTH, UCOL_QUATERNARY, status);
     }
@@ -174,8 +174,8 @@ int Collation::compare(TextView a, TextView b, DWORD flags) const {
     if (const auto result = compareAscii(a, b, flags)) return *result;
     if (!(flags & ignoreCase)) return compareAny(a, b);
 
-    // Compares lower-case copies, because the collator can ignore case only together with differences that
-    // matter in names, such as that of full-width letters.
+    // Compares lower-case copies, because if ICU ignored case, it would also ignore whether letters are
+    // full-width.
     std::array<char16_t, 512> room;
     std::vector<char16_t> largerRoom;
     char16_t* lower = room.data();

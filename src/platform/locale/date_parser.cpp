@@ -122,7 +122,8 @@ private:
 
     bool isIsoDate() const { return count_ == 3 && numbers_[0].digits == 4 && month_ == 0; }
 
-    // Skips the fraction of a second and the time zone that programs write. The time isn't converted.
+    // Skips a fraction of a second and a time zone, as in "08:30:00.5+01:00". Doesn't convert the time to
+    // another zone.
     void skipIsoEnd() {
         constexpr TextView digits = u"0123456789", digitsOfZone = u"0123456789:";
         if (at_ < text_.size() && (text_[at_] == u'.' || text_[at_] == u',') && isDigitAt(at_ + 1))

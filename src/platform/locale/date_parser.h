@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// With `time`, 13.05.30 is a time if the locale writes times with points.
+// How to read a text that can be a date or a time, such as "13.05.30" in locales that write times with
+// points: `any` prefers the date.
 enum class WantedMoment { any, time };
 // Parses a date, a time or both: numbers, names of months and days, AM and PM. Tries the order of the
 // locale's short date first, then other orders. Two-digit years lie between 1950 and 2049; a missing year is

@@ -18,7 +18,7 @@ public:
     PictureWriter(CString& text, const ItemTable& items, const DateFields& moment)
         : text_(text), items_(items), moment_(moment) {}
 
-    // Switches to `calendar`. Returns false if that doesn't have the date.
+    // Switches to `calendar`. Returns false if the date doesn't exist in that calendar.
     bool enterCalendar(DWORD calendar) {
         const auto found = dayInCalendar(calendar, moment_);
         if (!found) return false;

@@ -11,8 +11,9 @@ namespace varnock {
 
 DateTexts::DateTexts(const ItemTable& items)
     : items_(items), calendar_(calendarNumber(items.text(locale_item::calendar))) {
-    // Adds the words between the numbers, such as "de", before the names, because the first of two equal
-    // words counts: in Japanese dates, "day" is written like the short name of Sunday.
+    // Adds the words between the numbers, such as "de", before the names of months and days. `addWord`
+    // ignores words that are already in the list, and in Japanese dates, "day" is written like the short name
+    // of Sunday.
     addFillers(items.text(locale_item::shortDatePicture));
     addFillers(items.text(locale_item::longDatePicture));
     const auto addNames = [&](DWORD first, int count, WordKind kind) {

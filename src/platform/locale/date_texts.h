@@ -16,7 +16,7 @@ public:
     explicit DateTexts(const ItemTable& items);
 
     // Returns the short date, the time of day or both. Omits the time at midnight, and the date on day zero
-    // (30 December 1899). Returns none if automation dates don't cover the year.
+    // (30 December 1899). Returns none for years outside 100 to 9999.
     std::optional<CString> text(DATE date) const;
     std::optional<DATE> parse(TextView text) const;
     std::optional<DateFields> parseFields(TextView text, WantedMoment wanted = WantedMoment::any) const;

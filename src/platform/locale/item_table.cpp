@@ -27,8 +27,8 @@ CString numeral(int value) {
     return CString(std::u16string(digits.begin(), digits.end()));
 }
 
-// Returns the letters for the language in the file names of modules with translated texts: those in the list,
-// or else the three letters of ISO 639.
+// Returns the three letters for the language, such as "ENU", in the file names of translated modules.
+// Languages that aren't in the list have their ISO 639 code.
 CString abbreviationOf(const icu::Locale& locale) {
     struct Known {
         std::string_view language, country;
@@ -79,8 +79,8 @@ CString shapeOf(const icu::DecimalFormat& format, bool negative) {
     return shape;
 }
 
-// Returns the index of `shape` in `shapes`, or else `otherwise`, as text: locale items store the number of a
-// pattern.
+// Returns the index of `shape` in `shapes`, or else `otherwise`, as text: locale items contain the index of a
+// pattern instead of the pattern itself.
 template <std::size_t count>
 CString numberOf(const CString& shape, const TextView (&shapes)[count], int otherwise) {
     const auto* found = std::ranges::find(shapes, shape.view());

@@ -15,7 +15,7 @@ namespace varnock {
 
 namespace {
 
-// Adds a missing region, because currency, measures and calendars depend on it, and removes the variant.
+// Adds a missing region, on which currency, measures and calendars depend. Removes variants such as "POSIX".
 icu::Locale settled(icu::Locale locale) {
     UErrorCode status = U_ZERO_ERROR;
     if (*locale.getVariant()) locale = icu::LocaleBuilder().setLocale(locale).setVariant("").build(status);
@@ -23,7 +23,7 @@ icu::Locale settled(icu::Locale locale) {
     return locale;
 }
 
-// Whether the locale "C" means English or that no locale is set: many programs choose it only to parse
+// How to read the locale "C": as English, or as unset, because many programs choose "C" only to parse
 // numbers.
 enum class PlainLocale { isEnglish, isUnset };
 

@@ -22,7 +22,8 @@ struct NamedLocale {
     const NamedLocale* next;
 };
 
-// Threads read the list without a lock, so new records are only added at its front.
+// The records of all locales in use. Threads read the list `named` without a lock, so new records are only
+// added at its front.
 struct Records {
     std::mutex changing;
     std::atomic<const NamedLocale*> named{nullptr};

@@ -126,7 +126,7 @@ private:
 
     void skipAttributes() {
         constexpr int mostEnds = 1'000;
-        int ends = 0;  // names and values that have ended so far
+        int ends = 0;  // number of attribute names and values so far
         char quote = 0;
         char before = 0;
         for (; position_ < text_.size(); ++position_) {
@@ -166,9 +166,9 @@ private:
 // Thrown if the text is nested too deeply or needs too much memory.
 struct TooMuch {};
 
-// The memory that the parser allocates for one text. It is freed as a whole, because the parser never frees
-// some attributes. Throws if memory runs out, where the parser would end the process. Also limits the
-// parser's recursion, because the parser allocates memory for each nested element.
+// An allocator for the parser. Its destructor frees all memory, because the parser never frees some
+// attributes. Throws when memory runs out, where the parser would end the process, and when elements are
+// nested too deeply.
 class ParserMemory : TidyAllocator {
 public:
     explicit ParserMemory(std::size_t mostBlocks) : TidyAllocator{&functions}, blocksLeft_(mostBlocks) {}

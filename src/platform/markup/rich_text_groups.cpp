@@ -63,8 +63,8 @@ void removeUnseenGroups(std::u16string& richText) {
         if (text[at] == u'\\') {
             ++at;
         } else if (text[at] == u'{' && isUnseenGroup(text.substr(at))) {
-            // Keeps the braces, because a number before the group would otherwise continue with digits after
-            // it.
+            // Replaces the group by "{}", because digits after the group would otherwise continue a number
+            // before it.
             seen.append(text, copied, at - copied).append(u"{}");
             copied = endOfGroup(text, at);
             at = copied - 1;

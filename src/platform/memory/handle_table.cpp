@@ -60,9 +60,9 @@ Handle HandleTable::open(CountedPtr<HandleObject> object) {
         }
     } else if (state_.slots.size() < slotMask) {
         index = static_cast<std::uint32_t>(state_.slots.size());
-        // Reserves memory for the queue now, because destructors close handles and must not need memory. The
-        // queue may be twice as long as the list of slots, because it removes used entries only when they are
-        // half of it.
+        // Reserves memory for the queue of free slots, because `close` is called by destructors and must not
+        // allocate. Half of the queue may be slots that are in use again, so it can be twice as long as the
+        // list of slots.
         const std::size_t longestQueue = 2 * (state_.slots.size() + 1);
         if (state_.free.capacity() < longestQueue) state_.free.reserve(2 * longestQueue);
         state_.slots.emplace_back();

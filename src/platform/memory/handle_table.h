@@ -68,7 +68,7 @@ private:
     State& state_;
 };
 
-// A handle that is closed at the end of its scope, for the duration of a call.
+// A temporary handle, which the destructor closes.
 class ScopedHandle {
 public:
     explicit ScopedHandle(CountedPtr<HandleObject> object)

@@ -65,8 +65,8 @@ void* startThenAllocate(std::size_t size) {
     const std::lock_guard hold(lock);
     if (Allocate* chosen = allocateEntry; chosen != &startThenAllocate) return chosen(size);
     if (isStarting) {
-        // Loading the heap module has allocated a block, which comes from the process heap. So the module
-        // can't be used: it couldn't free this block.
+        // Loading the heap module has itself allocated memory. The module can't be used then, because it
+        // couldn't free this block, which comes from the C library.
         isHeapInUse = true;
         return std::malloc(size);
     }

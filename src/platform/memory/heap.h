@@ -1,4 +1,4 @@
-// Allocation of strings and class-library objects. Other code uses the language's own `new`.
+// Allocation of strings and of objects derived from CObject. Other code uses the language's own `new`.
 #pragma once
 
 #include <cstddef>

@@ -24,7 +24,7 @@ struct KeptBlocks {
 
     T* allocate(std::size_t count) { return static_cast<T*>(takeKeptBlock(count * sizeof(T))); }
     void deallocate(T* block, std::size_t count) noexcept { returnKeptBlock(block, count * sizeof(T)); }
-    // Doesn't clear numbers and bytes, because buffers are written before they are read.
+    // Leaves new numbers and bytes uninitialized, because buffers are written before they are read.
     template <class Element>
     void construct(Element* place) {
         ::new (static_cast<void*>(place)) Element;

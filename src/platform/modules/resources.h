@@ -5,13 +5,14 @@
 
 namespace varnock {
 
-// Resource modules consist of these plain tables. Each table is sorted by its ids.
+// A text of a resource module, such as a message.
 struct ResourceText {
     DWORD id;
     const char16_t* text;
 };
 
-// `kind` is a `ControlKind`, and `style` consists of bits of namespace `style`, both in platform/ui/wire.h.
+// A control in a dialog template. `kind` is a `ControlKind`, and `style` consists of bits of namespace
+// `style`, both in platform/ui/wire.h.
 struct DialogItem {
     DWORD kind;
     DWORD id;
@@ -20,7 +21,8 @@ struct DialogItem {
     DWORD style;
 };
 
-// Places are in dialog units. `fontFace` is null and `fontSize` is 0 if the template has no font.
+// A dialog and its controls, whose places are in dialog units. `fontFace` is null and `fontSize` is 0 if the
+// template has no font.
 struct DialogTemplate {
     DWORD id;
     const char16_t* caption;
@@ -31,7 +33,8 @@ struct DialogTemplate {
     const DialogItem* items;
 };
 
-// The tables of a module, which exports them under the name "VarnockResources".
+// The tables of a resource module, each sorted by id. The module exports them under the name
+// "VarnockResources".
 struct ResourceTable {
     DWORD textCount;
     const ResourceText* texts;

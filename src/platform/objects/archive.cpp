@@ -11,14 +11,14 @@ namespace {
 
 using Cause = CArchiveException::Cause;
 
-// How a file refers to classes and objects.
+// Special values and bits in a file's references to classes and objects.
 constexpr WORD noObject = 0;
 constexpr WORD newClass = 0xFFFF;
-constexpr WORD wideNumber = 0x7FFF;  // a double word follows
+constexpr WORD wideNumber = 0x7FFF;  // the number follows as a double word
 constexpr WORD classBit = 0x8000;
 constexpr DWORD wideClassBit = 0x80000000;
 
-// How a text's length is stored.
+// Special values before a text's length: the length has a larger type, or the text is in UTF-16.
 constexpr BYTE wordLength = 0xFF;
 constexpr WORD wideTextMark = 0xFFFE;
 constexpr WORD doubleWordLength = 0xFFFF;
@@ -248,7 +248,8 @@ void CArchive::skipToFirstOf(const CRuntimeClass& wanted) {
         const auto found = std::search(begin, end, sought.begin(), sought.end());
         next_ = static_cast<std::uint32_t>(found - buffer_.begin());
         if (found != end) return;
-        // Keeps the last bytes that were searched, because the class may begin in them.
+        // Keeps the last bytes for the next search, because the bytes in `sought` may begin here and continue
+        // in the next part of the file.
         const auto kept =
             std::min<std::ptrdiff_t>(end - begin, static_cast<std::ptrdiff_t>(sought.size()) - 1);
         std::copy(end - kept, end, buffer_.begin());

@@ -1,4 +1,4 @@
-// The class library's archive: the oldest report files are streams of objects in this form.
+// Archives: streams of numbers, texts and objects. The oldest report files have this form.
 #pragma once
 
 #include <functional>
@@ -47,7 +47,7 @@ public:
     void writeValue(T value) { write(&value, sizeof value); }
     CString readString();
     void writeString(TextView text);
-    // Reads the number of elements of one of the class library's own lists.
+    // Reads a number of elements as `writeCount` stores it.
     DWORD readCount();
     void writeCount(DWORD count);
 
@@ -59,21 +59,20 @@ public:
     // endOfFile if there is none.
     void skipToFirstOf(const CRuntimeClass& wanted);
 
-    // Tells the archive that an object has an owner. Until then, the archive deletes the objects that it has
-    // read. Returns false if the object already has another owner, or if it is still being read and `owner`
-    // is `one`.
+    // Registers the owner of an object; the archive deletes objects without one. Returns false if the object
+    // has another owner. Only reference-counted objects can get an owner while they are still being read.
     bool giveObject(const CObject* object, ObjectOwner owner) { return loaded_.give(object, owner); }
 
-    // Actions of `take`, in which objects take over what they own, run before those of `goOn`, which use the
-    // complete objects.
+    // The order of delayed actions: objects first take ownership of their parts (`take`), and then use the
+    // complete parts (`goOn`).
     enum class Step { take, goOn };
-    // Runs `action` after all objects are read, because an object may be read inside another one that it
-    // should own. Drops the action if the object that is now being read has been deleted by then.
+    // Delays `action` until all objects are read, because an object may be read before its owner. Drops the
+    // action if the object whose `Serialize` calls this function is deleted earlier.
     void whenRead(Step step, std::function<void()> action);
-    // Runs the waiting actions. `ReadObject` does this after the outermost object, whose `Serialize` may do
-    // it earlier.
+    // Runs the actions that `whenRead` has delayed. `ReadObject` does this after the outermost object. That
+    // object's `Serialize` can do it earlier, if it needs complete parts.
     void runWaiting();
-    // Returns a number for `objectAt`, which returns none if the object has been deleted by then.
+    // Returns a number with which `objectAt` finds the object until it is deleted.
     DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }
     CObject* objectAt(DWORD number) const noexcept { return loaded_.objectAt(number); }
     // Returns the objects without an owner. Keep them as long as the other objects, which may point to them.
@@ -83,7 +82,8 @@ public:
     void close();
 
 private:
-    // Reads a text's length. None if it reads the mark of a wide text, whose length follows.
+    // Reads a text's length. Returns none at the mark of a UTF-16 text; the next call then returns its
+    // length.
     std::optional<DWORD> readTextLength();
     CString readWideText(DWORD length);
     CString readNarrowText(DWORD length);

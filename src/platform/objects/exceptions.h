@@ -1,5 +1,5 @@
-// The class library's exceptions, which are thrown by value. They never leave the engine: `guarded` turns
-// them into error numbers.
+// The exceptions derived from CException, which are thrown by value. They never leave the engine: `guarded`
+// turns them into error numbers.
 #pragma once
 
 #include "platform/base/results.h"
@@ -36,7 +36,7 @@ public:
         lockViolation,
         diskFull,
         endOfFile,
-        // Errors of compound files. The class library itself defines no such causes.
+        // Errors that only compound files have.
         fileExists = 32,
         noMoreFiles = 33,
         // The file was opened before a `fork`.

@@ -12,8 +12,8 @@ thread_local LoadedObjects* newestTable = nullptr;
 
 std::atomic<int> LoadedObjects::tables{0};
 
-// Adds this table to the thread's list. Called only when the first object is read, because most archives
-// contain none.
+// Adds this table to the thread's list of tables, in which `forget` searches for deleted objects. Called only
+// when the first object is read, because most archives contain none.
 void LoadedObjects::join() {
     if (joined_) return;
     joined_ = true;

@@ -26,8 +26,8 @@ public:
     LoadedObjects& operator=(const LoadedObjects&) = delete;
 
     void addClass(const CRuntimeClass& record);
-    // Adds an object that is about to be read. Until `finish` is called, nothing can become its only owner,
-    // because the objects inside it might otherwise take it over.
+    // Adds an object before its contents are read. Until `finish` is called, it can't get a single owner, so
+    // that no object inside it can become its owner.
     DWORD addObject(std::unique_ptr<CObject> object);
     void finish(DWORD number) noexcept { entries_[number - 1].finished = true; }
 
@@ -41,8 +41,7 @@ public:
     bool give(const CObject* object, ObjectOwner owner);
     std::vector<std::unique_ptr<CObject>> takeOrphans();
 
-    // Called when the memory of any object of the class library is freed. Costs one comparison while no
-    // archive is being read.
+    // Called when the memory of any CObject is freed. Costs one comparison while no archive is being read.
     static void noteFreed(void* block) noexcept {
         if (tables.load(std::memory_order_relaxed) != 0) forget(block);
     }

@@ -1,4 +1,4 @@
-// The root class of the class library.
+// CObject, the base class of all objects with a run-time class record.
 #pragma once
 
 #include "platform/objects/runtime_class.h"

@@ -53,7 +53,7 @@ private:
     void flush();
 
     std::uint32_t objectCount_ = 0;
-    std::size_t submitted_ = 0;  // bytes
+    std::size_t submitted_ = 0;  // size of all objects so far, in bytes
     std::atomic<bool> failed_{false};
 
     std::mutex lock_;
@@ -63,7 +63,7 @@ private:
     bool ending_ = false;
     std::thread thread_;
 
-    // Used only by the thread, while there is one.
+    // While `thread_` runs, only that thread uses the members from here on.
     const ReplacementFile& output_;
     KeptVector<char> packingRoom_;
     Syntax unwritten_;

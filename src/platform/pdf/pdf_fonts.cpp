@@ -130,8 +130,8 @@ bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
     constexpr std::size_t longest = 16;
     // The glyph for missing characters gets no text, as it stands for many.
     if (glyph.code == 0 || text.empty() || text.size() > longest) return false;
-    // The glyph of the blank also shows invisible characters and no-break spaces, but always reads as a
-    // blank: otherwise, readers would take every later blank for such a character.
+    // The blank's glyph also shows no-break spaces and invisible characters, but its text is always a blank:
+    // PDF viewers read a glyph as the same text wherever it is used.
     const bool isBlank = glyph.number == face_.glyph(u' ');
     const auto [known, isNew] = texts_.try_emplace(glyph.code, isBlank ? TextView(u" ") : text);
     if (isNew && known->second.length() == 1) glyph.character = known->second[0];
@@ -155,8 +155,8 @@ std::string EmbeddedFace::subsetName() const {
 }
 
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
-    // Keeps the glyph numbers of a CFF font without `ownCodes`, because PDF viewers find its glyphs by
-    // number. All other fonts have a map from codes to glyphs.
+    // Keeps the glyph numbers of CFF fonts without codes of their own (CIDs), because PDF viewers find their
+    // glyphs by number. All other fonts have a map from codes to glyphs.
     const bool keepNumbers = !hasTrueTypeOutlines_ && face_.ownCodes().empty();
     const std::optional<Subset> subset = cutSubset(face_, used_, keepNumbers);
     if (!subset) return false;

@@ -17,7 +17,7 @@ public:
     struct Glyph {
         bool isUsed = false;
         char16_t character = 0;  // its text, if that is one UTF-16 unit
-        WORD number = 0;         // in the face
+        WORD number = 0;         // its number in the face
         WORD code = 0;
         WORD advance = 0;
         BYTE escapedLength = 0;
@@ -31,8 +31,8 @@ public:
 
     explicit EmbeddedFace(const FontFace& face);
 
-    // Returns a glyph and marks it as used. If the face has no glyph of this number, uses that for missing
-    // characters.
+    // Returns a glyph and marks it as used. If the face has no glyph of this number, returns the glyph for
+    // missing characters.
     Glyph& use(std::uint32_t number) {
         Glyph* const known = find(number);
         return known && known->isUsed ? *known : useFirst(number);
@@ -77,7 +77,7 @@ private:
     std::vector<const Glyph*> used_;
     WORD lastCode_ = 0;
     RECT reach_{};
-    std::map<WORD, CString> texts_;  // by code
+    std::map<WORD, CString> texts_;  // the text that each code stands for
     std::string name_;
     Reference descriptor_{};
     Reference characterMap_{};

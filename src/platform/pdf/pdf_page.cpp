@@ -248,7 +248,8 @@ void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& targ
     const SIZE shown{
         pixelsInPrint(part.width(), (corners[1].x - corners[0].x) * pointsAcross_ / pointsPerInch),
         pixelsInPrint(part.height(), (corners[1].y - corners[0].y) * pointsDown_ / pointsPerInch)};
-    // Doesn't shrink pictures that are blended: they are layers of one picture, and must have equal pixels.
+    // Doesn't shrink blended pictures, because they are the mask and the image of one picture, whose pixels
+    // must match.
     const Reference picture = smooth && blend == Blend::copy ? pictures_.printedObjectFor(bitmap, part, shown)
                                                              : pictures_.objectFor(bitmap, part, smooth);
     usedPictures_.insert(picture);

@@ -12,8 +12,8 @@
 
 namespace varnock::pdf {
 
-// A page, which is drawn on in device units. Writes only settings that change, and a clip only for drawings
-// that it cuts.
+// A page whose drawings have their places in device units. Writes a setting only when it changes, and a clip
+// only if it may cut off a part of the drawing.
 class Page final : public DrawTarget {
 public:
     Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures, std::size_t likelyStreamSize);
@@ -70,8 +70,8 @@ private:
 
     const Fonts::Font& fontOf(const ScaledFont& font, const PlacedGlyph& glyph);
     Bounds inkOf(const ScaledFont& font, PathPoint start, std::span<const PlacedGlyph> glyphs);
-    // Returns the glyphs without those that the clip hides at both ends. Moves `start` to the first one that
-    // is left.
+    // Returns the range without the glyphs at both ends that the clip hides. Moves `start` to the first
+    // remaining glyph.
     Part shownPart(const ScaledFont& font, PathPoint& start, std::span<const PlacedGlyph> glyphs);
     void placeText(const ScaledFont& font, PathPoint start);
     void setFont(const Fonts::Font& font);
@@ -83,12 +83,13 @@ private:
         std::span<const Fonts::Font::Character* const> characters;
         std::int64_t width = 0;
     };
-    // Returns a text without a font unless all characters have been used before.
+    // Prepares a text for `showPlainText`. The result's `font` is null if the text can't be written in this
+    // way, for instance because one of its characters is new in this font.
     PlainText findPlainText(const ScaledFont& font, TextView text);
-    // Returns a text without a font unless the glyphs are those of plain text: one for each character, in its
-    // natural place.
+    // Prepares a part of a run for `showPlainText`. The result's `font` is null unless each character has one
+    // glyph in its natural place.
     PlainText findPlainText(const ScaledFont& font, const GlyphRun& run, Part part);
-    // Returns false, and draws nothing, if the text has no font or isn't entirely inside the clip.
+    // Returns false, and draws nothing, if `text.font` is null or the clip may cut off a part of the text.
     bool drawPlainText(const PlainText& text, const ScaledFont& font, PathPoint anchor, bool endsAtAnchor,
                        COLORREF colour);
     void showPlainText(const PlainText& text);
@@ -109,10 +110,10 @@ private:
     };
     std::vector<Link> links_;
 
-    // The clip for the next drawing: its bounding box, and the whole clip unless it is just that box.
+    // The clip for the next drawing. `shapedClip_` is empty if the clip is just the box.
     RECT clipBox_;
     std::optional<Clip> shapedClip_;
-    // The clip in the stream: none, a box, or a shape, for which `writtenBox_` is empty.
+    // The clip that the stream has now, if any. `writtenBox_` is empty if that clip is a shape.
     bool isClipped_ = false;
     std::optional<RECT> writtenBox_;
     bool shapeIsWritten_ = false;

@@ -84,10 +84,9 @@ struct ShownGlyph {
     LONG rise;
 };
 
-// Stores the glyphs of a piece in `shown`, and moves one at the piece's start to the front. In right-to-left
-// text that is often the letter, which comes after its marks. PDF viewers measure a piece from its first
-// glyph to the end of its last one: they would take a gap before it for a blank, and a step up or down for a
-// new line.
+// Stores the glyphs of a piece in `shown`, and moves a glyph that stands at the piece's start, on the
+// baseline, to the front. In right-to-left text that is often the letter, which comes after its marks. PDF
+// viewers would take a gap before the first glyph for a blank, and a step up or down for a new line.
 void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG em,
                   std::vector<ShownGlyph>& shown) {
     shown.clear();
@@ -102,9 +101,8 @@ void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG e
     if (first != shown.end()) std::rotate(shown.begin(), first, first + 1);
 }
 
-// Gives a letter and its marks texts of their own, because some PDF viewers ignore the text of a whole piece
-// and read that of each glyph. In right-to-left text the letter comes last, and one glyph often shows several
-// marks.
+// Assigns a text to each glyph of a piece, because some PDF viewers ignore the text of the whole piece. In
+// right-to-left text the letter is the last glyph, and one glyph often shows several marks.
 void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, TextView text,
                 bool rightToLeft) {
     const auto numberOf = [](const PlacedGlyph& placed) { return placed.glyph & 0xFFFFFF; };
@@ -207,8 +205,8 @@ Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, std::span<cons
                                  line.apply({ink.left, ink.bottom}), line.apply({ink.right, ink.bottom})});
 }
 
-// Leaves out glyphs that the clip hides, because readers could still find and copy their text. Usually these
-// are the end of a long text.
+// Leaves out glyphs that the clip hides, usually the end of a long text, because readers could still find and
+// copy their text.
 Page::Part Page::shownPart(const ScaledFont& font, PathPoint& start, std::span<const PlacedGlyph> glyphs) {
     const Transform line = Transform::alongLine(start, font.escapement);
     const auto placeAt = [&](std::int64_t pen) { return line.apply({static_cast<double>(pen), 0}); };
@@ -274,7 +272,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run, Part part) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
-    std::uint32_t fallback = 0;  // the number of the fallback face in `own`, or 0
+    std::uint32_t fallback = 0;  // number of the current fallback face, or 0 for the font's own face
     std::int64_t pen = 0;        // from the run's start
     std::int64_t reader = 0;     // where PDF viewers would put the next glyph
     LONG rise = 0;
@@ -389,8 +387,8 @@ bool Page::drawPlainText(const PlainText& text, const ScaledFont& font, PathPoin
                          COLORREF colour) {
     if (!text.font) return false;
     const auto width = static_cast<double>(text.width);
-    // Considers the ink of the first and last letter, and not the widest in the font, because many texts
-    // begin or end exactly at the edge of the clip.
+    // Calculates the left and right edges of the ink from the first and last letter. With the largest values
+    // of the font, texts that begin or end at the clip's edge would seem to be cut off.
     const Fonts::Font::Character& first = *text.characters.front();
     const Fonts::Font::Character& last = *text.characters.back();
     const RECT& reach = text.font->face->reach();

@@ -27,7 +27,7 @@ public:
 private:
     struct Key {
         std::size_t pixelHash;
-        std::array<LONG, 4> sizes;  // width and height of the part, then in print
+        std::array<LONG, 4> sizes;  // width and height of the part, then of the printed picture
         bool transparent;
         bool smooth;
 

@@ -16,7 +16,7 @@ constexpr SIZE millimetres(LONG width, LONG height) {
     return {width * 567 / 10, height * 567 / 10};
 }
 
-// Paper sizes by their codes, starting with 0. If a line has several, its comment names the last one. Letter
+// Paper sizes in the order of their codes, from 0 on. Each comment names the last size on its line. Letter
 // extra and legal extra differ from the real papers, but reports are laid out with these sizes.
 constexpr SIZE papers[] = {
     inches(8.5, 11),                                                                // none given
@@ -37,25 +37,25 @@ constexpr SIZE papers[] = {
     millimetres(215, 275),                                                          // quarto
     inches(10, 14),        inches(11, 17), inches(8.5, 11),                         // note
     inches(3.875, 8.875),                                                           // envelope 9
-    inches(4.125, 9.5),                                                             // 10
-    inches(4.5, 10.375),                                                            // 11
-    inches(4.75, 11),                                                               // 12
-    inches(5, 11.5),                                                                // 14
+    inches(4.125, 9.5),                                                             // envelope 10
+    inches(4.5, 10.375),                                                            // envelope 11
+    inches(4.75, 11),                                                               // envelope 12
+    inches(5, 11.5),                                                                // envelope 14
     inches(17, 22),                                                                 // C sheet
-    inches(22, 34),                                                                 // D
-    inches(34, 44),                                                                 // E
+    inches(22, 34),                                                                 // D sheet
+    inches(34, 44),                                                                 // E sheet
     millimetres(110, 220),                                                          // envelope DL
-    millimetres(162, 229),                                                          // C5
-    millimetres(324, 458),                                                          // C3
-    millimetres(229, 324),                                                          // C4
-    millimetres(114, 162),                                                          // C6
-    millimetres(114, 229),                                                          // C65
-    millimetres(250, 353),                                                          // B4
-    millimetres(176, 250),                                                          // B5
-    millimetres(176, 125),                                                          // B6
-    millimetres(110, 230),                                                          // Italian
-    inches(3.875, 7.5),                                                             // monarch
-    inches(3.625, 6.5),                                                             // 6 3/4
+    millimetres(162, 229),                                                          // envelope C5
+    millimetres(324, 458),                                                          // envelope C3
+    millimetres(229, 324),                                                          // envelope C4
+    millimetres(114, 162),                                                          // envelope C6
+    millimetres(114, 229),                                                          // envelope C65
+    millimetres(250, 353),                                                          // envelope B4
+    millimetres(176, 250),                                                          // envelope B5
+    millimetres(176, 125),                                                          // envelope B6
+    millimetres(110, 230),                                                          // Italian envelope
+    inches(3.875, 7.5),                                                             // monarch envelope
+    inches(3.625, 6.5),                                                             // envelope 6 3/4
     inches(14.875, 11),                                                             // fanfold
     inches(8.5, 12),                                                                // German fanfold
     inches(8.5, 13),                                                                // German legal fanfold
