@@ -337,9 +337,9 @@ class _Turn:
         self.memory, self._caller, self._dropped = threading.RLock(), None, []
 
     def take(self, waits=True):
-        """Acquires the lock for a `for` loop, which runs once. Its body must begin with a `try` that releases the lock.
-        With a plain `acquire`, or with `with` from Python 3.14 on, a signal handler could raise an exception just after
-        the lock is acquired, and it would never be released."""
+        """Acquires the lock for a `for` loop, which runs once. Its body must call nothing before the `try` that
+        releases the lock. With a plain `acquire`, or with `with` from Python 3.14 on, a signal handler could raise an
+        exception just after the lock is acquired, and it would never be released."""
         return map(self.memory.acquire, (waits,))
 
     def run(self, function, *arguments):
