@@ -10,8 +10,8 @@
 namespace varnock {
 
 struct PrinterTray {
-    int code;          // as in `dmDefaultSource`
-    std::string name;  // as the printer calls it
+    int code;          // the value of `dmDefaultSource` in a `DEVMODEW`
+    std::string name;  // the printer's own name for it
 };
 
 // The properties that a printer reports, with lengths in twips.
@@ -19,13 +19,13 @@ struct PrinterTraits {
     CString name;
     CString model;
     SIZE paper;                        // for jobs that don't request another; 0 by 0 if unknown
-    RECT border;                       // at each side of the upright paper, where nothing can be printed
+    RECT border;                       // the unprintable margin at each side of the upright paper
     std::vector<SIZE> papers{};        // all that the printer supports; empty if unknown
     std::vector<PrinterTray> trays{};  // those that a job can request
 };
 
-// Returns the print system's queues, or nothing if it isn't running. This and the next two functions reuse an
-// answer for a minute.
+// Returns the print system's queues, or nothing if it isn't running. This function, `printerAt` and
+// `defaultPrintQueue` reuse answers that are less than a minute old.
 std::vector<PrinterTraits> printQueues();
 // Returns the printer at a port, which is the name of a queue or a printer's address: "ipp://..." or
 // "ipps://...". Returns an empty result if the printer doesn't answer.
@@ -37,9 +37,9 @@ PrinterTraits defaultPrintQueue();
 // printer has accepted the job.
 bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
 
-// The four functions above, as the entry point "varnockPrintSystem" of the module "print_system.so" returns
-// them. The module is loaded when one of them is first called, because the library that it needs takes long
-// to load.
+// A table of the four functions above, which the entry point "varnockPrintSystem" of the module
+// "print_system.so" returns. The module is loaded when one of the functions is first called, because the
+// library that it needs takes long to load.
 struct PrintSystem {
     std::vector<PrinterTraits> (*queues)();
     PrinterTraits (*printerAt)(TextView port);

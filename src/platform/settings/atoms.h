@@ -1,4 +1,5 @@
-// Names that a host registers for all code in the process to find. They ignore case.
+// Names by which a host program passes settings to the library, such as "QVWLCID9" for a language. They
+// ignore case.
 #pragma once
 
 #include "platform/text/string.h"

@@ -13,7 +13,8 @@ using Value = SettingsFile::Value;
 // The key of the product's own values.
 inline constexpr TextView productKey = u"SOFTWARE\\Quillmark\\9.0\\Varnock Reports";
 
-// The start of the keys that register classes, by name and under "CLSID" by id.
+// The prefix of the keys of registered classes. Each class has a key with its name, and one with its id below
+// "CLSID".
 inline constexpr TextView classesKey = u"SOFTWARE\\Classes\\";
 
 // Returns a value, or none. Keys are separated by backslashes; keys and names ignore case. A key's default
@@ -23,9 +24,9 @@ std::optional<Value> value(TextView key, TextView name);
 std::optional<CString> text(TextView key, TextView name);
 std::optional<DWORD> number(TextView key, TextView name);
 
-// Returns false if the file exists but this user can't read it.
+// Returns false if the registry's file exists but this user can't read it.
 bool isReadable();
-// Returns false if the file can't be written.
+// Returns false if the registry's file can't be written.
 bool setValue(TextView key, TextView name, const Value& value);
 // Removes a key and all keys below it.
 bool removeKey(TextView key);

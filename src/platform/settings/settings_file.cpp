@@ -66,7 +66,8 @@ std::string unquote(std::string_view& text) {
         } else if (escaped == 'r') {
             result += '\r';
         } else {
-            // Keeps the backslash of other characters, because paths may be written with single backslashes.
+            // Keeps a backslash before any other character, because paths may be written with single
+            // backslashes.
             if (escaped != '"' && escaped != '\\') result += '\\';
             result += escaped;
         }

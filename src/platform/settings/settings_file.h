@@ -29,8 +29,8 @@ public:
 
     // Returns a value, or none. Reads the file again if another process has changed it.
     std::optional<Value> value(TextView section, TextView name);
-    // Returns a text as UTF-8. Code that holds `lock_` must not use the replaceable heap, because the heap
-    // calls this function to find its own module.
+    // Returns a text as UTF-8. The heap of memory/heap.h calls this function at its first allocation, so code
+    // that holds `lock_` must not allocate from that heap.
     std::optional<std::string> narrowText(TextView section, TextView name);
     // Writes a value. Removes the name if `value` is none, and the section with those below it
     // ("section\\...") if `name` is none. Keeps the file's other lines, owner and permissions. Readers never

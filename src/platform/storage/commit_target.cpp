@@ -60,7 +60,8 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
         dropShareMode(descriptor);
         return storageResultFromErrno(error);
     }
-    // Holds the new file, unless its bytes were copied into the old one, which is then still at the path.
+    // Keeps the file open that is now at the path: the new one, or the old one if the new bytes were copied
+    // into it.
     held_ = state.file().isInPlace() ? new HeldFile(path_, &state.bytes()) : present;
     version_ = presentVersion();
     return S_OK;

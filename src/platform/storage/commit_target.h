@@ -13,8 +13,8 @@ struct stat;
 
 namespace varnock {
 
-// An open file with its share mode. The share mode ends with the last reference, even if an unreleased stream
-// keeps the descriptor open.
+// An open file with its share mode. The share mode ends with this object, even if a stream that wasn't
+// released still has the file open.
 class HeldFile final : public Counted<HeldFile> {
 public:
     HeldFile(std::string path, CountedPtr<DiskBytes> bytes)
@@ -52,8 +52,8 @@ public:
 // A named file, replaced as a whole.
 class DiskTarget final : public CommitTarget {
 public:
-    // `held` is the opened file with its share mode. Null if the file doesn't exist yet, or if commits must
-    // not write into it because the caller's own storage uses it under another name. If `isAnew`, the first
+    // `held` is the open file at the path. Null if there is no file yet, or if `path` is another name of a
+    // file that the caller's own storage uses: commits then replace only this name. If `isAnew`, the first
     // commit replaces whatever is at the path.
     DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share, bool deleteOnRelease,
                bool isAnew);

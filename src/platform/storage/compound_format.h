@@ -43,7 +43,7 @@ struct Header {
     DWORD smallStreamLimit;
     DWORD firstSmallTableSector;
     DWORD smallTableSectors;
-    DWORD firstMasterSector;  // the first sector that lists what has no room in `tableSector`
+    DWORD firstMasterSector;  // the first sector that continues the list in `tableSector`
     DWORD masterSectors;
     DWORD tableSector[headerTableSectors];
 };
@@ -71,8 +71,8 @@ struct DirectoryEntry {
 };
 static_assert(sizeof(DirectoryEntry) == 128);
 
-// Convert between a 64-bit value and its lower and upper halves. The directory stores these, because it
-// doesn't align all values.
+// Convert between a 64-bit value and its lower and upper halves. The directory stores halves, because its
+// 64-bit values aren't all aligned.
 constexpr std::uint64_t joined(const DWORD (&halves)[2]) {
     return halves[0] | static_cast<std::uint64_t>(halves[1]) << 32;
 }

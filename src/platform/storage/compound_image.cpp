@@ -127,13 +127,14 @@ HRESULT CompoundImage::readDirectory(std::vector<DirectoryEntry>& entries) {
 
 std::uint64_t CompoundImage::sizeOf(const DirectoryEntry& entry) const {
     // Ignores the upper half in version 3, where it may contain anything. Limits the result to the file's
-    // size, because callers may allocate as much memory.
+    // size, because callers may allocate a buffer of this size.
     return std::min(fileSize_, header_.majorVersion == 3 ? entry.size[0] : joined(entry.size));
 }
 
 HRESULT CompoundImage::readSmallTable() {
     if (smallTableRead_) return S_OK;
-    // Keeps what an earlier, failed attempt has found, because no chain can be followed twice.
+    // Skips chains that an earlier call has found before it failed, because `follow` finds each chain only
+    // once.
     if (smallTable_.length() == 0) {
         const HRESULT result = follow(header_.firstSmallTableSector, wholeChain, smallTable_);
         if (failed(result)) return result;

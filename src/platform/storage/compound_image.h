@@ -20,8 +20,8 @@ public:
     HRESULT readDirectory(std::vector<compound::DirectoryEntry>& entries);
     // Returns a stream's size according to its directory entry, limited to the file's size.
     std::uint64_t sizeOf(const compound::DirectoryEntry& entry) const;
-    // Finds the parts of the file that contain a stream. Can be called again for a stream only if the machine
-    // failed, for instance because memory ran out.
+    // Finds the parts of the file that contain a stream. Can succeed only once for each stream, because no
+    // sector may belong to two streams.
     HRESULT locate(DWORD firstSector, std::uint64_t size, Extents& extents);
 
 private:

@@ -77,9 +77,8 @@ void CompoundWriter::list(const Element& storage, DWORD entry) {
     }
 }
 
-// Links sorted entries as a balanced red-black tree and returns its root, the middle entry. All levels are
-// full but the last, whose entries are red, so that every path has the same number of black entries, as the
-// format requires.
+// Links sorted entries as a balanced red-black tree and returns its root, the middle entry. Only the entries
+// of an incomplete last level are red, because every path must have the same number of black entries.
 DWORD CompoundWriter::link(DWORD first, DWORD count, int level, int fullLevels) {
     if (count == 0) return noEntry;
     const DWORD before = count / 2;
@@ -162,7 +161,8 @@ HRESULT CompoundWriter::writeShortStreams(const Extents& target, std::vector<DWO
 }
 
 HRESULT CompoundWriter::writeTable() {
-    // Grows the table until it also describes its own sectors and those that list them.
+    // Adds sectors until the allocation table has an entry for every sector, including its own sectors and
+    // those of `master`, which lists the table's sectors.
     Extents table;
     Extents master;
     const std::uint64_t sectorSize = file_.sectorSize();

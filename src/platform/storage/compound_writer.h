@@ -10,7 +10,7 @@ public:
     explicit CompoundWriter(Workspace& file) : file_(file) {}
     CompoundWriter(const CompoundWriter&) = delete;
     CompoundWriter& operator=(const CompoundWriter&) = delete;
-    // Frees the space that it has used in the workspace, unless the workspace is sealed.
+    // Frees the space that it has used in the workspace, unless the workspace has become the committed file.
     ~CompoundWriter();
 
     HRESULT write(const Element& root);

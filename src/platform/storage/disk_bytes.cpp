@@ -80,7 +80,7 @@ HRESULT DiskBytes::WriteAt(std::uint64_t offset, const void* buffer, ULONG count
         }
     }
     if (done) *done = sum;
-    // Starts writing a long file to the disk before it is complete, so that the commit takes less time.
+    // Starts writing to the disk after each 8 MB of a long file, so that less is left for the commit.
     constexpr std::uint64_t stride = 8 << 20;
     if (const std::uint64_t end = (offset + sum) / stride * stride; end > offset) {
         ::sync_file_range(descriptor_, end - stride, stride, SYNC_FILE_RANGE_WRITE);

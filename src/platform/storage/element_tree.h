@@ -51,10 +51,11 @@ struct Element final : Counted<Element> {
     std::uint64_t modified = 0;
     CountedPtr<StreamContent> content;  // null for a storage
     Children children;                  // empty for a stream
-    CountedPtr<Bond> opened;            // set by the latest opening; the bond may have ended since
+    CountedPtr<Bond> opened;            // the link from the latest opening, which may have ended since
 };
 
-// The deepest level of a tree. A file with deeper levels counts as damaged, and none can be created.
+// The maximum depth of a tree. A file with a deeper tree counts as damaged, and `CreateStorage` fails at this
+// depth.
 inline constexpr int deepestElement = 200;
 
 bool isElementName(TextView name) noexcept;

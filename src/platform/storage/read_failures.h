@@ -15,7 +15,8 @@ constexpr bool isFailureOfMachine(HRESULT result) noexcept {
            result == STG_E_INSUFFICIENTMEMORY || result == E_OUTOFMEMORY;
 }
 
-// Returns the machine's last failure to read the storage's file, and resets it to S_OK.
+// Returns the last failure to read the storage's file for which `isFailureOfMachine` is true, and resets it
+// to S_OK.
 HRESULT takeReadFailure(IStorage* storage) noexcept;
 
 }  // namespace varnock

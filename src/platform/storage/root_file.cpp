@@ -60,7 +60,8 @@ HRESULT RootFile::commit(const Element& root, DWORD flags) {
     const std::uint64_t size =
         std::uint64_t{present->endSector()} * present->sectorSize() + missingSize(root, *present);
     if (present->sectorSize() == usualSectorSize && size > largestUsualFile) {
-        // Replaces the workspace. `CompoundWriter` copies the streams of the old one.
+        // Continues in a new workspace with large sectors. `CompoundWriter` copies the streams of the old
+        // workspace.
         if (const HRESULT result = makeWorkspace(largeSectorSize); failed(result)) return result;
     }
 

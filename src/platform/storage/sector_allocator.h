@@ -14,7 +14,8 @@ public:
         DWORD count = 0;
     };
 
-    // Leaves the first `firstGap` sectors as a gap for short runs. The sector `reserved` is never allocated.
+    // Leaves the first `firstGap` sectors free for short runs of sectors. The sector `reserved` is never
+    // allocated.
     SectorAllocator(DWORD firstGap, DWORD reserved) : end_(firstGap), reserved_(reserved) {
         if (firstGap > 0) gaps_.emplace(0, firstGap);
     }

@@ -83,8 +83,8 @@ HRESULT createNamed(TextView name, DWORD mode, IStorage* ownStorage, IStorage** 
         return found.result;
     }
     if (!isOwn) held = found.file ? new HeldFile(path, found.file) : nullptr;
-    // Passes no file if `path` is another name of the caller's own file, such as a hard link. A commit then
-    // replaces that name, but never writes into the file, which would change the caller's storage.
+    // Drops the caller's open file if `path` is another name of it, such as a hard link: a commit must
+    // replace that name, and not write into the file, which would change the caller's storage.
     if (isOwn && held->path() != path) held.reset();
     auto target = std::make_unique<DiskTarget>(path, held, share, mode & stgm::deleteOnRelease,
                                                !isOwn && form == RootFile::Form::none);

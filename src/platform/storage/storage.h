@@ -106,7 +106,7 @@ HRESULT StgIsStorageFile(TextView path);
 // bytes of a file in another format become the stream "Contents", and the result is STG_S_CONVERTED.
 //
 // `own` is a root storage of the caller. If it has the file at the path open, its share mode doesn't prevent
-// the creation, and continues in the new storage.
+// the creation.
 HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out, IStorage* own = nullptr);
 HRESULT StgOpenStorage(TextView path, DWORD mode, IStorage** out);
 HRESULT StgCreateDocfileOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);

@@ -6,7 +6,7 @@ namespace varnock {
 
 namespace {
 
-// The size of all sectors that a file can have.
+// The most bytes that fit into a file with sectors of 512 bytes.
 constexpr std::uint64_t longestStream = std::uint64_t{compound::lastRegularSector} * 512;
 
 }  // namespace

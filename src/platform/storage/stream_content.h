@@ -47,7 +47,7 @@ private:
     std::vector<BYTE> bytes_;  // used while there is no file
     CountedPtr<ILockBytes> file_;
     Extents extents_;
-    CountedPtr<Workspace> workspace_;  // the extents' workspace, if this content alone uses them; else null
+    CountedPtr<Workspace> workspace_;  // null unless `extents_` must be freed in this workspace
     CountedPtr<CompoundImage> image_;  // set until the extents are known
     DWORD firstSector_ = compound::endOfChain;
     std::uint64_t size_ = 0;

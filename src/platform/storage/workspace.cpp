@@ -55,7 +55,7 @@ void Workspace::free(const std::vector<Extent>& parts) noexcept {
             sectors_.give({sectorAt(part.offset), static_cast<DWORD>(part.length / sectorSize_)});
         }
     } catch (const std::bad_alloc&) {
-        // Ignores the lack of memory: the sectors only stay unused until the next commit.
+        // If there is no memory to record the free sectors, they stay unused until the next commit.
     }
 }
 

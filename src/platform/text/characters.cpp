@@ -29,8 +29,8 @@ bool isDigitBeyondAscii(char16_t character) noexcept {
     return u_isdigit(character);
 }
 bool isMarkBeyondAscii(char16_t character) noexcept {
-    // Includes joiners, which words from Persian to Sinhala contain: they only choose the forms of adjacent
-    // letters.
+    // Counts joiners as marks: these invisible characters are parts of words, for instance in Persian, and
+    // only choose the forms of adjacent letters.
     return (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0 ||
            u_hasBinaryProperty(character, UCHAR_JOIN_CONTROL);
 }

@@ -62,9 +62,8 @@ inline bool isAlphaOrDigitChar(char16_t c) noexcept {
     return isAlphaChar(c) || isDigitChar(c) || isCombiningMark(c);
 }
 
-// Whether a user can type `typed` for `written`, the separator of digit groups in a locale. Any blank or
-// apostrophe can stand for another, because keyboards have only the ordinary ones and the locales of one
-// country use different ones.
+// Whether a typed character can mean `written`, the locale's separator of digit groups. Accepts any blank or
+// apostrophe for any other, because keyboards lack those of many locales.
 inline bool isTypedFor(char16_t typed, char16_t written) noexcept {
     const auto isMark = [](char16_t c) { return c == u'\'' || c == u'\u2019' || isBlankChar(c); };
     return typed == written || (isMark(typed) && isMark(written));

@@ -14,7 +14,7 @@ using CodePage = WORD;
 inline constexpr CodePage utf16CodePage = 1200;
 inline constexpr CodePage utf8CodePage = 65001;
 
-// The code page of narrow text, at first 1252. Setting one that can't be converted returns false and changes
+// The code page of narrow text, at first 1252. Setting an unknown code page returns false and changes
 // nothing.
 CodePage ansiCodePage() noexcept;
 bool setAnsiCodePage(CodePage codePage);

@@ -11,7 +11,7 @@ namespace varnock {
 // contains.
 bool isSafeLink(TextView address);
 
-// Whether the address names a host, so that the link may lead to another one.
+// Whether the address names a host, as "https://example.com/a" and "//example.com/a" do.
 bool hasHost(TextView address);
 
 // Returns the address with valid characters only. Each byte of any other character becomes "%" and two

@@ -21,13 +21,14 @@ bool isWord(const ListItem* item) {
 }
 
 // Whether the item is a value that normally has a heading. Outside the details, only right-aligned values
-// count, because names of groups often have none.
+// count: others are mostly names of groups, which often have no heading.
 bool isValue(const ListItem* item) {
     return !isWord(item) && (item->place == Place::details || item->endsAtRight);
 }
 
-// Whether the words of `line` are labels of values in their own section, which are beside them or in the line
-// `below`. Counts only one label for each value below, because several words may be above a wide value.
+// Whether `line` has labels of values in its own section, and so no headings of the list. This is the case if
+// at least half of its items are values, or words above values in the line `below`. Several words above one
+// wide value count once.
 bool areLabels(const Line& line, const Line& below) {
     const auto countValues = [](const Line& items) {
         return std::ranges::count_if(items, std::not_fn(isWord));
@@ -74,15 +75,15 @@ bool goesOn(const Line& upper, const Line& lower) {
     });
 }
 
-// Assigns each word to the nearest value below it that isn't nearer to another word. If several names of
-// groups are equally near, takes that of the innermost group. Removes assigned values from `values`.
+// Assigns each word to the nearest value below it, unless another word is nearer to that value. Prefers the
+// innermost of several groups whose names are equally near. Removes assigned values from `values`.
 void addNames(const Line& words, Line& values, Names& names) {
     std::vector<std::tuple<std::int64_t, const ListItem*, std::ptrdiff_t, const ListItem*>> pairs;
     for (const ListItem* word : words) {
         for (const ListItem* value : values) {
             if (word->kind != Kind::word || !standInOnePlace(*word, *value)) continue;
-            // The extra distance of a value that the word probably doesn't name: a right-aligned word names
-            // an amount rather than its unit.
+            // Added to the distance of less likely values: names of groups, and units next to an amount,
+            // which aren't right-aligned like the word above.
             constexpr std::int64_t toUnit = 100'000;
             const std::int64_t distance =
                 word->endsAtRight ? std::abs(rightOf(*word) - rightOf(*value)) + !value->endsAtRight * toUnit
@@ -98,15 +99,15 @@ void addNames(const Line& words, Line& values, Names& names) {
             names.emplace(word, value);
 }
 
-// Assigns the headings of one section to the values of the record. Returns the number of values with a
-// heading, and the pairs.
+// Assigns the headings of one section to the values of the record. Returns how many values have a heading,
+// and a map from headings to values.
 std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Line> record) {
     const Line first = record[0];
     // Ignores a single word below the headings, which is a remark.
     if (headings.size() > record.size() && headings.back().size() == 1 && headings.front().size() > 1)
         headings.pop_back();
-    // Counts the lines above those that match the record's lines: titles, or beginnings of headings. A first
-    // line with fewer words than the next is always one of these.
+    // Counts the extra lines at the top if there are more lines of headings than of values: titles, or
+    // beginnings of headings. A first line with fewer words than the second is always extra.
     std::size_t above = headings.size() - std::min(headings.size(), record.size());
     if (above == 0 && headings.size() > 1 && headings[0].size() < std::min(headings[1].size(), first.size()))
         above = 1;
@@ -135,9 +136,10 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
     if (items.empty() || items.size() > mostItems) return named;
     std::map<int, Line> sections;
     for (const ListItem& item : items) sections[item.section].push_back(&item);
-    // Finds the section with the record: the details with the most values, because further details sections
-    // have only remarks or totals. Without details, it is the group section with the fullest line, the
-    // innermost of several. Compares single lines, because key figures above the list may fill several.
+    // Finds the section with the list's record: the details with the most values, because further details
+    // sections have only remarks or totals. Without details, takes the group section with the fullest line;
+    // if several are equally full, the innermost. Doesn't count the values of whole group sections, because
+    // key figures above the list may fill several lines.
     const auto valuesIn = [](const Line& line) {
         return std::pair(std::ranges::count_if(line, isValue),
                          std::ranges::count_if(line, std::not_fn(isWord)));
@@ -163,7 +165,8 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
             most = std::move(found);
     }
     if (most.first == 0) return named;
-    // Ignores a single text above several values, and a few large texts, because they are probably titles.
+    // Rejects the headings if they are probably titles: a single text above several values, or large texts
+    // for at most half of the values.
     const ListItem* const text = most.second.begin()->first;
     const int mostBelowOne = text->place == Place::pageHeader ? 2 : 1;
     // Counts an amount and its unit as one value if they are below a right-aligned text.

@@ -23,10 +23,10 @@ struct ListItem {
 
     Kind kind = Kind::word;
     Place place = Place::pageHeader;
-    int section = 0;  // the section's number, from top to bottom
+    int section = 0;  // the section's number; sections of inner groups have higher ones
     std::int32_t left = 0, top = 0, width = 0, height = 0;
     bool endsAtRight = false;
-    // Only for words; 0 if unknown.
+    // The size and weight of the letters; 0 if unknown.
     std::int32_t letterSize = 0, weight = 0;
     std::size_t length = 0;  // number of letters
 };
@@ -54,13 +54,13 @@ template <class Item>
 bool standInOnePlace(const Item& one, const Item& other) {
     return sharedWidth(one, other) > std::min(one.width, other.width) / 2;
 }
-// Whether `item` is in a line below `other`. Lines may overlap a little. An item that ends together with a
-// taller one is still beside it.
+// Whether `item` is in a line below `other`. The items may overlap by a quarter of the smaller height.
 template <class Item>
 bool startsBelow(const Item& item, const Item& other) {
     return item.top > other.top && bottomOf(other) - item.top <= std::min(item.height, other.height) / 4;
 }
-// Splits the items into lines, from top to bottom. A tall text is in the first of the lines beside it.
+// Splits the items into lines, from top to bottom. An item that is as high as several lines belongs to the
+// first of them.
 template <class Item>
 std::vector<std::vector<const Item*>> linesOf(std::vector<const Item*> items) {
     std::ranges::stable_sort(items, {}, &Item::top);

@@ -68,7 +68,7 @@ public:
     // fits, and fills the rest with zeros.
     char16_t* writable(LONG length);
 
-    // Returns the part from `start` on, limited to the text.
+    // Returns up to `count` characters, beginning at `start`.
     CString mid(LONG start, LONG count = 0x7FFFFFFF) const;
     CString left(LONG count) const { return mid(0, count); }
     CString right(LONG count) const { return mid(count < length() ? length() - count : 0); }

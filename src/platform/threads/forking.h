@@ -12,7 +12,7 @@ namespace varnock {
 class ProcessMark {
 public:
     ProcessMark() noexcept;
-    // Whether this process is a forked child and the mark was created before the fork.
+    // Whether the mark was created before this process was forked from its parent.
     bool isInherited() const noexcept;
 
 private:

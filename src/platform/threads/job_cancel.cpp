@@ -26,8 +26,8 @@ void JobCancel::request() noexcept {
         const std::lock_guard hold(lock_);
         if (depth_ > 0) running = source_;
     }
-    // Runs the callbacks without the lock, because they may take a while, and the job would wait for them
-    // before its next step.
+    // Runs the stop callbacks without the lock: they may take a while, and the job needs the lock whenever it
+    // begins or ends a `JobScope`.
     running.request_stop();
 }
 

@@ -11,8 +11,8 @@ namespace varnock {
 bool isInJob() noexcept;
 // Whether the job of the calling thread was cancelled. False without a job.
 bool isJobCancelled() noexcept;
-// Returns the stop token of the calling thread's job, for waits that a callback can end and for threads that
-// help with the job.
+// Returns the stop token of the calling thread's job, for operations that a cancellation must interrupt and
+// for threads that help with the job.
 std::stop_token jobStopToken() noexcept;
 
 // Cancels the jobs of one owner, which run one after the other.

@@ -49,7 +49,8 @@ struct MessageQueue::OfThread {
     }
 
 private:
-    // The calling thread's queue, which a forked child must repair. Null if the thread has none.
+    // The calling thread's queue, or null. A forked child gives it a new `arrived_` event, because the old
+    // one is shared with the parent.
     static thread_local MessageQueue* forking;
 };
 

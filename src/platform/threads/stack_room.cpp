@@ -12,7 +12,7 @@ namespace {
 
 struct ThreadStack {
     std::uintptr_t lowest = 0;
-    // The space for reporting the error, returning, and a few calls in between.
+    // The space that must stay free for a few more calls and for reporting the error.
     std::size_t reserve = 0;
 };
 
@@ -32,8 +32,8 @@ ThreadStack findStack() noexcept {
 
 bool hasStackRoom() noexcept {
     thread_local const ThreadStack stack = findStack();
-    // Always true on other stacks (below the thread's own one, the difference wraps around), so a host that
-    // runs fibres must check their stacks itself.
+    // Checks only the thread's own stack. The result is true on any other stack, so a host that runs fibres
+    // must check their stacks itself.
     return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) - stack.lowest > stack.reserve;
 }
 

@@ -68,7 +68,7 @@ private:
 
 Threads& allThreads() {
     static auto* const one = [] {
-        // Removes the other threads, which don't exist in a forked child.
+        // Removes the parent's other threads from the list, because a forked child doesn't have them.
         inForkedChild([] {
             const EndOfThread* const own = &EndOfThread::current();
             std::erase_if(allThreads().ends, [own](const EndOfThread* thread) { return thread != own; });

@@ -7,8 +7,8 @@ namespace varnock {
 // objects that the function needs must have been made before the registration.
 void atThreadExit(void (*function)(void*), void* argument);
 
-// Removes the registrations with this argument on all threads. If another thread is running such a function,
-// waits until it returns.
+// Removes the registrations with this argument on all threads. If another thread is running a function that
+// was registered with this argument, waits until the function returns.
 void cancelAtThreadExit(void* argument);
 
 }  // namespace varnock

@@ -36,7 +36,7 @@ public:
     std::function<void()> onClicked;
     std::function<void()> onTextChanged;
     std::function<void()> onFocused;
-    // The following three are called only with the style `keysToModel`.
+    // `onKey`, `onPasted` and `onTextSelected` are called only with the style `keysToModel`.
     std::function<void(wire::Key key, bool withShift, TextView characters)> onKey;
     std::function<void(TextView text)> onPasted;
     std::function<void(TextRange range)> onTextSelected;

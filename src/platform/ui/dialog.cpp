@@ -256,8 +256,8 @@ wire::WindowUpdate Dialog::takeChanges() {
     return changes;
 }
 
-// Handles the view's events. Does nothing during a callback: if that has opened another dialog, whose loop
-// also receives this dialog's messages, the events wait until the callback ends.
+// Handles the view's events. If the callback for an event shows another dialog, that dialog's message loop
+// calls this function again: further events then wait until the callback has returned.
 void Dialog::handleWaitingEvents() {
     if (std::exchange(isHandlingEvents_, true)) return;
     while (!result_) {
@@ -285,9 +285,9 @@ void Dialog::handle(const wire::Event& event) {
     Control& control = **found;
     // Makes the view undo the change: the user was faster than the update that disabled or hid the control.
     if (!canBeUsed(control)) return control.valueChanged();
-    // If code has set a new value that the user hadn't seen yet, the view shows that value instead of the
-    // user's input. Ignores a text, date or time then, because OK must never take a value that isn't visible.
-    // Accepts a selection, and makes the view show the selected item again.
+    // The user's input is for a value that code has replaced since. Ignores a text, date or time, because the
+    // view now shows the new value, and OK must never take a value that isn't visible. Accepts a selection,
+    // and makes the view show it again.
     if (event.valueVersion != control.valueVersion_) {
         if (event.kind == textChanged || event.kind == picked) return;
         if (event.kind == selected) control.valueChanged();

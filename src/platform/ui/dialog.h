@@ -21,15 +21,15 @@ inline constexpr DWORD help = 57670;  // always disabled, because there is no he
 inline constexpr DWORD none = 0xFFFF;
 }  // namespace dialogId
 
-// A window above the newest open dialog of its thread, or else above the host's window. Its text is its
-// caption.
+// A window with controls. It is above the newest open dialog of its thread, or else above the host's window.
+// Its text is its caption.
 class Dialog : public Window {
 public:
     explicit Dialog(Handle hostWindow = 0, wire::WindowKind kind = wire::WindowKind::dialog);
     ~Dialog() override;
 
     // Shows the dialog, handles the thread's messages until `endDialog`, and returns its result. Returns
-    // Cancel if the view is lost, and at once if there is no view.
+    // Cancel if there is no view or the view is lost.
     DWORD doModal();
     // Whether `doModal` returned Cancel because there was no user to ask.
     bool lackedUser() const noexcept { return lackedUser_; }
@@ -109,7 +109,7 @@ private:
     DWORD lastKey_ = 0;
     bool hasChanges_ = false;
 
-    // Only used while the dialog is open.
+    // The window's number in the view while the dialog is open.
     DWORD window_ = 0;
     std::shared_ptr<DialogView> view_;
     std::unique_ptr<Inbox> inbox_;

@@ -129,7 +129,8 @@ void DialogLink::run() noexcept {
     try {
         serve();
     } catch (const std::bad_alloc&) {
-        // Ends as after any other failure: `end` tells the dialogs that their view is lost.
+        // Too little memory ends the connection like any other failure: `end` tells the dialogs that their
+        // view is lost.
     }
     end();
 }

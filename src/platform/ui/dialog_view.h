@@ -8,17 +8,19 @@
 
 namespace varnock {
 
-// Can be used on all threads. No function waits for the user.
+// Shows windows to the user and reports the user's input. Can be used on all threads. No function waits for
+// the user.
 class DialogView {
 public:
-    // May be called on any thread.
+    // Receives the events of a window. May be called on any thread.
     using Listener = std::function<void(wire::Event)>;
 
     virtual ~DialogView() = default;
 
     // Shows a window. `listener` receives its events until it is closed.
     virtual void open(wire::WindowUpdate window, Listener listener) = 0;
-    // Replaces the state of a window and of the controls in `changes`, or closes the window.
+    // Replaces the state of a window and of the controls in `changes`, or closes the window if
+    // `changes.isClosed`.
     virtual void update(wire::WindowUpdate changes) = 0;
     virtual bool isHostWindow(LONG window) = 0;
 };

@@ -10,7 +10,7 @@ struct FileRequest {
     // replaced.
     wire::WindowKind kind = wire::WindowKind::openFile;
     CString caption{};
-    // A folder, a file with its folder, or only a file name.
+    // The initial choice: a folder, a file with its folder, or only a file name.
     CString start{};
     // Alternating names and patterns: "Reports|*.rpt;*.rep|All files|*".
     CString filter{};

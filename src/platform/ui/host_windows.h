@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// Whether an X11 window with the number `window` exists. The view looks for it, so false without a view.
+// Whether an X11 window with the number `window` exists. Asks the view, and returns false if there is none.
 bool isHostWindow(Handle window);
 
 }  // namespace varnock

@@ -105,11 +105,11 @@ public:
     LONG droppedWidth() const noexcept { return droppedWidth_; }
     void setDroppedWidth(LONG width) { change(droppedWidth_, width); }
 
-    // Whether the drop-down list is only as high as whole items.
+    // Whether the height of the drop-down list is limited to whole items, so that none is cut off.
     bool showsWholeItems = true;
 
-    // Returns the place of the open list on the screen, by default its `present` one. Some views call this
-    // each time they draw the list; the dialog program doesn't.
+    // Returns where the open list is shown. `present` is its current place on the screen. The dialog program
+    // doesn't call this function; other views may call it each time they draw the list.
     virtual RECT placeList(const RECT& present, [[maybe_unused]] LONG itemHeight) { return present; }
     // Called after the list was closed, by views that call `placeList`.
     virtual void listClosed() {}

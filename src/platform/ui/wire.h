@@ -96,7 +96,8 @@ struct ControlState {
     // changed them in the meantime.
     DWORD valueVersion = 0;
     Text text;
-    // Whether the box is checked, the selected item, the days since 1970 or the seconds since midnight.
+    // The value of the control: 1 for a checked box, the index of the selected item, the days since 1970, or
+    // the seconds since midnight.
     LONG number = 0;
     LONG selectionStart = 0;
     LONG selectionEnd = 0;

@@ -38,8 +38,8 @@ public:
     // `pageSize` is in dialog units. The sheet grows if a page needs more height.
     WizardSheet(SIZE pageSize, const ButtonTexts& texts);
 
-    // Sets the pages that the user can reach, in order. They must exist as long as they are used. If the
-    // active page isn't among them, the page that is now in its place becomes active.
+    // Sets the pages that the user can reach, in order. The sheet doesn't own them. If the active page isn't
+    // among them, the page with its former index becomes active.
     void setPages(std::vector<WizardPage*> pages);
     WizardPage* activePage() const noexcept { return active_; }
     void setActivePage(WizardPage& page);
@@ -57,7 +57,7 @@ private:
 
     std::vector<WizardPage*> pages_;
     WizardPage* active_ = nullptr;
-    // Pages aren't told that they are active before `onInitDialog` sets this.
+    // Set by `onInitDialog`. Until then, pages aren't told that they are active.
     bool isStarted_ = false;
     RECT room_;
     Control* title_;
