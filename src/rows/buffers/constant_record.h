@@ -11,7 +11,8 @@ class DSRecordCursor;
 
 class DSConstantRecordBuffer {
 public:
-    // The values of one record area as files store them: presence bits, then the values without unused bytes.
+    // The values of `constantDatabase` or `constantFormula` as files store them: one bit per value, which is
+    // set unless the value is null, then the values without unused bytes.
     struct Packed {
         std::vector<BYTE> image;
         // The offset of each value in `image`, indexed by presence bit. If empty, the offsets of the layout

@@ -34,8 +34,8 @@ ErrorNumber formatGroupValue(const void* value, const RDGroupOptions& options, c
     if (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime) {
         return formatWithFormat(type, value, *format, text);
     }
-    // Shows the group's period, such as a month. Only the default format leaves out what is meaningless for
-    // it, such as the day.
+    // Shows the period of the group, such as a month. The default format then leaves out smaller units, such
+    // as the day; other formats are used unchanged.
     RDFieldFormat periodFormat(*format);
     LONG start[2];
     const bool isGrouped = groupValueByPeriod(value, type, options.condition(), false, start,
@@ -74,8 +74,8 @@ ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& 
     const auto read = [&](const RDFieldDefinition* field, const void*& value) {
         return field ? record.getValue(*field, value, cursor) : errors::none;
     };
-    // Reads the order formula for groups in a specified order. For others, reads it only if records store its
-    // value, which tells whether a record is outside the top or bottom groups.
+    // Reads the order formula's result, a `groupCode`. Records may lack it unless the report's author has
+    // defined the groups.
     const RDFieldDefinition* orderFormula = options.orderFormula();
     const void* order = nullptr;
     if (orderFormula && options.hasSpecialGroupOrder() &&

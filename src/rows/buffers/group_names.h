@@ -11,8 +11,8 @@ class DSRecordValueBuffer;
 class RDFieldFormat;
 class RDGroupOptions;
 
-// The codes that the formula of a specified group order returns for a record. With n specified groups, these
-// have the codes -n-1 to -2, in their order.
+// The results of a group's order formula, which tell in which group a record is. The n groups that the
+// report's author has defined have the numbers -n-1 to -2, in their order.
 namespace groupCode {
 inline constexpr LONG topNOthers = -1;
 inline constexpr LONG specifiedOthers = 0;
@@ -20,7 +20,7 @@ inline constexpr LONG discarded = 1;
 inline constexpr LONG ownGroup = 2;
 }  // namespace groupCode
 
-// Returns the code for the order formula's raw value; `ownGroup` for null.
+// Converts the raw result of the order formula to a `groupCode`. A null becomes `ownGroup`.
 LONG groupCodeOf(const void* orderValue) noexcept;
 
 // `value` is the value of the condition field, `nameText` the result of the group name formula. If `format`

@@ -13,8 +13,7 @@ struct FieldPlace;
 
 class RecordSupplier {
 public:
-    // Copies the images of the record at the position of `record` into `record`, and calls its
-    // `setImagesLoaded`.
+    // Loads the stored bytes of the record at `record.viewPosition`, and calls `record.setImagesLoaded`.
     virtual ErrorNumber loadImages(DSRecordValueCache& record) = 0;
     // Loads the memo or blob at this place (with `storeMemo`), or the long text (with `addLongText`), into
     // the record.

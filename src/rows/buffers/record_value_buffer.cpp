@@ -35,8 +35,8 @@ DSRecordValueBuffer::~DSRecordValueBuffer() = default;
 void DSRecordValueBuffer::setLayout(RecordLayoutPtr layout) {
     if (!layout) layout = emptyRecordLayout();
     if (layout == layout_) return;
-    // Allocates everything before it changes anything, because that may fail, and images must never be
-    // shorter than their layout says.
+    // Allocates everything before it changes anything, so that a failure leaves the buffer with its old
+    // layout and with images of the right length.
     std::vector<BYTE> database(layout->imageLength(RecordArea::database));
     std::vector<BYTE> formula(layout->imageLength(RecordArea::formula));
     std::vector<DSMemoBlobValue> memos;
@@ -185,8 +185,8 @@ void DSRecordValueBuffer::storeText(const ValuePlace& place, TextView text) {
             std::memcpy(slot, longValueMarker, sizeof longValueMarker);
             return;
         }
-        // Clears the beginning of the slot, because an empty text would leave an earlier `longValueMarker`
-        // intact.
+        // Clears an earlier `longValueMarker`: it begins with a zero, so storing an empty text wouldn't
+        // change it.
         std::memset(slot, 0, sizeof longValueMarker);
     }
     text = cutToUnits(text, room);

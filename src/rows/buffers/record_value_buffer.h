@@ -1,4 +1,5 @@
-// The stored values of one record: its two images, its long texts, its memos and blobs.
+// The stored values of one record. Most of them are in two blocks of bytes, the record images
+// (record_image.h); long texts, memos and blobs are stored separately.
 #pragma once
 
 #include "rows/layout/record_layout.h"
@@ -14,8 +15,9 @@ namespace errors {
 inline constexpr ErrorNumber fieldHasNoPlace{29704};
 }  // namespace errors
 
-// Can be reused for one record after another without allocating memory. Reference-counted: if it is a member
-// or a local variable, its owner must call `addRef` before any CountedPtr points to it.
+// A buffer for the stored values of one record, which can be reused for the next one without allocating
+// memory. Reference-counted: if it is a member or a local variable, its owner must call `addRef` before any
+// CountedPtr points to it.
 class DSRecordValueBuffer : public Counted<DSRecordValueBuffer>, private LongTextSource {
 public:
     DSRecordValueBuffer();
@@ -29,9 +31,9 @@ public:
     virtual void setLayout(RecordLayoutPtr layout);
 
     // --- Reading.
-    // Read a value, which is valid until the buffer gets another record. It is null for a null that the
-    // report doesn't convert to a default. `cursor` is for formulas that are evaluated on demand. `place`
-    // must be from the buffer's layout.
+    // Read a value, which is valid until the buffer gets another record. For a null, return a null pointer
+    // or, if the report converts nulls, the default value. `cursor` is for formulas that are evaluated on
+    // demand. `place` must be from the buffer's layout.
     ErrorNumber getValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor = nullptr) {
         if (imagesLoaded_ && place.isInImage() && place.slot == FieldPlace::noSlot) {
             const BYTE* bytes = image(place.area).data();
@@ -51,7 +53,8 @@ public:
     // blob's size and bytes.
     ErrorNumber getFieldValue(const RDFieldDefinition& field, DataValuePtr& value,
                               DSRecordCursor* cursor = nullptr);
-    // Returns the images, to compare records by keys. Long texts that aren't loaded read as empty.
+    // Returns pointers to the record's bytes, for comparisons by sort keys. Long texts that aren't loaded
+    // read as empty.
     RecordImages images() noexcept;
 
     // --- Filling.
@@ -59,7 +62,7 @@ public:
     void beginRecord();
     // Drops the record's values. The next record is loaded when a value is first read.
     void forgetRecord();
-    // Called after the images were written directly. Their lengths are those of the layout.
+    // Must be called after the record's bytes have been written directly into `image`.
     void setImagesLoaded() noexcept { imagesLoaded_ = true; }
     bool areImagesLoaded() const noexcept { return imagesLoaded_; }
     std::span<BYTE> image(RecordArea area) noexcept { return images_[static_cast<std::size_t>(area)]; }
@@ -67,12 +70,13 @@ public:
         return images_[static_cast<std::size_t>(area)];
     }
 
-    // These store a value in an image and set its presence bit; a null pointer stores a null. A text that is
-    // too long for its slot becomes a long text if the slot allows that, and is cut otherwise.
+    // These store a value; a null pointer stores a null. A text that is too long for its slot is stored
+    // separately if the slot has the greatest length, and cut otherwise.
     void storeValue(const ValuePlace& place, const void* value);
     void storeText(const ValuePlace& place, TextView text);
     ErrorNumber storeFormulaResult(const FieldPlace& place, const FLValue& result);
-    // Evaluates formulas of the formula image in the given order. The cursor must be on this buffer.
+    // Evaluates the formulas in this order, and stores their results in the record. The cursor must read the
+    // record from this buffer.
     ErrorNumber evaluateFormulas(std::span<const FieldPlace* const> formulas, DSRecordCursor& cursor);
     // A value of size 0 counts as a null.
     void storeMemo(const FieldPlace& place, DSMemoBlobValue value);
@@ -81,7 +85,7 @@ public:
     void setSequenceNumber(DWORD number) noexcept;
 
     // --- For the stores.
-    // Returns the loaded long texts of one image, each with the offset of its slot.
+    // Returns the loaded long texts of `area`, each with the offset of its slot.
     std::span<const DSMemoBlobValue> longTexts(RecordArea area) const noexcept {
         return longTexts_[static_cast<std::size_t>(area)];
     }
@@ -91,12 +95,12 @@ public:
     std::span<const DSMemoBlobValue> memoValues() const noexcept { return memoValues_; }
 
 protected:
-    // Reads the values that `getValue` can't take directly from a loaded image.
+    // Reads the values that `getValue` can't take directly from the loaded bytes.
     virtual ErrorNumber readValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor);
     virtual ErrorNumber readUnplacedValue(const RDFieldDefinition& field, const void*& value,
                                           DSRecordCursor* cursor);
-    // These load missing images and long values. A plain buffer has no source for them: its values are null,
-    // its long texts empty.
+    // These load the record's bytes and its memos, blobs and long texts when they are first needed. This base
+    // class loads nothing: values stay null, long texts empty.
     virtual ErrorNumber fetchImages() { return errors::none; }
     virtual ErrorNumber fetchLongValue(const FieldPlace&) { return errors::none; }
     // Called when the buffer has begun another record.
@@ -105,7 +109,7 @@ protected:
 private:
     const char16_t* findLongText(const ValuePlace& place) override;
     DSMemoBlobValue* longTextAt(const ValuePlace& place) noexcept;
-    // Sets `value` to null for a null, and for a value that is in the image.
+    // Finds a memo, a blob or a long text. Sets `value` to null for nulls and for all other values.
     ErrorNumber findLongValue(const FieldPlace& place, DSMemoBlobValue*& value);
     const void* alignedText(const ValuePlace& place);
     void dropLongValues() noexcept;
@@ -115,7 +119,8 @@ private:
     std::vector<DSMemoBlobValue> longTexts_[2];
     std::vector<DSMemoBlobValue> memoValues_;
     std::vector<bool> memosAtHand_;
-    // Copies of the images, moved by one byte, to read the texts of older files that are at odd offsets.
+    // Copies of `images_`, moved by one byte, so that the texts of older files at odd offsets get even
+    // addresses.
     std::vector<BYTE> shiftedImages_[2];
     std::vector<BYTE> convertedResult_;
     bool imagesLoaded_ = false;

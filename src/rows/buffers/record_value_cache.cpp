@@ -14,9 +14,9 @@ namespace varnock {
 
 namespace {
 
-// Whether the group must be named by its first record, because its texts, its booleans or the results of its
-// name formula may differ between records. Doesn't apply to formulas that run while printing, which may give
-// a new name on each page.
+// Whether the records of a group may have different names for it, such as "Tea" and "tea", so that the name
+// must come from the first record. False for name formulas that run while printing, because they may give the
+// group a new name on each page.
 bool mayNameRecordsDifferently(const RDGroupOptions& options) {
     if (options.useGroupNameFormula()) {
         const RDFormulaFieldDefinition* formula = options.groupNameFormula();
@@ -107,8 +107,8 @@ ErrorNumber DSRecordValueCache::fetchLongValue(const FieldPlace& place) {
     return supplier_ ? supplier_->loadLongValue(*this, place) : errors::none;
 }
 
-// Computes the value when it is first read. Leaves out special variables and formulas with side effects,
-// whose values are only stored from outside.
+// Computes the value when it is first read. Special variables and formulas with side effects aren't computed
+// here: `storeFieldValue` must have stored their values.
 ErrorNumber DSRecordValueCache::computeValue(const FieldPlace& place, DSRecordCursor* cursor) {
     if (!place.field) return errors::none;
     if (place.slot < layout().onDemandFormulaCount()) return evaluateFormula(place, cursor);
@@ -176,8 +176,8 @@ void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* va
         std::memcpy(kept.number, value, storedLength(place.type));
         kept.state = PrintTimeValue::State::number;
     }
-    // Clears the results of formulas that are evaluated on demand, because they may use the stored value. A
-    // page number, for example, changes within a record that continues on the next page.
+    // Clears the results of formulas that are evaluated on demand, because they may use the value that has
+    // just been stored. A page number, for example, changes within a record that continues on the next page.
     if (place.slot >= layout().onDemandFormulaCount() && place.slot < layout().levelStart(0))
         forgetOnDemandValues();
 }
@@ -209,8 +209,8 @@ void DSRecordValueCache::clearSlots(std::size_t first, std::size_t end) noexcept
 }
 
 void DSRecordValueCache::forgetOnDemandValues() noexcept {
-    // Limits the count to the size of `values_`, which still fits the old layout while a new one is being
-    // set.
+    // Limits the count to the size of `values_`, because `setLayout` calls this function before it resizes
+    // them.
     clearSlots(0, std::min<std::size_t>(layout().onDemandFormulaCount(), values_.size()));
 }
 

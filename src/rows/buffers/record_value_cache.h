@@ -49,28 +49,28 @@ public:
 
     // --- The position of the record.
     DWORD recordNumber = noRecord;  // in the order of printing
-    DWORD viewPosition = noRecord;  // in the data view
+    DWORD viewPosition = noRecord;  // in the data view, before totals sort the groups
     GroupMarks marks;
     // The details of groups from this level on are skipped; -1 if none are.
     std::int16_t skipLevel = -1;
-    // Whether the records before this one were skipped. Groups may have begun there without a mark, so
-    // `markGroupEnd` clears their values.
+    // Whether the records directly before this one were skipped. Groups may have begun with them, so
+    // `markGroupEnd` clears the summaries and names that were copied from an earlier record.
     bool skipped = false;
 
     // Whether the cache is past the last record. Then it has no values of its own, only the totals of the
     // whole report.
     bool isAtEnd() const noexcept { return atEnd_; }
     void setAtEnd(bool atEnd);
-    // Set a mark, and clear the summaries and names of the previous groups.
+    // Set `marks` for a group that begins or ends with the record, and clear the summaries and names that may
+    // be those of previous groups.
     void markGroupBegin(WORD level);
     void markGroupEnd(WORD level);
-    // Clears the record's numbers and marks, its images and print-time values, but keeps the memory for the
-    // next record.
+    // Clears the record's position, marks and values, but keeps the memory for the next record.
     void releaseRecord();
 
     // --- Print-time values.
-    // Store a value; a null pointer stores a null. The function that takes a field ignores unused fields, and
-    // can also replace values in the images.
+    // Store a value; a null pointer stores a null. `place` must be that of a value computed while printing.
+    // `field` may be any field of the record, and is ignored if the report doesn't use it.
     ErrorNumber storeFieldValue(const RDFieldDefinition& field, const void* value);
     void storeFieldValue(const FieldPlace& place, const void* value);
     // Evaluates a print-time formula with the cursor, and stores the result.
@@ -118,8 +118,8 @@ protected:
     ~RunningTotalSource() = default;
 };
 
-// A record together with the running totals, for summaries of running totals. It lives for one call. Running
-// totals have no place in the layout, and are read by field.
+// A record that also has the current running totals, so that summaries can use them. The original record must
+// outlive this object.
 class DSTotallerRecordValueCache final : public DSRecordValueBuffer {
 public:
     DSTotallerRecordValueCache(DSRecordValueBuffer& record, RunningTotalSource& runningTotals)

@@ -67,8 +67,7 @@ void DSReportContext::rebuildLevelSummaries() {
                                        .operation = model->operation(),
                                        .secondField = model->getSecondaryField(),
                                        .operationParameter = model->operationParameter()};
-        // The context owns the summary, because `fields_`, unlike the report's field manager, doesn't delete
-        // fields that are no longer used.
+        // The context owns the summary and deletes it, because `fields_` doesn't delete unused fields.
         auto summary = std::make_unique<RDSummaryFieldDefinition>(fields_.get(), settings);
         fields_->addExtraField(*addedSummaries_.emplace_back(std::move(summary)));
     }

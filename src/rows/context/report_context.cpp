@@ -120,14 +120,14 @@ void DSReportContext::collectObjects() {
 }
 
 void DSReportContext::registerFields() {
-    // Leaves out the fields that summaries sum up if records are grouped, because grouped records have only
+    // If the database groups the records, leaves out the summarised fields, because grouped records have only
     // the summaries.
     FieldCollector used(FieldCollector::Choice::all, true, includesDetails_);
     const auto add = [&](RDFieldDefinition* field) {
         if (field) field->collectFields(used);
     };
-    // Collects the groups' name formulas first, together with the fields that they use, because a group name
-    // field would add its formula without these.
+    // Begins with the name formulas of groups and the fields that they use, because a group name field would
+    // add only the formula, without its fields.
     for (const RDGroupAreaPair* group : groups_) group->groupOptions().collectFields(used, true);
     if (includesDetails_) add(getRecordSelectionFormula());
     add(getGroupSelectionFormula());

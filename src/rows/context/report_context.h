@@ -28,8 +28,8 @@ class SubStorageCache;
 class TempStreamCache;
 enum class AreaPairKind : LONG;
 
-// The lists are valid until the report changes; then `prepare` must be called again. The report must outlive
-// the context.
+// The parts of a report in a range of its levels. The lists are valid until the report changes; then
+// `prepare` must be called again. The report must outlive the context.
 class DSReportContext final : public Counted<DSReportContext> {
 public:
     explicit DSReportContext(RDReportDefinition& report);
@@ -57,7 +57,8 @@ public:
     WORD firstLevel() const noexcept { return firstLevel_; }
     WORD lastLevel() const noexcept { return lastLevel_; }
     bool includesDetails() const noexcept { return includesDetails_; }
-    // The outermost level that uses the records of this range. Levels further out use those of another range.
+    // The first level that uses the same records as `lastLevel`. Levels before it use records that the
+    // database has grouped.
     WORD rangeStart() const noexcept { return rangeStart_; }
     void setRangeStart(WORD level) noexcept { rangeStart_ = level; }
     // All fields that the range uses.
@@ -76,7 +77,7 @@ public:
     const std::vector<RDSortField*>& groupSortFields() const noexcept { return groupSortFields_; }
 
     WORD getDetailsLevel() const noexcept { return static_cast<WORD>(groups_.size() + 1); }
-    // These return null if the range doesn't contain the requested part of the report.
+    // These return null if the context doesn't include the requested part of the report.
     RDAreaPair* getPageAreaPair() const noexcept { return pagePair_; }
     RDGroupAreaPair* getGroupState(std::size_t index) const noexcept;
     RDAreaPair* getLevelState(WORD level) const noexcept;
@@ -91,8 +92,8 @@ public:
     bool hasChartOrMap() const { return !collectAnalysisObjects().empty(); }
 
     // --- Summaries.
-    // A range without details gets its totals from grouped records, so each summary of its outer levels needs
-    // a matching one on the last level. `rebuildLevelSummaries` adds those that the report lacks.
+    // If the database groups the records, it returns only the summaries of the last level, from which those
+    // of outer levels are computed. `rebuildLevelSummaries` adds the missing ones to the last level.
     using Summaries = std::vector<RDSummaryFieldDefinition*>;
     Summaries collectSummaries(bool withAdded) const;
     // Returns the used summaries of the level's area pair; for the details, those of the innermost group.

@@ -1,5 +1,5 @@
-// Caches for the streams with saved data, which several users share: temporary streams while a report runs,
-// and numbered streams in its file.
+// Caches for streams with saved data, so that several objects can share a stream: temporary streams while a
+// report runs, and numbered streams in its file.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ class CZDoc;
 class RDReportDocument;
 class RecordFields;
 
-// Where one user's part of a stored stream is.
+// The part of a stream in the report's file that one object has written, such as a store of records.
 struct SavedStreamLocator {
     DWORD storageNumber = 0;  // 0 when nothing is stored
     CString name;
@@ -37,7 +37,7 @@ struct V60DataSourceEntry {
     ErrorNumber loadArchive(CArchive& archive);
 };
 
-// Only the report's own thread may use it.
+// The temporary streams of a running report. Only the report's own thread may use them.
 class TempStreamCache {
 public:
     static constexpr DWORD bufferedKind = 4;
@@ -53,8 +53,8 @@ public:
     CZFileBase* openStream(DWORD kind, DWORD& length, WORD number = 0);
     // Ends a use; the last one closes the stream. Returns false if the stream isn't from this cache.
     bool releaseStream(const CZFileBase* stream, bool destroy);
-    // Makes the next `openStream` create new streams of the kinds 1 to 4: existing ones get the number 1
-    // instead of 0.
+    // Gives the existing streams of the kinds 1 to 4 the number 1, so that the next `openStream` with the
+    // number 0 creates new ones.
     void renumberKinds() noexcept;
     bool isDocumentClosing() const;
 
@@ -82,15 +82,15 @@ public:
     ~SubStorageCache();
 
     // Returns the stream; null after a failure. A stream that is already open keeps its position, so that
-    // users can append to each other's parts. The stream is valid until `closeAll` or the end of its last
-    // use.
+    // several objects can write to it one after the other. The stream is valid until `closeAll` or the end of
+    // its last use.
     CZFileBase* openStorage(DWORD number, const CString& name, Mode mode, IStorage* storage = nullptr);
     void addUse(DWORD number, const CString& name, IStorage* storage = nullptr);
     // Ends a use. The last one closes the stream and, with `destroy`, deletes it from the document. Returns
     // notSupported if the stream isn't in this cache.
     ErrorNumber closeStorage(DWORD number, const CString& name, IStorage* storage, bool destroy);
-    // Returns the number of the new stream to which a save writes the data of the stream `number`. `number`
-    // is 0 for data that has no stream yet. All callers get the same result until `closeAll`.
+    // Returns the number of a new stream, which replaces the stream `number` in a save. `number` is 0 for
+    // data that has no stream yet. All callers get the same result until `closeAll`.
     DWORD assignStorageNumber(DWORD number, const CString& name, IStorage* storage = nullptr);
     // Closes all streams, at the end of a save and before the document releases its file. The counted uses
     // remain. Returns the first error.

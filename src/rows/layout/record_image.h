@@ -10,7 +10,8 @@
 
 namespace varnock {
 
-// Where a value is stored. The first two are the images, with the numbers that files use for them.
+// Where a value is stored. `database` and `formula` are the two blocks of bytes that each record has, its
+// images. Files use the numbers of these two.
 enum class RecordArea : BYTE { database = 0, formula = 1, constantDatabase, constantFormula, printTime };
 
 inline bool isValuePresent(const BYTE* image, WORD bit) noexcept {
@@ -64,14 +65,13 @@ struct ValuePlace {
         return canHoldLongText() && isValuePresent(image, presenceBit) &&
                std::memcmp(image + offset, longValueMarker, sizeof longValueMarker) == 0;
     }
-    // Returns the slot, or what replaces a null. This isn't enough for long texts, whose slot has only the
-    // `longValueMarker`, or for the texts of older files, which may be at odd addresses: see
-    // `RecordImages::read`.
+    // Returns the slot, or what replaces a null. Some texts can't be read directly from the slot (see
+    // `isReadInPlace`); `RecordImages::read` can read all values.
     const void* find(const BYTE* image) const noexcept {
         return isValuePresent(image, presenceBit) ? image + offset : nullValue;
     }
-    // Whether the pointer that `find` returns can be used directly. For texts, it may be unaligned, or point
-    // to the marker of a long text.
+    // Whether the value can be read directly from its slot. False for a long text, which is stored elsewhere,
+    // and for a text at an odd address, as in older files.
     bool isReadInPlace(const BYTE* image) const noexcept {
         return type != ValueType::string ||
                (reinterpret_cast<std::uintptr_t>(image + offset) % alignof(char16_t) == 0 &&

@@ -12,7 +12,8 @@
 
 namespace varnock {
 
-// Only the report's own thread may copy a place, because that registers a reference to the field.
+// The place of a field's value. Only the report's own thread may copy it, because a copy registers a
+// reference to the field.
 struct FieldPlace : ValuePlace {
     static constexpr WORD noSlot = 0xFFFF;
 
@@ -26,7 +27,8 @@ struct FieldPlace : ValuePlace {
     DWORD valueLength = 0;
     // The index among the print-time values, or among the memos and blobs of a record.
     WORD slot = noSlot;
-    // For a summary that the database has computed for each grouped record: the place of that value.
+    // The place of the same summary in the database's values, if the database has computed it; otherwise
+    // null.
     const FieldPlace* fromDatabase = nullptr;
 
     bool isMemoOrBlob() const noexcept { return isInImage() && isMemoOrBlobType(type); }
@@ -58,14 +60,13 @@ private:
     WORD count_ = 0;
 };
 
-// Never changes: after a change, the report gets a new layout.
+// The immutable layout of a report's records. A changed report gets a new one.
 class RecordLayout final : public Counted<RecordLayout> {
 public:
     struct Contents {
-        // All places, in the order in which those of an area are read or evaluated. The layout numbers memos
-        // and print-time values in this order. Print-time values begin with the formulas that are evaluated
-        // on demand; then follow the other formulas, special variables, and level by level the group names
-        // and summaries.
+        // All places. Those of one area are in the order in which their values are read or evaluated.
+        // Print-time values begin with the formulas that are evaluated on demand. Other formulas, special
+        // variables, and the group names and summaries of each level follow.
         std::vector<FieldPlace> places;
         // For each group in record order (`QVSortDirection::recordOrder`), the place of its running number in
         // the formula image.

@@ -37,8 +37,8 @@ void keyFields(RecordFields& record, DSKeyEntry& key, StoredFieldReference& fiel
     record.int16(key.followsValue);
 }
 
-// Whether to skip the next key, the group's field, because the record is in a specified group or in the
-// "others".
+// Whether to skip the next key, the field by which records are grouped: it doesn't order the records inside
+// "others", or inside a group that the report's author has defined.
 bool skipsNextKey(const DSKeyEntry& key, const void* value) noexcept {
     return key.followsValue && key.type == ValueType::number && groupCodeOf(value) != groupCode::ownGroup;
 }
@@ -96,8 +96,8 @@ bool DSKeyList::isEqual(const DSKeyList& other) const {
 
 void DSKeyList::addUnique(DSKeyEntry entry) {
     const auto isSame = [&](const DSKeyEntry& known) { return known.isEqual(entry); };
-    // Leaves out a key that is already in the list, unless one of the two comes directly after a key with
-    // `followsValue`, and so applies only to some records.
+    // Leaves out a key that is already in the list, unless one of the two follows an order formula
+    // (`followsValue`), because such a key is skipped for some records.
     const bool follows = !entries_.empty() && entries_.back().followsValue;
     const auto known = std::ranges::find_if(entries_, isSame);
     const bool knownFollows =

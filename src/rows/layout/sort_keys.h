@@ -20,8 +20,9 @@ struct DSKeyEntry : ValuePlace {
     QVSortDirection direction{};
     // The group's condition, such as the period of dates (see `compareFieldValues`).
     LONG condition = 0;
-    // Whether this key is the result of a group's order formula. The next key, the group's field, then orders
-    // only records that are neither in a specified group nor in the "others".
+    // Whether this key is an order formula, which numbers the groups that the report's author has defined.
+    // The next key, the field by which records are grouped, then orders only records outside these groups and
+    // "others".
     bool followsValue = false;
 
     // Whether both keys order records alike, even if their values are at different places in the record.
@@ -32,7 +33,8 @@ struct DSKeyEntry : ValuePlace {
     ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& fields);
 };
 
-// Any thread may compare records with it; only the report's own thread may copy or change it.
+// The sort keys of records. Any thread may compare records with them; only the report's own thread may copy
+// or change the list.
 class DSKeyList {
 public:
     explicit DSKeyList(TextOrder texts = TextOrder()) : texts_(texts) {}

@@ -36,8 +36,9 @@ class DSDrillDownParameters : public CZAssociationItem {
     DSDrillDownParameters(const DSDrillDownParameters& other);
     DSDrillDownParameters& operator=(const DSDrillDownParameters& other);
 
-    // Set by the totaller that finds the group. The group has `firstNumber` records, the first of which has
-    // the index `secondNumber`. They become 0 and -1 if a condition's field is deleted or changes its type.
+    // The level of the group, the number of its records (`firstNumber`), and the index of its first record
+    // (`secondNumber`). The two numbers become 0 and -1 if a condition's field is deleted or changes its
+    // type.
     WORD level = noLevel;
     LONG firstNumber = -1;
     LONG secondNumber = -1;
@@ -46,7 +47,7 @@ class DSDrillDownParameters : public CZAssociationItem {
     Condition secondCondition{this};
     GroupPath groupPath;
 
-    // Whether both have the same path.
+    // Whether both have the same `groupPath`.
     bool isEqual(const CZObject& other) const override;
     // Whether all members but the conditions are equal. `key` is the address of the other parameters.
     bool matchesKey(WordParam key) const override;

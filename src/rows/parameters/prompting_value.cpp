@@ -224,8 +224,7 @@ DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
     if (pending_) return *pending_;
     const RDPromptingVarFieldDefinition& field = *getParameterField();
     if (field.isSecret()) return {field.parameterNumber(), type_, holdsRanges_, {}, {}, false};
-    // Stores withdrawn values (see `withdraw`) as a range that has flags but no ends, by which `take`
-    // recognizes them.
+    // Stores withdrawn values (see `withdraw`) as range flags without a range, which `take` recognizes.
     if (isWithdrawn()) return {field.parameterNumber(), type_, true, {}, {rangeFlag::closed}, false};
     // Replaces memos by nulls, because files don't store them.
     std::vector<ValueCopy> stored = isMemoType(type_) ? std::vector<ValueCopy>(values().size()) : values();

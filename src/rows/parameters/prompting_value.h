@@ -16,8 +16,9 @@ class RDFieldManagerInterface;
 class RDPromptingVarFieldDefinition;
 class RecordFields;
 
-// Single values, or ranges with the flags of formula/value.h. They are dropped if the field's options no
-// longer allow them, or if its type changes. If the field is deleted, the set has neither field nor values.
+// The values of one parameter: single values, or ranges with the flags of formula/value.h. They are dropped
+// if the parameter's field no longer allows them or changes its type. If the field is deleted, this object
+// has neither field nor values.
 class DSPromptingVarValue : public CZAssociationItem {
     VARNOCK_RUNTIME_CLASS(DSPromptingVarValue)
 
@@ -63,7 +64,7 @@ class DSPromptingVarValue : public CZAssociationItem {
     // Returns notSupported for a set of single values.
     ErrorNumber addRange(const void* lower, const void* upper, BYTE flags);
     void clearValues();
-    // Also copies the field.
+    // Copies the values and the field to which they belong.
     void copyValuesFrom(const DSPromptingVarValue& source);
 
     // --- Reading the values. Null past the end. Each range counts as two values, the lower one first.
@@ -83,7 +84,7 @@ class DSPromptingVarValue : public CZAssociationItem {
     bool isEmptyButSet() const;
     // Whether the report still needs the field and, with `requireValues`, has values or a chosen null for it.
     bool isCurrent(bool requireValues) const;
-    // Compares texts character by character, because reports show their parameters.
+    // Whether the values are identical. Upper and lower case differ, because reports may show the texts.
     bool hasEqualValues(const DSPromptingVarValue& other) const;
 
     // --- Files. A set without a field can't be saved, unless `resolveParameterField` is still to find it.

@@ -58,7 +58,8 @@ void addSimpleChild(SelectionNode& junction, SelectionNode child) {
     }
 }
 
-// Splits a long junction, so that each of thousands of conditions isn't merged with all those before it.
+// Splits a long AND or OR into halves that are simplified separately, because comparing each of thousands of
+// conditions with all others is slow.
 void halveLongJunction(SelectionNode& junction) {
     constexpr std::size_t longest = 32;
     if (junction.children.size() <= longest) return;
@@ -170,8 +171,8 @@ bool SelectionConditionTree::adaptToNullConversion(NullConversion nulls) {
                        return bound && bound->otherField && defaultOf(*bound->otherField);
                    });
         }
-        // Drops conditions that the replacement passes, because the database would reject the row for its
-        // null. Also drops `isNull`, because the report reads the replacement instead of the null.
+        // Drops conditions that the default passes, because the database tests the null itself and would
+        // reject the row. Also drops `isNull`, because the report reads the default instead of the null.
         return replacement && (condition.kind() == ConditionKind::isNull || condition.passes(replacement));
     });
 }

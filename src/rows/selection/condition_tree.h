@@ -25,16 +25,16 @@ struct SelectionNode {
 
 class SelectionConditionTree {
 public:
-    // Null if all records pass. Otherwise the root is `alwaysFalse`, or the tree has only AND and OR, each
-    // with at least two children, and conditions, none of which is `none` or `unrestricted`.
+    // Null if all records pass. Otherwise the root is `alwaysFalse`, a condition, or an AND or OR with at
+    // least two children. The kind of a condition is never `none` or `unrestricted`.
     const SelectionNode* root() const noexcept { return root_ ? &*root_ : nullptr; }
     bool isEmpty() const noexcept { return !root_; }
     bool isAlwaysFalse() const noexcept { return root_ && root_->kind == SelectionNode::Kind::alwaysFalse; }
     void clear() noexcept { *this = {}; }
     // Returns the fields of all conditions, each once.
     std::vector<RDFieldDefinition*> collectFields() const;
-    // Returns the number field that needs `checkLongKeys`, because a condition compares it for equality with
-    // a whole number too large to be exact (`standsForSeveral`); null if there is none.
+    // Returns a field that a condition compares with a number so long that reports can't tell it from
+    // neighbouring ones (`standsForSeveral`); null if there is none. The field must pass `checkLongKeys`.
     RDFieldDefinition* fieldOfLongKey() const noexcept { return fieldOfLongKey_; }
 
     // Adds a condition with AND. Merges conditions on the same field if the result is exact.

@@ -19,8 +19,9 @@ namespace {
 using Comparison = SymbolicValue::Comparison;
 using ValueKind = SymbolicValue::Kind;
 
-// Converts one comparison to the intervals of the values that pass or, if negated, that don't. A bound that
-// can't be converted is left open, which is correct only if the values inside the interval pass.
+// Converts one comparison to intervals: values inside them pass or, if the comparison is negated, are
+// rejected. A bound that can't be converted is left open. This may let more values pass, but must not reject
+// more.
 class LeafConverter {
 public:
     explicit LeafConverter(const SymbolicValue& comparison)
@@ -45,8 +46,8 @@ private:
     bool isPattern() const {
         return comparison_ == Comparison::like || comparison_ == Comparison::startsWith;
     }
-    // Requires the fields in a list to have values, because a null ends the formula even if another value of
-    // the list matches.
+    // Adds the condition that the fields in a list aren't null: a null ends the formula, even if another
+    // value of the list matches.
     SelectionNode withoutNulls(SelectionNode matches) const {
         SelectionNode guarded{SelectionNode::Kind::allOf, {}, {}};
         for (const SymbolicValue& element : right_.operands) {
@@ -58,7 +59,8 @@ private:
         guarded.children.push_back(std::move(matches));
         return guarded;
     }
-    // Whether the database's values may have fractions of a second, which the report drops.
+    // Whether the field's values have a time. In the database, it may include fractions of a second, which
+    // the report drops.
     bool hasSeconds() const {
         return field_.valueType() == ValueType::time || field_.valueType() == ValueType::dateTime;
     }
@@ -134,8 +136,8 @@ private:
             isWhole ? wholeBound(value.engineNumber(), isLower, inclusive) : constantBound(value, inclusive);
         if (field_.valueType() == ValueType::date && value.kind() == FLValueKind::dateTime &&
             !isMissingMoment(value)) {
-            // Uses the day of the date-time as the bound: a date counts as its midnight, which is before all
-            // later times of that day.
+            // Uses the day of the date-time as the bound. The field's dates count as midnight, so if the
+            // date-time is later, that day itself is below the bound.
             made = constantBound(FLValue::date(value.day()), value.seconds() > 0 ? !isLower : inclusive);
         }
         if (made && hasSeconds() && inclusive != isLower) {
@@ -157,8 +159,8 @@ private:
         if (value.kind == ValueKind::constant) return bound(value.constant, isLower, inclusive);
         const bool isOtherField = value.kind == ValueKind::field && !value.negated && !isPrefix_ &&
                                   kindOfValues(value.field->valueType()) == kindOfValues(field_.valueType());
-        // Doesn't use another column of times as an inclusive bound, because times that are equal for the
-        // report may differ in the database.
+        // Drops the bound if it is another column of times and included in the range: times that are equal in
+        // the report may differ by fractions of a second in the database.
         RangeBound made = isOtherField && !(hasSeconds() && inclusive)
                               ? BoundValue::referringTo(*value.field, inclusive)
                               : std::nullopt;
@@ -197,8 +199,8 @@ private:
     std::optional<FieldRangeSet> convertOrder() {
         const bool isLess = comparison_ == Comparison::less;
         const bool isLower = isLess == negated_;
-        // Gives up, because the first character may be half of an emoji, which sorts after all letters, while
-        // the whole emoji sorts before them.
+        // Doesn't convert the order of a text's first character, which may be half of an emoji: the half
+        // sorts after all letters, but the whole emoji before them.
         if (isPrefix_) return std::nullopt;
         RangeBound made;
         if (right_.isConstant(FLValueKind::range)) {
@@ -220,7 +222,8 @@ private:
             if (isPattern() && !element.isConstant(FLValueKind::string)) return std::nullopt;
             ValueInterval interval = intervalOf(element);
             if (isPrefix_ && !interval.upper) return std::nullopt;
-            // Drops the upper bound, because a whole text sorts after its own beginning.
+            // Keeps only the lower bound for the beginning of a text, because the whole text sorts after its
+            // beginning.
             if (isPrefix_) interval.upper.reset();
             if (!interval.lower && !interval.upper) return std::nullopt;
             intervals.push_back(std::move(interval));
@@ -301,8 +304,8 @@ bool needsValueOf(const SelectionNode& node, const RDFieldDefinition* field) {
     }
 }
 
-// Converts an OR. A null ends a formula even if the part after the OR is true. A database would continue, so
-// conditions are added that exclude the null.
+// Converts an OR. A null field ends the whole formula, but a database still tests the next parts of the OR.
+// So that both agree, the next parts also require that the field isn't null.
 SelectionNode anyOfConditions(const SymbolicValue& selection, bool& exact) {
     SelectionNode junction{SelectionNode::Kind::anyOf, {}, {}};
     Fields asked;
@@ -316,7 +319,7 @@ SelectionNode anyOfConditions(const SymbolicValue& selection, bool& exact) {
             if (!isNeeded(field))
                 guarded.children.push_back(SelectionNode::of({*field, ConditionKind::isNotNull}));
         }
-        // A junction may be decided without reading all of its fields.
+        // An AND or OR may be decided before all of its fields are read.
         const bool isJunction = operand.kind == ValueKind::anyOf || operand.kind == ValueKind::allOf;
         Fields& fields = isJunction ? perhapsAsked : asked;
         for (RDFieldDefinition* field : fieldsToCompare(node)) {

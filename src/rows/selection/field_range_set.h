@@ -69,10 +69,11 @@ enum class ConditionKind : LONG {
     isNotNull
 };
 
-// Lives for one analysis, during which the report doesn't change.
+// The values of one field that pass a condition. The report must not change while the object exists.
 class FieldRangeSet {
 public:
-    // Whether a set that can't be combined exactly with another one becomes unrestricted or stays unchanged.
+    // What happens to a set that can't be combined exactly with another one: it becomes unrestricted, or
+    // stays unchanged.
     enum class OnFailure { widen, keep };
 
     FieldRangeSet() = default;
@@ -99,7 +100,8 @@ public:
     // kinds without a condition (`none` and `unrestricted`).
     bool passes(const void* value) const;
 
-    // Converts the condition to one of the four kinds with ranges. Returns false if `isRangeKind` is false.
+    // Converts the condition to `inRange`, `notInRange`, `inRanges` or `notInRanges`. Returns false if
+    // `isRangeKind` is false.
     bool normaliseCondition();
     void sortBounds();
     // Makes ranges of dates include their lower bound and exclude their upper one.

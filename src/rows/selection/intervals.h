@@ -15,7 +15,7 @@ using ValueIntervals = std::vector<ValueInterval>;
 ValueIntervals intervalsOfPairs(std::vector<RangeBound> bounds);
 std::vector<RangeBound> pairsOfIntervals(ValueIntervals intervals);
 
-// All bounds must be constants of one type.
+// Sorts and combines intervals, whose bounds must all be constants of one type.
 class IntervalArithmetic {
 public:
     explicit IntervalArithmetic(TextOrder texts) : texts_(texts) {}

@@ -74,7 +74,7 @@ Symbol compareSymbols(Symbol::Comparison comparison, Symbol left, Symbol right, 
     for (const Symbol* value : {&left, &right}) {
         if (value->kind == Symbol::Kind::missing) return *value;
     }
-    // Compares only the days if the formula asks whether a constant date-time is on a field's date.
+    // To test whether a constant date-time is on the date in a field, compares only its day with the field.
     if (right.kind == Symbol::Kind::day) {
         if (!left.isConstant(FLValueKind::dateTime) || left.constant.seconds() < 0) return {};
         left.constant = FLValue::date(left.constant.day());
@@ -173,15 +173,15 @@ Symbol symbolOfStored(ValueType type, const void* stored) {
     return !stored || readStoredValue(type, stored, value) ? Symbol() : Symbol::of(std::move(value));
 }
 
-// The state that all walkers of one selection share.
+// The state that a selection's walker shares with the walkers of the formulas that the selection uses.
 struct Walk {
     const ParameterLookup& parameters;
     bool formulasAsFields;
     bool convertsNullsOfFormulas;
     bool convertsNulls;
     std::size_t valuesLeft = mostWalkedValues;
-    // Whether there are steps whose value isn't used, such as assignments. A null in them may end the
-    // formula.
+    // Whether the formula has steps without a condition, such as assignments. A null in such a step may end
+    // the formula, so the conditions aren't equivalent to it.
     bool leavesOutSteps = false;
 };
 
@@ -369,8 +369,8 @@ private:
         if (field.getKind() != FieldKind::formula || field.isEvaluatedWhilePrinting()) return {};
         const bool isRecurring = field.isEvaluatedWhileReading();
         if (isRecurring && walk_.formulasAsFields) return Symbol::of(Symbol::Kind::field, &field);
-        // Doesn't analyse a formula whose nulls are converted: a null ends only this formula, and the
-        // selection goes on with a default, but the analysis would end the selection.
+        // Doesn't analyse a formula whose null result becomes a default value: the selection would continue
+        // with the default, but a condition would reject the record.
         if (isRecurring && walk_.convertsNullsOfFormulas) return {};
         const FLCode* code = static_cast<RDFormulaFieldDefinitionBase&>(field).code().get();
         if (!code || depth_ >= deepestWalkedFormula || !hasStackRoom() || walk_.valuesLeft == 0) return {};
@@ -382,8 +382,8 @@ private:
             const DSPromptingVarValue* given = walk_.parameters(field);
             return given && given->valueType() == field.valueType() ? givenValues(field, *given) : Symbol();
         }
-        // Uses the default or zero, because any value shows whether the selection can be converted. Gives up
-        // on booleans, which may decide which conditions apply.
+        // Uses the parameter's default value or zero, because any value shows whether the selection can be
+        // converted. A boolean stays unknown, because it may decide which conditions apply.
         if (field.valueType() == ValueType::boolean) return {};
         alignas(double) static constexpr BYTE zero[8] = {};
         const auto& defaults = field.defaultValues();
@@ -441,8 +441,8 @@ void shortenLists(std::vector<Symbol>& conditions, bool matchCase) {
             if (!names(list, Symbol::Kind::list) || list.operands[0].field != one.operands[0].field) continue;
             std::vector<Symbol>& values = list.operands[1].operands;
             if (values.empty()) continue;
-            // Always keeps the last value: if the wanted value isn't in the list, an empty list would count
-            // as no condition.
+            // Always keeps the last value, because an empty list would count as no condition and let all
+            // records pass.
             std::erase_if(values, [&, last = &values.back()](const Symbol& value) {
                 return &value != last && isOther(value);
             });
@@ -462,8 +462,8 @@ bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const 
     Walk walk{parameters, formulasAsFields, convertsOthers,
               convertsOthers || (report && report->databaseSettings.convertNullFieldToDefault)};
     Symbol selection = SelectionWalker(walk, *formula.code(), 0).run();
-    // Rejects all records if a null parameter always ends the formula. After an OR, it may not: the
-    // conditions before it may already have selected records.
+    // Rejects all records if a null parameter ends the formula for each of them. A null inside an OR may not,
+    // because an earlier part of the OR may let records pass.
     const auto isMissing = [](const Symbol& value) { return value.kind == Symbol::Kind::missing; };
     if (isMissing(selection) ||
         (selection.kind == Symbol::Kind::allOf && std::ranges::any_of(selection.operands, isMissing))) {

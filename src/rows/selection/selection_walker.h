@@ -15,9 +15,10 @@ class SelectionConditionTree;
 using ParameterLookup = std::function<const DSPromptingVarValue*(const RDPromptingVarFieldDefinition&)>;
 
 // Adds the formula's conditions to the tree. Returns true if they are equivalent to the formula; otherwise
-// the formula must still be evaluated for each record. If `parameters` is empty, parameters have their first
-// default values, and boolean parameters are unknown. With `formulasAsFields`, conditions may be on formula
-// fields; otherwise the code of these formulas is also analysed.
+// the formula must still be evaluated for each record.
+// If `parameters` is empty, parameters have their first default values, and boolean parameters are unknown.
+// With `formulasAsFields`, conditions may be on formula fields; otherwise the code of these formulas is also
+// analysed.
 bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const ParameterLookup& parameters,
                              SelectionConditionTree& tree, bool formulasAsFields = false);
 

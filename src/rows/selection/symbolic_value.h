@@ -13,7 +13,7 @@ struct SymbolicValue {
     enum class Kind {
         undetermined,
         constant,           // also a range of constants
-        field,              // a field's value; a date is also used for its midnight
+        field,              // a field's value, or the midnight of a field's date
         day,                // all times on a field's date
         leadingCharacters,  // the beginning of a field's text
         list,               // constants and fields, in `operands`
@@ -23,7 +23,8 @@ struct SymbolicValue {
         allOf,
         anyOf
     };
-    // Less and greater may have a range for their second operand: below or above all of it.
+    // The second operand of `less` and `greater` may be a range. Then values below or above the whole range
+    // match.
     enum class Comparison { equal, less, greater, like, startsWith };
 
     Kind kind = Kind::undetermined;
@@ -33,7 +34,7 @@ struct SymbolicValue {
     FLValue constant;
     RDFieldDefinition* field = nullptr;
     std::vector<SymbolicValue> operands;
-    // How deep the junctions below this one are nested.
+    // How deeply AND and OR are nested in the operands.
     WORD depth = 0;
 
     static SymbolicValue of(Kind kind, RDFieldDefinition* field = nullptr) {

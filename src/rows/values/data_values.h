@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-// Reference-counted, but only one thread at a time may use it.
+// A field value that outlives its record. Reference-counted, but only one thread at a time may use it.
 class DSDataValue : public DSFieldDataValue {
 public:
     DSDataValue(const DSDataValue&) = delete;

@@ -47,8 +47,8 @@ int compareFieldValues(const void* first, const void* second, ValueType type, LO
                        QVSortDirection direction, TextOrder texts);
 // Compares in ascending order, under `exactCondition(type)`.
 int compareFieldValues(const void* first, const void* second, ValueType type, TextOrder texts);
-// Returns -1, 0 or 1 for the condition 0. For all others, -1 means that a new group begins between the two
-// values, and 0 that it doesn't.
+// Returns -1, 0 or 1 if `condition` is 0. Other conditions, such as "change to Yes", only tell where a group
+// begins: returns -1 if one begins with the second value, otherwise 0.
 int compareBooleansByCondition(WORD first, WORD second, LONG condition) noexcept;
 
 // Appends bytes that memcmp orders as `compareFieldValues` orders the values. No key is the beginning of

@@ -11,7 +11,8 @@
 
 namespace varnock {
 
-// The value is in memory, or still in the saved data. Copies share the memory. A new object is a null.
+// A memo, a blob or a long text. It is in memory, or still in the saved data. Copies share the memory. A new
+// object is a null.
 class DSMemoBlobValue {
 public:
     // Fills all of `room`. Must keep alive what it reads from.

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-// Totals a cross-tab. `walk` passes the records to the function that it receives.
+// Computes the grid of a cross-tab. `walk` receives a function, which it must call for each record.
 template <class Walk>
 ErrorNumber totalCrossTab(const DSCrossTabTotallerInfo& info, CountedPtr<DSCrossTabGrid>& grid, Walk&& walk) {
     DSCrossTabTotaller totaller(info);
@@ -35,7 +35,8 @@ ErrorNumber DSTotaller::getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& cro
     if (ErrorNumber error = state_->index.grids.findGrid(level, group->firstRecord(), *crossTabInfo, found))
         return error;
     if (!found) {
-        // Computes the grid, because a group that may still grow has none yet.
+        // Computes the grid from the records, because grids aren't stored before their group has all its
+        // records.
         const auto walk = [&](const PrintedRecords::Visit& visit) { return walkRecords(*group, visit); };
         if (ErrorNumber error = totalCrossTab(*crossTabInfo, found, walk)) return error;
         if (found && isFinished()) {

@@ -196,7 +196,8 @@ ErrorNumber TotallerGroup::makeDrillDown(std::unique_ptr<DSDrillDownParameters>&
             condition.set(field, value);
         };
         describe(made->firstCondition, groupInfo().groupField());
-        // Leaves out the condition field for a specified group, whose records may have different values.
+        // Leaves the value of the condition field empty for one of the `specifiedGroups`, because the records
+        // of such a group may have different values.
         if (groupInfo().othersConditionField() &&
             groupCodeOf(made->firstCondition.value()) != groupCode::ownGroup) {
             record = nullptr;

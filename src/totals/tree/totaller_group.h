@@ -31,9 +31,8 @@ public:
     // Must not be called for level 0, the whole report.
     const DSGroupSubtotalInfo& groupInfo() const;
     GroupPath path() const;
-    // Returns the index of the first record in print order. If `absolute` is false, subtracts the record
-    // offset, at which a drill-down begins. `setRecordOffset` sets it for this group and for groups found
-    // from this one.
+    // Returns the index of the group's first record in print order. If `absolute` is false, counts from the
+    // first record of the drill-down, which `setRecordOffset` sets for this group and its relatives.
     DWORD firstRecord(bool absolute = true) const;
     void setRecordOffset(DWORD offset) noexcept { recordOffset_ = offset; }
     DWORD recordCount() const;
@@ -42,8 +41,8 @@ public:
     // Returns the number of record ranges. Only a group that was merged from several may have more than one.
     DWORD rangeCount() const;
     Range getRange(DWORD index) const;
-    // Whether this is the group of "others": all records outside the top or bottom groups. Also true if a
-    // drill-down has read only these.
+    // Whether this is the "others" group, with all records outside the top or bottom groups. Also true in a
+    // drill-down into that group.
     bool isOthersGroup() const;
     DWORD hierarchyLevel() const;
     DWORD hierarchyChildCount() const;
@@ -62,7 +61,8 @@ public:
 
     // --- Name, value and drill-down. These functions may read the group's first record.
     ErrorNumber getGroupName(CString& name) const;
-    // Returns the name, and the value of the condition field. Specified groups and "others" have no value.
+    // Returns the group's name, and the value by which its records are grouped. There is no value for
+    // "others" and for groups that the report's author has defined.
     ErrorNumber getGroupValue(CString& name, CountedPtr<DSFieldDataValue>& value) const;
     // Appends a key that distinguishes the group from its siblings. It doesn't depend on names or group
     // numbers.
@@ -70,7 +70,7 @@ public:
     ErrorNumber makeDrillDown(std::unique_ptr<DSDrillDownParameters>& parameters) const;
 
     // --- Totals.
-    // Returns a frozen set of the level's summaries.
+    // Returns the results of the group's summaries.
     ErrorNumber getSummaryValues(DSSummaryValues& values) const;
     // Stores the totals in `record` as the values of their summary fields. Does nothing while the group is
     // open.

@@ -14,8 +14,8 @@ namespace varnock {
 
 // --- Groups
 
-// Keeps the fields in use, because totals may still need them after a change of the report's groups, when
-// nothing else uses them.
+// Keeps the fields of the options alive, because totals may still need them when a changed report no longer
+// uses them.
 DSGroupSubtotalInfo::DSGroupSubtotalInfo(const RDGroupOptions& groupOptions)
     : options(groupOptions, FieldClaim::hold) {}
 
@@ -137,7 +137,7 @@ CountedPtr<DSTotallerInfo> DSTotallerInfo::createForGrid(const RDDetailValueGrid
             std::make_unique<DSGroupSubtotalInfo>(definition.getGroupOptions(level - 1));
         if (level > definition.groupSortFields.size()) continue;
         for (const auto& sortField : definition.groupSortFields[level - 1u]) {
-            // Outer levels have only the summaries by which they are sorted.
+            // For outer levels, computes only the summaries that sort the groups.
             if (level < innermost && sortField->getField())
                 addValue(level, definition.findSummaryField(*sortField->getField()));
             made->addSortKey(level, *sortField);
@@ -162,7 +162,8 @@ std::optional<std::pair<WORD, WORD>> DSTotallerInfo::findSource(const DSSummaryI
 ErrorNumber DSTotallerInfo::addSummary(WORD level, DSSummaryInfo summary, bool requireAllSources) {
     DSSubtotalInfo& subtotal = levels_[level];
     const WORD index = subtotal.summaries->size();
-    // Doesn't add up the results of inner groups if each value replaces the earlier ones.
+    // Doesn't combine the results of inner groups for a summary of a running total, where each value replaces
+    // the earlier ones.
     const auto source = summary.restartsSummaries() ? std::nullopt : findSource(summary, level + 1);
     if (!subtotal.isTotalledHere) {
         summary.sourceKind = SummarySource::notComputed;
@@ -179,8 +180,8 @@ ErrorNumber DSTotallerInfo::addSummary(WORD level, DSSummaryInfo summary, bool r
     return errors::none;
 }
 
-// Adds the totals for percentages: the level that counts as 100% gets a copy of the summary that computes the
-// plain total. It comes after the level's own summaries.
+// For each percentage of an outer group's total, adds a summary that computes this total to the outer level.
+// It comes after the level's own summaries.
 void DSTotallerInfo::addPercentageBases(bool combineFromDeeper) {
     for (WORD level = 0; level <= getGroupCount(); ++level) {
         DSSubtotalInfo& subtotal = levels_[level];

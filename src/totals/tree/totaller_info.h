@@ -28,13 +28,14 @@ struct DSGroupSubtotalInfo {
 
     explicit DSGroupSubtotalInfo(const RDGroupOptions& groupOptions);
 
-    // Returns the condition field or, in a specified order, the formula that numbers the groups.
+    // Returns the field by which records are grouped. For groups that the report's author has defined, this
+    // is the formula that numbers them.
     RDFieldDefinition* groupField() const noexcept;
-    // Returns the condition field if records outside the specified groups have groups of their own, otherwise
-    // null.
+    // If records outside the `specifiedGroups` are grouped by the condition field, returns this field,
+    // otherwise null.
     RDFieldDefinition* othersConditionField() const noexcept;
     bool usesRecordOrder() const noexcept { return options.sortDirection() == QVSortDirection::recordOrder; }
-    // Sets `discards` if the record is in none of the specified groups and there is no group for the others.
+    // Sets `discards` if the record is in none of the `specifiedGroups` and there is no group for the others.
     ErrorNumber discardsRecord(DSRecordValueBuffer& record, bool& discards) const;
     bool isHierarchical() const noexcept;
     // Whether the groups are sorted by totals or a hierarchy, and not by their values.
@@ -60,7 +61,8 @@ public:
     // Whether all values that the cross-tab needs are known while records are read.
     bool computableFromRecords;
     TextOrder texts;
-    // In the order of the report's fields, which may differ from the order in the cells.
+    // In the order of the report's summary fields, which may differ from their order in the cross-tab's
+    // cells.
     CountedPtr<DSSummaryInfoList> summaries = DSSummaryInfoList::create();
     // From the outermost group on.
     PerAxis<std::vector<DSGroupSubtotalInfo>> groups;
@@ -84,7 +86,7 @@ struct DSSubtotalInfo {
     };
 
     CountedPtr<DSSummaryInfoList> summaries = DSSummaryInfoList::create();
-    // False if a drill-down takes the level's totals from its parent source.
+    // False if a drill-down takes the level's totals from the data source in which it was opened.
     bool isTotalledHere = true;
     // The summaries to which the values of records are added.
     std::vector<WORD> valueSummaryIndexes;
@@ -98,10 +100,9 @@ struct DSSubtotalInfo {
 
 class DSTotallerInfo : public Counted<DSTotallerInfo> {
 public:
-    // Creates the description for the levels of a prepared context. `requireAllSources` means that the server
-    // groups the records and returns only the summaries of the last level; fails with notSupported if any
-    // other summary can't be computed from these. A drill-down takes the totals of levels before
-    // `firstTotalledLevel` from its parent source.
+    // Describes the levels of `context`. With `requireAllSources`, the database groups the records and
+    // returns only the summaries of the last level; fails with notSupported if those of another level can't
+    // be computed from them. Levels before `firstTotalledLevel` aren't totalled here.
     static ErrorNumber create(CountedPtr<DSTotallerInfo>& info, DSReportContext& context,
                               bool requireAllSources, WORD firstTotalledLevel);
     // Creates the description for a chart or map with groups of its own, which are the levels from 1 on.
@@ -126,7 +127,8 @@ public:
 private:
     DSTotallerInfo(WORD groupCount, TextOrder texts);
 
-    // Returns the level and index of the first summary from `firstLevel` on that computes the same.
+    // Returns the level and index of the first summary, from `firstLevel` on, that computes the same as
+    // `summary`.
     std::optional<std::pair<WORD, WORD>> findSource(const DSSummaryInfo& summary, WORD firstLevel) const;
     ErrorNumber addSummary(WORD level, DSSummaryInfo summary, bool requireAllSources);
     void addPercentageBases(bool combineFromDeeper);

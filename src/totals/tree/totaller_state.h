@@ -15,7 +15,7 @@ struct DSTotaller::State {
     CountedPtr<const DSTotallerInfo> info;
     TotalsHost& host;
     GroupIndex index;
-    // Null after the last record.
+    // Collects the groups while records are added. Null after the last record, when `index` has all groups.
     std::unique_ptr<GroupTree> tree;
 };
 

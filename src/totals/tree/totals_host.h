@@ -25,9 +25,8 @@ protected:
     ~TotalsHost() = default;
 };
 
-// Reads records again as they are printed, for grids with values that are known only then. Record cursors
-// create such objects, which start from the cursor's position and running totals, and don't change the
-// cursor.
+// Reads records with the values that they have when they are printed, such as running totals, for grids that
+// show these values. Doesn't move the cursor that prints the report.
 class PrintedRecords {
 public:
     using Visit = std::function<ErrorNumber(DSRecordValueBuffer& record)>;
