@@ -1,4 +1,5 @@
-// The series of a chart whose columns have inner groups. Each inner group is a point of one series.
+// The series of a chart with two levels of groups: the outer groups are its columns, and each inner group is
+// one point of a series.
 #pragma once
 
 #include "totals/chart_values/chart_value_grid.h"
@@ -17,9 +18,9 @@ struct ChartPoint {
     std::optional<WORD> row = std::nullopt;
 };
 
-// Gives each point the row of its series. The series are in the order of their groups. With `isReordered`,
-// totals or a hierarchy order the groups, perhaps differently in each column, so the series stay in the order
-// in which they are found.
+// Sets the row of each point's series, and adds missing rows to `grid`. The series are sorted like their
+// groups. With `isReordered`, they stay in the order in which they are found, because groups sorted by totals
+// or a hierarchy may have another order in each column.
 void findRows(std::vector<ChartPoint>& points, const RDGroupOptions& options, bool isReordered,
               DSGridValueBase& grid);
 

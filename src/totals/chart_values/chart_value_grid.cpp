@@ -118,8 +118,8 @@ std::optional<WORD> DSGridValueBase::addColumnItem(DataValuePtr item, const CStr
 }
 
 bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
-    // Sorts groups that have only a name before all others, because such a name may equal the value of
-    // another group.
+    // Keeps groups that have only a name apart from groups with a value, because the name of one may equal
+    // the value of another.
     const bool hasValue = value->getFieldDefinition() != nullptr;
     if (hasValue != (other.value->getFieldDefinition() != nullptr)) return !hasValue;
     if (value->valueType() != other.value->valueType()) return value->valueType() < other.value->valueType();

@@ -37,8 +37,8 @@ struct GridSourceIndexes {
     std::function<DWORD(WORD index)> sourceAt;
 };
 
-// Columns are the groups of a chart, and rows are its series. A cell has a value for each summary. Numbers
-// are stored as they are, not multiplied by 100. Dependants are notified when the grid is deleted.
+// The table of numbers for a chart or map, with a column for each group and a row for each series. Numbers
+// aren't multiplied by 100, unlike those in records. Dependants are notified when the grid is deleted.
 class DSGridValueBase : public CZObjectWithDependencies {
 public:
     // Nothing, a number or a label.
@@ -55,7 +55,7 @@ public:
     // Null if the owner has been deleted.
     RDAnalysisObject* getOwner() const noexcept;
     DSGridKey key;
-    // The data source's generation when the grid was last used.
+    // The run of the data source in which the grid was last used (`DSDataSourceBase::generation`).
     DWORD stamp = 0;
     // Returns the interface for the chart engine. It is valid as long as the grid, whatever its reference
     // count.
@@ -65,7 +65,8 @@ public:
     virtual WORD getCount(GridAxis axis) const = 0;
     WORD getRowCount() const { return getCount(GridAxis::rows); }
     WORD getColumnCount() const { return getCount(GridAxis::columns); }
-    // Whether the table has the groups in its rows, and its labels stored elsewhere, as for a map.
+    // Whether the groups are in the table's rows instead of its columns, as for a map. Such a table contains
+    // no labels.
     virtual bool isTransposed() const { return false; }
     // Returns null if the cell is empty. In a chart's table, row 0 and column 0 have the labels.
     const GridValue* getCellValue(DWORD row, DWORD column, WORD series) const noexcept;
@@ -80,7 +81,7 @@ public:
     // Returns the value that a column's label stands for, or null.
     DSDataValue* getColumnItem(WORD index) const noexcept;
     COLORREF getHighlightColour(GridAxis axis, DWORD index) const;
-    // Whether this is a map whose specified groups are lists of values, such as several regions.
+    // Whether this is a map of groups that the report defines as lists of values, such as several regions.
     virtual bool hasPlainSpecifiedGroups() const { return false; }
 
     // --- Filling.
@@ -90,9 +91,9 @@ public:
     virtual void setLabel(GridAxis axis, WORD index, const CString& text) = 0;
     // Adds a column and returns its index, or none if the grid is full.
     std::optional<WORD> addColumnItem(DataValuePtr item, const CString& label);
-    // Returns the row of an equal item in another column, or adds a row. `condition` decides which items are
-    // equal. Equal items of the same column have separate rows, because finished totals can't be added up.
-    // Columns must be filled one after the other.
+    // Returns the row for an inner group of the column. Groups in different columns share a row if their
+    // items are equal under `condition`. Equal groups in the same column get separate rows, because finished
+    // totals can't be combined. Columns must be filled one after the other.
     std::optional<WORD> findOrAddRowItem(WORD column, const CountedPtr<DSCachedDataValue>& item,
                                          LONG condition, const CString& label);
     // Adds `value` to the cell's current value.
@@ -109,7 +110,8 @@ public:
     // grids are computed again from the saved records.
     bool isStorable() const noexcept;
     ErrorNumber store(TslvStream& stream, const GridSourceIndexes& sources) const;
-    // Fails with notSupported if the next record isn't a grid, or if the report doesn't have its object.
+    // Fails with notSupported if the next record isn't a grid, or if the report doesn't have its chart or
+    // map.
     static ErrorNumber loadValueGrid(TslvStream& stream, RDReportDefinition& report,
                                      const GridSourceIndexes& sources, bool hasUnicodeTexts,
                                      std::unique_ptr<DSGridValueBase>& grid);
@@ -136,7 +138,7 @@ private:
     };
     struct EqualRows {
         std::vector<WORD> rows;
-        // The column that was filled last, and how many of the rows it uses.
+        // The column that was filled last. It uses the first `taken` of the `rows`.
         WORD column = 0;
         std::size_t taken = 0;
     };
@@ -189,7 +191,7 @@ public:
     bool isTransposed() const override { return true; }
     CString getLabel(GridAxis axis, DWORD index) const override;
     std::optional<WORD> findLabel(GridAxis axis, TextView text) const override;
-    // Inserts the text before the label with this index.
+    // Inserts a label at this index, which moves the following labels.
     void setLabel(GridAxis axis, WORD index, const CString& text) override;
     void addValue(WORD row, WORD column, WORD series, double value) override;
     bool hasPlainSpecifiedGroups() const override;

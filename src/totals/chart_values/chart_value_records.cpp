@@ -17,8 +17,8 @@ void markChartValues(RecordFields& record, WORD tag) {
     record.mark(chartValueRecord(tag, LengthWidth::none));
 }
 
-// Loads or saves a value's type, its length, and its data in 16-bit words, or in bytes if the file has no
-// Unicode texts.
+// Loads or saves a value: its type, its length and its data. The length is the number of 16-bit words or, in
+// files without Unicode texts, of bytes.
 void gridValueFields(RecordFields& record, DSGridValueBase::GridValue& value, bool hasUnicodeTexts) {
     const CString* label = std::get_if<CString>(&value);
     ValueType type = label ? ValueType::string : ValueType::number;

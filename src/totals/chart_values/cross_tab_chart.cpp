@@ -46,7 +46,8 @@ public:
         return errors::none;
     }
 
-    // Makes the outermost groups of the other axis, or its grand total, the chart's series.
+    // Makes the series from the cross-tab's axis that doesn't provide the groups of the chart: from its
+    // outermost groups or, without `withGroups`, from its grand total.
     ErrorNumber fillWithOtherAxis(bool withGroups) {
         const DSGridHeaderNode& total = grandTotal(otherAxis(axis_));
         std::vector<std::pair<const DSGridHeaderNode*, WORD>> series;

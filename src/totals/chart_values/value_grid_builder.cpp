@@ -147,9 +147,8 @@ private:
         return errors::none;
     }
 
-    // Finds the total for a summary field in `totals_`, which has the totals of the group that was stored
-    // last. Compares what the summaries compute, because a highlighting rule may have another field for the
-    // same summary.
+    // Finds the value of a summary field among the current group's totals. Compares what the summaries
+    // compute, because a highlighting rule may use another field that computes the same.
     const void* findTotal(const RDFieldDefinition& field) const {
         const auto* wanted = objectCast<const RDSummaryFieldDefinition>(&field);
         for (WORD i = 0; wanted && i < totals_.size(); ++i) {

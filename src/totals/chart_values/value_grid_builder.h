@@ -11,9 +11,9 @@ class RDAnalysisObject;
 class RDCrossTabValueGridDefinition;
 class RDGroupOptions;
 
-// Fills an empty grid for the record's group on the level of the grid's owner. Does nothing if there are no
-// records. Uses `records` for values that are known only while printing. Doesn't handle OLAP grids (see
-// totals/olap/olap_slices.h).
+// Fills the empty grid of a chart or map with the values of the record's group on the level where the chart
+// is placed. Does nothing if there are no records. `records` provides values that are known only while
+// printing. For OLAP grids, see totals/olap/olap_slices.h.
 ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
                            DSGridValueBase& grid);
 

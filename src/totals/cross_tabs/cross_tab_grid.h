@@ -15,7 +15,8 @@ public:
     // The cells that have records, sorted by column.
     using Row = std::vector<Cell>;
 
-    // Headers and rows must be in stored order, and the cells' values frozen (`DSSummaryValues::freeze`).
+    // Headers and rows must be in stored order (see `DSValueGrid`), and the cells' values frozen
+    // (`DSSummaryValues::freeze`).
     DSCrossTabGrid(RDGridObject& crossTab, const DSSummaryInfoList& summaries,
                    PerAxis<std::vector<DSGridHeaderNode>> headers, std::vector<Row> rows);
 

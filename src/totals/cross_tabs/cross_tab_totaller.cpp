@@ -71,8 +71,8 @@ DSCrossTabTotaller::Line& DSCrossTabTotaller::takeLine(Axis& axis, Line& other) 
     std::size_t depth = 0;
     for (const GroupNode* outer = parent.parent; outer; outer = outer->parent) ++depth;
     Level& level = axis.levels[depth];
-    // Adds a new line for each group in record order, even if there is an equal one, because such groups of
-    // the report aren't merged either.
+    // If groups are in the order of the records, adds a new line in any case, because the report doesn't
+    // merge equal groups in this order either.
     bool needsName = level.info.usesRecordOrder();
     Line& line = needsName ? addLine(axis, parent, other.key())
                            : findLineBelow(parent, other.key(), level, axis, needsName);
@@ -194,8 +194,8 @@ void DSCrossTabTotaller::addCells(Line& row, const Line& other) {
     }
 }
 
-// Rows that aren't kept still count in the totals. They are dropped or merged into a row of "others", which
-// has no rows below it.
+// Sorts the rows below `parent` by their totals, and drops those beyond the limit or merges them into a row
+// of "others", which has no rows below it. All rows still count in the totals.
 void DSCrossTabTotaller::applyGroupOptions(Line& parent, WORD level, WORD totalColumn) {
     std::vector<Line*>& rows = parent.children;
     if (rows.empty()) return;

@@ -11,7 +11,8 @@
 
 namespace varnock {
 
-// Adds each record only to the cell of its innermost row and column. All totals are merged from these cells.
+// Totals the records of one group for a cross-tab. Adds each record only to the cell of its innermost row and
+// column; `buildGrid` computes all totals from these cells.
 class DSCrossTabTotaller {
 public:
     // `info` must outlive the totaller.
@@ -75,13 +76,13 @@ private:
     void totalCells();
     void totalRows(Line& row);
     void addCells(Line& row, const Line& other);
-    // Sorts the rows below this one by their totals, and keeps the top or bottom ones.
+    // Sorts the rows below `parent` by their totals, and keeps the top or bottom ones.
     void applyGroupOptions(Line& parent, WORD level, WORD totalColumn);
 
     const DSCrossTabTotallerInfo& info_;
     PerAxis<Axis> axes_;
-    // In order of arrival, because sums may depend on the order of their values, and `cellsByCrossing_` is
-    // ordered by addresses.
+    // The cells of innermost rows and columns, in the order in which they were added, so that totals are
+    // always rounded in the same way.
     std::deque<std::pair<Crossing, DSSummaryValues>> innermostCells_;
     std::unordered_map<Crossing, DSSummaryValues*, CrossingHash> cellsByCrossing_;
 };

@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// `RDGridObject::ShownCell` makes this map available to formulas while the cell or header is formatted.
+// The values of a cell's or header's groups. Formulas can use them while an `RDGridObject::ShownCell` exists.
 class GridValueMap final : public GridCellValues {
 public:
     // For a header, either the row or the column is null.

@@ -74,8 +74,8 @@ const DSGridHeaderNode& DSValueGrid::getHeader(GridAxis axis, WORD index, bool a
 void DSValueGrid::rebuildTree() {
     for (const GridAxis axis : gridAxes) {
         std::vector<DSGridHeaderNode>& headers = headers_[axis];
-        // Headers that have no parent yet. A total comes after everything that it sums up, so it becomes the
-        // parent of all headers here on deeper levels.
+        // The headers so far that have no parent yet. A total comes after the headers that it sums up, so it
+        // becomes the parent of those in this list that are on deeper levels.
         std::vector<WORD> waiting;
         for (WORD position = 0; position < headers.size(); ++position) {
             DSGridHeaderNode& header = headers[position];

@@ -21,18 +21,19 @@ class RDGridObject;
 // The header of one row or column.
 struct DSGridHeaderNode {
     GridAxis axis = GridAxis::rows;
-    // In a cross-tab, 0 for the grand total, and then the number of the group from the outermost on. In an
-    // OLAP grid, the index for `RDGridObject::getEntry`.
+    // In a cross-tab, 0 for the grand total, 1 for the outermost group, and so on. In an OLAP grid, an index
+    // for `RDGridObject::getEntry`.
     WORD level = 0;
-    // The index in stored order.
+    // The header's index in stored order (see `DSValueGrid`).
     WORD position = 0;
-    // Whether this is the group of "others": all records outside the top or bottom groups. It has none of the
-    // values below.
+    // Whether this is the group of "others": all records outside the top or bottom groups. If so, the header
+    // has no values.
     bool isOthersGroup = false;
-    // In an OLAP grid, whether the member has no row or column of cells.
+    // Whether this header of an OLAP grid has no cells of its own, but only headers below it.
     bool isNonLeaf = false;
-    // The value of the condition field, or null. In a specified order, this is the number of the group
-    // instead, and `secondValue` is the condition field's value for records outside the specified groups.
+    // The value of the condition field or, in an OLAP grid, the member's text. If the report specifies the
+    // groups by conditions, `groupValue` is the group's code (see `groupCode`), and `secondValue` is the
+    // condition field's value for records outside the specified groups.
     CountedPtr<DSFieldDataValue> groupValue;
     CountedPtr<DSFieldDataValue> secondValue;
     // The result of the group's name formula.
@@ -45,8 +46,8 @@ struct DSGridHeaderNode {
     // Returns this node or its ancestor on the wanted level, or null if there is none.
     const DSGridHeaderNode* findNodeWithLevel(WORD wanted) const noexcept;
     RDGridGroup* getGroup(const RDGridObject& grid) const;
-    // Returns what the header shows: the group's name as a text, which is empty for null. The grand total has
-    // no value. Without a format, values have the default format of their type.
+    // Returns the text that the header shows: the name of its group. The grand total has none. If `format` is
+    // null, values have the default format of their type.
     ErrorNumber makeShownValue(const RDGridObject& grid, const RDFieldFormat* format,
                                CountedPtr<DSFieldDataValue>& value) const;
 };
@@ -59,13 +60,14 @@ struct DSGridCell {
 
     // Whether no record belongs to the cell.
     bool isEmpty() const;
-    // Returns a value in the layout of the summary field, or null. An empty cell has 0 for sums and counts.
+    // Returns the cell's value for this field, stored in the field's type, or null. In an empty cell, sums
+    // and counts are 0.
     const void* getValueSlot(const RDFieldDefinition& summaryField) const;
 };
 
-// Headers have two orders. In stored order, the rows of a group come before the row of its total, and the
-// grand total is last. In tree order, each total comes first. The same applies to columns. An OLAP grid has
-// only the stored order.
+// The headers and cells of a grid. Headers have two orders. In stored order, the rows of a group come before
+// the row of its total, and the grand total is last. In tree order, each total comes first. Columns have the
+// same two orders. An OLAP grid has only the stored order.
 class DSValueGrid : public Counted<DSValueGrid> {
 public:
     static constexpr DWORD mostLines = 0xFFFF;

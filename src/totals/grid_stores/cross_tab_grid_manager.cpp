@@ -42,8 +42,8 @@ bool fitsCrossTab(const DSCrossTabGrid& grid, const DSCrossTabTotallerInfo& info
     const auto isSame = [](const DSSummaryInfo& kept, const DSSummaryInfo& wanted) {
         return kept.summaryField() == wanted.summaryField() && kept.computation() == wanted.computation();
     };
-    // Checks the number of groups by the level of the first header, which is that of the innermost group.
-    // Exceptions are the "others" of an outer group, and the grand total if it is the only header.
+    // Whether the grid has as many group levels on this axis as the cross-tab. The level of the first header
+    // tells their number, unless this is a header of "others" or the grand total alone.
     const auto hasTheGroups = [&](GridAxis axis) {
         const DSGridHeaderNode& first = grid.getHeader(axis, 0, false);
         return first.level == info.groups[axis].size() || first.isOthersGroup || grid.getCount(axis) == 1;

@@ -20,8 +20,8 @@ struct CrossTabGridKey {
     friend auto operator<=>(const CrossTabGridKey&, const CrossTabGridKey&) = default;
 };
 
-// Each report has one manager. It deletes the grids of a cross-tab when the cross-tab is deleted or discards
-// them. Grids in a file are read on first use.
+// Stores the grids of a report's cross-tabs. Deletes those of a cross-tab when the cross-tab is deleted or
+// discards them. Grids in a file are read on first use.
 class DSCrossTabGridManager final : public CZObject {
 public:
     explicit DSCrossTabGridManager(RDReportDocument& document);
@@ -42,8 +42,7 @@ public:
     using IndexOfSource = std::function<std::optional<WORD>(DWORD dataSource)>;
     using SourceAtIndex = std::function<std::optional<DWORD>(WORD index)>;
     ErrorNumber save(TslvStream& stream, const IndexOfSource& indexOf);
-    // Loads the index of the saved grids. Does nothing if the stream doesn't have their record. After an
-    // error, there are no grids.
+    // Loads the index of the saved grids, if there are any. After an error, there are no grids.
     ErrorNumber load(TslvStream& stream, const SourceAtIndex& sourceAt);
 
 private:

@@ -26,7 +26,8 @@ ErrorNumber writeHeaderValue(DSFieldDataValue* value, SpillWriter& writer) {
     writer.value<WORD>(static_cast<WORD>(size));
     if (size == 0) return errors::none;
     writer.bytes(raw, size);
-    // Writes the value's field, although loading a cross-tab ignores it and uses the field of the group.
+    // The format also includes the value's field. Loading a cross-tab ignores it, and uses the field of the
+    // group.
     const auto* withField = dynamic_cast<DSDataValue*>(value);
     const StoredFieldReference field(withField ? withField->getFieldDefinition() : nullptr);
     const bool hasField = field.index != StoredFieldReference::noIndex;

@@ -18,7 +18,7 @@ struct GridRecordForm {
 
 // --- Shared with the records of OLAP grids.
 inline constexpr WORD nonLeafHeaderFlag = 2;
-// Writes the header's level, two values and flags.
+// Writes the header's level, `groupValue`, `secondValue` and flags.
 ErrorNumber writeGridHeader(const DSGridHeaderNode& header, SpillWriter& writer);
 CountedPtr<DSFieldDataValue> readHeaderValue(SpillReader& reader, const GridRecordForm& form,
                                              const RDFieldDefinition* field, ValueType type);

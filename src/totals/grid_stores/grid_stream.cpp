@@ -41,7 +41,7 @@ ErrorNumber GridStream::save(TslvStream& stream,
         if (!error) error = writeGridStream(store, number, length);
         if (error) return setError(savedGridsFailed, error);
     }
-    // Deletes the old stream, because `load` has read all of it into `loaded_`.
+    // Deletes the old stream, which is no longer needed, because `load` has copied it to `loaded_`.
     if (streamNumber_ != 0 && document_.homeStorage() == document_.rootStorage())
         document_.destroyBinaryData(streamNumber_, name_);
     adoption_.expect(document_, [this, number] { streamNumber_ = number; });

@@ -19,8 +19,8 @@ public:
     ErrorNumber save(TslvStream& stream, const std::function<ErrorNumber(const AddGrid&)>& writeGrids);
 
     using TakeEntry = std::function<ErrorNumber(WORD gridId, const CString& key, DWORD offset)>;
-    // Passes the entries of the index to `takeEntry`, but doesn't read the grids. Does nothing if `stream`
-    // contains no number of a stream with grids.
+    // Passes the entries of the saved index to `takeEntry`, but doesn't read the grids. Does nothing if no
+    // grids were saved.
     ErrorNumber load(TslvStream& stream, const TakeEntry& takeEntry);
     // Returns a reader for the grid at an offset that `load` has passed to `takeEntry`.
     SpillReader readerAt(DWORD offset) const { return SpillReader(*loaded_, offset); }

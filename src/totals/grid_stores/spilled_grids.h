@@ -9,7 +9,8 @@ namespace varnock {
 
 class DSTotallerInfo;
 
-// Writes each grid to a spill file at once. Only the last few grids used stay in memory.
+// Stores the grids of cross-tabs. Each grid is written to a spill file as soon as it is added. Only the last
+// few grids used stay in memory.
 class DSSpilledCrossTabGrids {
 public:
     static constexpr WORD keyRecordSize = 16;

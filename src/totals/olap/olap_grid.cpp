@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// Makes headers from the positions of one axis.
+// Makes the headers of one axis from its positions. A position is a row or column of cells, with a member of
+// each dimension.
 class DSOLAPGrid::AxisBuilder {
 public:
     AxisBuilder(DSOLAPGrid& grid, const RDOlapGridObject& object, GridAxis axis,
@@ -20,8 +21,7 @@ public:
         }
     }
 
-    // Adds the headers of the positions, one for each dimension, and returns the last of each position in
-    // `leaves`.
+    // Adds the headers of all positions. Returns the index of each position's innermost header in `leaves`.
     ErrorNumber build(std::vector<WORD>& leaves) {
         for (DWORD position = 0; position < positions_.count; ++position) {
             const std::span<const OlapMemberIndex> members = positions_.at(position);
@@ -41,8 +41,8 @@ private:
         WORD firstEntry;
         WORD entryCount;
         LONG firstLevel;
-        // The last member on each level that got a header. Cleared when a dimension further out changes its
-        // member.
+        // The member that was added last and its ancestors, by level. Cleared when a dimension further out
+        // changes its member.
         std::vector<std::optional<OlapMemberIndex>> lastOfLevel{};
     };
 
@@ -73,7 +73,8 @@ private:
     void addMember(Dimension& dimension, OlapMemberIndex member, bool isNonLeaf) {
         const LONG ownLevel = dimension.ofCube.member(member).level;
         dimension.lastOfLevel.resize(static_cast<std::size_t>(ownLevel) + 1);
-        // Levels for which the grid object has no entry get the dimension's first or last entry.
+        // The grid object has entries only for the levels from `firstLevel` to `lastLevel`. Members of other
+        // levels use the nearest entry.
         const LONG lastLevel = dimension.firstLevel + dimension.entryCount - 1;
         for (LONG level = std::clamp(dimension.firstLevel, 1, ownLevel); level <= ownLevel; ++level) {
             const OlapMemberIndex shown = *dimension.ofCube.findAncestor(member, level);

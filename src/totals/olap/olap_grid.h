@@ -10,9 +10,8 @@ class RDOlapGridObject;
 struct GridRecordForm;
 struct OlapCellSet;
 
-// Each member has a header, which comes before the headers below it. Its level is the index of the grid
-// object's entry for the member's level. Only the last header of each position, a leaf, has a row or column
-// of cells.
+// The headers and cells of an OLAP grid. Each header shows a member and comes before the headers below it.
+// Only the innermost headers, the leaves, have a row or column of cells.
 class DSOLAPGrid final : public DSValueGrid {
 public:
     // Makes a grid from cells that were read with the view of `object`.

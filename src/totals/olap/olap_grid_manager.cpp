@@ -35,8 +35,8 @@ OlapSliceMembers membersOfKeyText(const CString& text) {
     return members;
 }
 
-// Reduces a member that consists of the keys of several fields to the first key that isn't empty, as in files
-// of other programs.
+// Reduces each member to its first key that isn't empty, as files of other programs do. A member has several
+// keys if several fields select it.
 OlapSliceMembers firstKeysOf(OlapSliceMembers members) {
     for (CString& member : members) {
         const TextView keys = member;
@@ -46,8 +46,8 @@ OlapSliceMembers firstKeysOf(OlapSliceMembers members) {
     return members;
 }
 
-// Whether the grid can be read from its cube. If another program has written its view, only its saved data
-// can be shown.
+// Whether the grid can be read from its cube again. If another program has saved the report, this may be
+// impossible, and only the saved grids can be shown.
 bool canBeComputed(const RDOlapGridObject& object) {
     return object.getView() || object.hasPendingSelections();
 }
@@ -87,8 +87,8 @@ ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSlice
     CountedPtr<DSOLAPGrid> made;
     if (ErrorNumber error = readOlapGridCells(object, members, cells)) return error;
     if (ErrorNumber error = DSOLAPGrid::build(object, cells, made)) return error;
-    // Calls `entriesOf` again, because preparing the view may have deleted `entries`. It may also have
-    // completed the names of fixed members.
+    // Uses the names of fixed conditions, which reading the cube may have completed. It may also have deleted
+    // `entries`, so `entriesOf` is called again.
     OlapSliceMembers named = members;
     for (std::size_t index = 0; index < object.qualifyDimConditions().size(); ++index) {
         if (object.qualifyDimConditions()[index].isFixed())

@@ -12,8 +12,8 @@ namespace varnock {
 
 class DSStatusSink;
 
-// Deletes the grids of an object when the object is deleted or discards them. Grids in a file are read on
-// first use.
+// Stores the computed OLAP grids of a report. Deletes those of an object when the object is deleted or
+// discards them. Grids in a file are read on first use.
 class DSOlapGridManager final : public CZObject {
 public:
     explicit DSOlapGridManager(RDReportDocument& document);
@@ -30,8 +30,8 @@ public:
     void takeGridsBack();
 
     // --- Saving and loading.
-    // Saves the grids. With `hasFormerRecords`, the file gets the records from before a refresh, and so the
-    // grids from before it.
+    // Saves the grids. `hasFormerRecords` means that the file gets the records from before a refresh, and
+    // therefore the grids that were set aside.
     ErrorNumber store(TslvStream& stream, bool hasFormerRecords);
     // After an error, there are no grids.
     ErrorNumber load(TslvStream& stream);
@@ -59,7 +59,7 @@ private:
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     Entries& entriesOf(RDOlapGridObject& object);
     void removeGrids(RDOlapGridObject& object);
-    // If the key rules have changed, deletes the grids whose slices are chosen by keys.
+    // Deletes the grids that depend on keys if the report's settings for comparing keys have changed.
     void followKeyRules();
     // Returns null if the grid can't be read.
     CountedPtr<DSOLAPGrid> gridOf(RDOlapGridObject& object, const Entry& entry) const;
@@ -68,7 +68,7 @@ private:
     RDReportDocument& document_;
     // The manager is registered as a dependant of each object.
     std::map<RDOlapGridObject*, Grids> grids_;
-    // The rules with which the current slices were found.
+    // The settings for comparing keys with which the current grids were computed.
     std::optional<OlapKeyRules> keyRules_;
     GridStream stream_;
 };

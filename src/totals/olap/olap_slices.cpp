@@ -21,8 +21,8 @@ const OlapConnection& openCubeOf(const RDOlapGridObject& grid) {
 }
 
 OlapSliceKey sliceKeyOf(const CString& text, const RDFieldDefinition& field, const OlapKeyRules& rules) {
-    // If nulls are converted, those of numbers and booleans become 0, so the key 0 also selects null members.
-    // Converted nulls of other types keep the key of null.
+    // If the report converts nulls to default values, null numbers and booleans become 0, so the key 0 also
+    // selects members with a null key. Nulls of other types keep their empty key.
     const ValueType type = field.recordValueType();
     const bool isZero = (isNumericType(type) || type == ValueType::boolean) && text == olapKeyOfNumber(0);
     const CZComObjectRef* const column = columnOf(field);

@@ -9,12 +9,12 @@ namespace varnock {
 class DSGridValueBase;
 class RDReportDefinition;
 
-// The members that choose a slice, one for each condition of a grid: the key in its field or parameter, or
-// the keys of several fields with separators. Null is the empty key. If the cube doesn't have a member, there
-// are no values. The members of fixed conditions aren't looked up.
+// The keys of the members that select a record's slice of the cube, one for each condition of the grid. If a
+// condition has several fields, their keys are joined by `olapKeySeparator`. The key of null is empty. A
+// fixed condition has its member's name instead of a key.
 using OlapSliceMembers = std::vector<CString>;
 inline constexpr char16_t olapKeySeparator = u'\x1E';
-// The key of a report without records.
+// The key of a database field if the report has no records.
 inline constexpr TextView noOlapKey = u"\x1D";
 
 // The settings that decide which keys of a cube count as equal. If they change, a key may choose other

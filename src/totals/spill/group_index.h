@@ -28,7 +28,7 @@ struct GroupIndex {
     // The number of records, which is the same for all levels.
     DWORD recordCount = 0;
     std::deque<SpilledLevel> levels;
-    // By level and block. Used only by the totallers of charts and maps.
+    // The names and values of the groups on each level. Used only for charts and maps.
     std::vector<std::vector<GroupLabel>> labels;
     DSSpilledCrossTabGrids grids;
 };

@@ -106,8 +106,8 @@ ErrorNumber SpillFile::expandFrom(CZFileBase& stream, DWORD offset, DWORD length
     const auto sink = [this](std::span<const BYTE> bytes) { return append(bytes); };
     if (cipher) {
         const ErrorNumber error = CZBatchStreamCodec::expand(stream, offset, length, &*cipher, sink);
-        // After a failure, reads the stream again without the cipher, because it may not be enciphered.
-        // Failures of the machine and cancelled jobs aren't about the cipher, so they are returned.
+        // Expanding fails if the stream isn't enciphered, so reads it again without the cipher. Returns the
+        // error if the job was cancelled or the machine failed, for instance because memory ran out.
         if (!error || ensureCurrentError(error)->isOfMachine())
             return totallerErrors::because(totallerErrors::expansionFailed, error);
     }

@@ -123,7 +123,7 @@ ErrorNumber SpillRegion::write(GroupIndex& index, std::span<const CString> names
     header.levelCount = static_cast<WORD>(index.levels.size());
     std::vector<LevelHeader> levels(index.levels.size());
 
-    // Ignores overflows, because the region can't grow so large: `append` then fails.
+    // `position` may overflow, which is harmless: `append` fails if the region reaches 4 GiB.
     DWORD position = Header::size + header.levelCount * LevelHeader::size;
     header.grids.dataLength = index.grids.records().size();
     if (index.grids.count() != 0) header.grids.dataPosition = position;
@@ -190,7 +190,7 @@ void SpillRegion::writeLists(const SpilledLevel& level, std::span<const CString>
         lists.value<DWORD>(place.childCount);
     }
 
-    // The names follow their table, from last to first.
+    // Writes a table with the place of each group's name, and then the names, from last to first.
     if (names.empty()) return;
     header.names = here();
     const auto storedSize = [](const CString& name) {
@@ -217,8 +217,8 @@ ErrorNumber SpillRegion::read(SpillFile& region, bool hasUnicodeTexts, GroupInde
     for (LevelHeader& level : levels) {
         if (ErrorNumber error = level.read(reader)) return setError(totallerErrors::headerUnreadable, error);
     }
-    // Corrects the positions of the grids in the oldest regions, which are relative to the beginning of a
-    // larger file. The grids follow the headers directly.
+    // In the oldest files, the positions of cross-tab grids are relative to the beginning of a larger file.
+    // Corrects them: the grids directly follow the headers.
     if (!header.hasOwnGridPositions) {
         header.grids.keyPosition -= header.grids.dataPosition - reader.position();
         header.grids.dataPosition = reader.position();
@@ -268,8 +268,8 @@ ErrorNumber SpillRegion::readBlocks(SpillFile& region, const LevelHeader& header
     if (ErrorNumber error = readList(header.subBlocks, header.subBlockCount, header.subBlockSize, subBlocks))
         return error;
 
-    // Reads totals and sub-blocks (ranges of records) in the order of their groups, so that a damaged file
-    // can't use any twice.
+    // Reads the groups' totals and sub-blocks (ranges of records) only forwards, so that groups of a damaged
+    // file can't share any.
     const bool hasValues = !level.info_.summaries->empty();
     SpillReader reader(region, hasValues ? header.values : 0,
                        hasValues ? placeInList(header.values, 1, header.valueLength) : 0);
@@ -292,8 +292,8 @@ ErrorNumber SpillRegion::readBlocks(SpillFile& region, const LevelHeader& header
             for (nextSubBlock = key; nextSubBlock <= block.last; ++nextSubBlock) {
                 const Record& range = subBlocks[nextSubBlock];
                 reader.check(fitsRecords(range.key, range.count));
-                // Cuts off ranges beyond the block's record count, because those of an outer group may
-                // include the records of discarded inner groups.
+                // Ignores ranges of records beyond the group's record count: an outer group may also have
+                // those of discarded inner groups.
                 if (covered < block.count) {
                     ranges.push_back(
                         {range.key, std::min(range.count, static_cast<DWORD>(block.count - covered))});

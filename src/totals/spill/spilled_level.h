@@ -11,7 +11,8 @@ namespace varnock {
 
 struct DSSubtotalInfo;
 
-// Each block is a group. There are no gaps between the blocks, so each ends where the next begins.
+// Stores each group of the level as a block of records. There are no gaps between the blocks, so each ends
+// where the next begins.
 class SpilledLevel {
 public:
     using Range = TotallerGroup::Range;

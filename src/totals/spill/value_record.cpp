@@ -58,7 +58,8 @@ CString readStoredText(SpillReader& reader, const ValueRecordForm& form) {
 void readStoredValue(SpillReader& reader, const ValueRecordForm& form, StoredState state, WORD index,
                      DSSummaryValues& values) {
     const ValueType type = (*values.infos())[index].resultType();
-    // This is the value 0 of any type, because all its bytes are 0.
+    // Has room for all types except texts. For `StoredState::zero`, it stays 0, which has only zero bytes in
+    // each type.
     double fixed = 0;
     if (state == StoredState::null) return;
     if (state == StoredState::compact && type == ValueType::int32u) {
@@ -90,7 +91,8 @@ void writeValueRecord(const DSSummaryValues& values, SpillWriter& writer) {
 
 ErrorNumber readValueRecord(SpillReader& reader, const ValueRecordForm& form, DSSummaryValues& values) {
     values.bind(values.infos());
-    // Copies the states of the totals to a string, which allocates no memory for a usual number of them.
+    // Copies the states of the totals, because `stored` is valid only until the next value is read. A short
+    // string allocates no memory.
     const std::span<const BYTE> stored = reader.bytes(stateBytes(values.size()));
     const std::string states(stored.begin(), stored.end());
     for (WORD i = 0; i < values.size() && !reader.error(); ++i) {

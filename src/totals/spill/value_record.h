@@ -18,7 +18,8 @@ struct ValueRecordForm {
 // Writes the totals in `values`, which must be frozen (`DSSummaryValues::freeze`), without those that are
 // used only to compute percentages.
 void writeValueRecord(const DSSummaryValues& values, SpillWriter& writer);
-// Reads values into a bound set, which is then frozen.
+// Reads the totals of the summaries to which `values` is bound (`DSSummaryValues::bind`). Afterwards,
+// `values` is frozen: it has only results.
 ErrorNumber readValueRecord(SpillReader& reader, const ValueRecordForm& form, DSSummaryValues& values);
 
 // Returns the text up to the terminating zero, or all of it if there is none.

@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-// Stores entries in short sorted runs, so that adding an entry moves only a few others, and finding a rank
+// Stores the values in short sorted runs, so that adding a value moves only a few others, and finding a rank
 // can skip whole runs. `Order` has the types `Key` for stored values and `View` for values to search for. It
 // compares two views, and decides which of two equal values is stored.
 template <class Order>
@@ -58,7 +58,8 @@ public:
         if (run->entries.empty()) runs_.erase(run);
     }
 
-    // Keeps only the entries with the `count` largest or smallest occurrences, and at least one entry.
+    // Removes the smallest values or, without `keepLargest`, the largest ones, as long as `count` occurrences
+    // and one distinct value remain.
     void trim(DWORD count, bool keepLargest) {
         while (distinctCount_ > 1) {
             const auto run = keepLargest ? runs_.begin() : runs_.end() - 1;
@@ -72,8 +73,8 @@ public:
         }
     }
 
-    // Returns the occurrence at this position in ascending order, counted from 0. `rank` must be less than
-    // the total count.
+    // Returns the value at this rank in ascending order, where each value counts as often as it occurs.
+    // `rank` begins with 0 and must be less than the total count.
     const Key& atRank(DWORD rank) const {
         auto run = runs_.begin();
         for (; rank >= run->count; ++run) rank -= run->count;
@@ -82,7 +83,7 @@ public:
         return entry->key;
     }
 
-    // Returns the value that is number `place`, counted from 1, when the most frequent values come first. Of
+    // Returns the most frequent value if `place` is 1, the second most frequent if it is 2, and so on. Of
     // equally frequent values, the smaller comes first. Returns null if there are fewer values.
     const Key* atFrequencyRank(WORD place) const {
         if (place == 0 || place > distinctCount_) return nullptr;
@@ -114,8 +115,8 @@ private:
     struct Run {
         std::vector<Entry> entries;
         DWORD count = 0;
-        // At least the highest count of an entry: removing values doesn't lower it. It lets `atFrequencyRank`
-        // skip nearly all runs, because running totals need the most frequent value at each record.
+        // No entry of the run has a higher count, so `atFrequencyRank` can skip runs of rare values. Removing
+        // values doesn't lower this limit.
         DWORD highestCount = 0;
     };
 

@@ -9,13 +9,13 @@
 
 namespace varnock {
 
-// Whether `text` represents both texts if they count as equal, such as "Anna" and "anna". The choice doesn't
-// depend on the order of the records.
+// Whether `text` is the one to show for two texts that count as equal, such as "Anna" and "anna". The order
+// of the records doesn't matter.
 constexpr bool standsForEqual(TextView text, TextView equal) noexcept {
     return text < equal;
 }
 
-// Stores short values in the object itself, and reuses the memory of long ones.
+// A copy of a value. Stores short values in the object itself, and reuses the memory of long ones.
 class KeptValue {
 public:
     KeptValue() = default;

@@ -7,15 +7,16 @@
 
 namespace varnock {
 
-// Numbers are passed and returned as engine numbers, which are doubles multiplied by 100. Other values have
-// their own layout. Nulls are never added.
+// The state of one summary. Numbers are passed and returned as engine numbers, which are doubles multiplied
+// by 100. Other values have their own layout. Nulls are never added.
 class DSSummary {
 public:
     virtual ~DSSummary() = default;
     virtual std::unique_ptr<DSSummary> clone() const = 0;
 
     virtual void addValue(const DSSummaryInfo& info, const void* value, double secondValue) = 0;
-    // Adds the values of `other`, whose summary must compute the same or need the same list of values.
+    // Adds the values of `other`. Both summaries must compute the same or, like a median and a distinct
+    // count, need the same list of values.
     virtual void merge(const DSSummaryInfo& info, const DSSummary& other) = 0;
     // Returns null if the result is undefined. The result may be in `scratch`.
     virtual const void* getResult(const DSSummaryInfo& info, double& scratch) const = 0;

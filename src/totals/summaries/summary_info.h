@@ -22,8 +22,8 @@ enum class SummarySource : BYTE {
     deeperLevel     // the same summary of the groups below
 };
 
-// Everything except the fields themselves is copied when this object is created, and doesn't change with the
-// report.
+// What one summary computes, and from which fields. Everything except the fields themselves is copied when
+// this object is created, and doesn't change with the report.
 class DSSummaryInfo {
 public:
     DSSummaryInfo(RDSummaryFieldDefinitionBase& field, TextOrder texts);
@@ -57,9 +57,10 @@ public:
     WORD keeperIndex() const noexcept { return keeperIndex_; }
 
     SummarySource sourceKind = SummarySource::records;
-    // Whether `addValue` ignores values unless its `onRequest` is true.
+    // Whether only the first record of each group counts, because a chart shows its value. Only for this
+    // record, `addValue` is called with `onRequest`.
     bool onRequestOnly = false;
-    // True for a copy of a percentage summary that computes a plain total instead, which counts as 100%.
+    // True for a copy of a percentage summary that computes the total that counts as 100%.
     bool percentageOff = false;
 
 private:
@@ -82,12 +83,13 @@ private:
     bool tellsValuesApart_;
 };
 
-// A summary has the same index in the list and in every set of values that is bound to it.
+// The summaries of a group level, a cross-tab or a cursor. `DSSummaryValues` has their values under the same
+// indexes.
 class DSSummaryInfoList : public Counted<DSSummaryInfoList> {
 public:
     static CountedPtr<DSSummaryInfoList> create() { return new DSSummaryInfoList; }
 
-    // Adds a summary and returns its index. Must be called before any set is bound to the list.
+    // Adds a summary and returns its index. Must be called before any `DSSummaryValues` is bound to the list.
     WORD add(const DSSummaryInfo& info);
 
     WORD size() const noexcept { return static_cast<WORD>(infos_.size()); }

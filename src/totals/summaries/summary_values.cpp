@@ -18,13 +18,13 @@ namespace varnock {
 struct SummarySlot {
     enum class State : BYTE { empty, accumulating, frozen };
 
-    // For a maximum or minimum, `total.number` is the largest or smallest number. After `freeze`, it is any
-    // result with a fixed length, in the layout of the summary field.
+    // For a maximum or minimum, `total.number` is the largest or smallest number so far. After `freeze`, its
+    // bytes are the result, in the type of the summary field, unless the result is a text.
     DecimalSum total;
     DWORD count = 0;  // the number of values of an average
     State state = State::empty;
-    bool mayBeLong = false;  // whether `checkLongKeys` has allowed long numbers
-    // After `freeze`, this has only a text.
+    bool mayBeLong = false;  // whether `checkLongKeys` has accepted the field's numbers of 16 or more digits
+    // Null after `freeze`, unless the result is a text.
     std::unique_ptr<DSSummary> summary;
 };
 
@@ -163,8 +163,8 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
     return addTypedValue(index, type, value, secondValue);
 }
 
-// Starts a count at 0, so that it isn't null if there are only nulls. Also starts lists of values, such as
-// that of a median, because a distinct count may share them (`keeperIndex`).
+// Starts a count at 0, so that it isn't null if there are only nulls. Also creates the list of values for a
+// median, for example, because a distinct count may use the same list (`keeperIndex`).
 void DSSummaryValues::startCount(WORD index) {
     const DSSummaryInfo& info = (*infos_)[index];
     SummarySlot& slot = slots_[index];
@@ -233,7 +233,8 @@ void DSSummaryValues::resetSummary(WORD index) {
 }
 
 ErrorNumber DSSummaryValues::freeze() {
-    // Starts with the last summary, because summaries may use the values of earlier ones.
+    // Starts with the last summary: its result may come from values that an earlier one has collected, and
+    // that are deleted when the earlier one is frozen.
     for (WORD i = size(); i-- > 0;) {
         const DSSummaryInfo& info = (*infos_)[i];
         if (slots_[info.keeperIndex()].state != SummarySlot::State::accumulating) continue;

@@ -12,8 +12,9 @@ namespace varnock {
 class DSRecordValueBuffer;
 struct SummarySlot;
 
-// A set first accumulates values. Once frozen, it has only the results. Copies are independent. Running
-// totals are fast to copy, however many values were added.
+// The values of several summaries, such as the totals of a group. A set first accumulates values. Once
+// frozen, it has only the results. Copies are independent. Running totals are fast to copy, however many
+// values were added.
 class DSSummaryValues {
 public:
     DSSummaryValues() noexcept;
@@ -38,7 +39,8 @@ public:
     // --- While accumulating. Nulls are ignored, but counts are 0 if there are only nulls.
     ErrorNumber addValue(WORD index, DSRecordValueBuffer& record, bool onRequest = false);
     ErrorNumber addValues(DSRecordValueBuffer& record, std::span<const WORD> indexes, bool onRequest = false);
-    // Add the values of a set with the same list, or those of one summary in any set that computes the same.
+    // Add the values of another set: `mergeSet` for all summaries of the same list, `mergeSlot` for one
+    // summary that computes the same in both sets.
     void mergeSet(const DSSummaryValues& other);
     void mergeSlot(WORD index, const DSSummaryValues& other, WORD otherIndex);
     void resetSummary(WORD index);
@@ -46,8 +48,8 @@ public:
     ErrorNumber freeze();
 
     // --- Results, at any time.
-    // Returns a result in the layout of the summary field, or null. It may be in `scratch`, and is valid
-    // until the set or `scratch` changes.
+    // `getResult` returns null or a result in the type of the summary field. The result may be in `scratch`,
+    // and is valid until the set or `scratch` changes.
     using Scratch = double;
     const void* getResult(WORD index, Scratch& scratch) const;
     // Returns sums, counts and distinct counts multiplied by 100, as engine numbers, and none for other
@@ -56,7 +58,7 @@ public:
 
     // --- Frozen sets.
     const void* getValueSlotAt(WORD index) const;
-    // Sets the result to a copy of `value`, which is in the layout of the summary field or null.
+    // Sets the result to a copy of `value`, which is null or has the type of the summary field.
     void setValue(WORD index, const void* value);
     // Replaces the result by its percentage of the whole. If the whole is missing or 0, a result of 0 stays
     // 0, and any other becomes null.
@@ -65,7 +67,8 @@ public:
 private:
     void startCount(WORD index);
     ErrorNumber addTypedValue(WORD index, ValueType type, const void* value, const void* secondValue);
-    // Returns numbers as engine numbers, whatever the type of the summary field.
+    // Returns a result before its conversion to the type of the summary field: numbers are doubles multiplied
+    // by 100.
     const void* getWorkingResult(WORD index, Scratch& scratch) const;
 
     CountedPtr<const DSSummaryInfoList> infos_;
@@ -79,14 +82,14 @@ public:
     void build(const DSSummaryInfoList& list);
 
     DSSummaryValues values;
-    // The totals of the whole periods. Contains only the percentages, so their indexes differ from those in
-    // `values`. Unbound if there are no percentages.
+    // The totals of the whole periods, only for summaries that are shown as percentages, so the indexes
+    // differ from those in `values`. Unbound if there are no percentages.
     DSSummaryValues baseValues;
 
     // Resets the summary in both sets.
     void resetSummary(WORD index);
-    // Returns a result as `DSSummaryValues` does, but a percentage is the running value divided by the total
-    // of its period. It is null if this total is 0 or nothing has been added yet.
+    // Returns a running total. For a percentage, divides it by the total of the whole period; the result is
+    // null if that total is 0 or if nothing has been added yet.
     ErrorNumber getResult(WORD index, DSSummaryValues::Scratch& scratch, const void*& result) const;
 };
 

@@ -88,8 +88,8 @@ struct TextValueOrder {
         : texts(info.textOrder()), isRunning(info.isRunningTotal()) {}
 
     int compare(TextView first, TextView second) const { return texts.compare(first, second); }
-    // Replaces `kept` if the equal text `other` represents both. Running totals keep the first text: they
-    // always get the values in the order of the records, and may remove them again.
+    // Replaces `kept` if `other`, an equal text, is the one to show for both. Running totals keep the first
+    // text, because they always get the values in the same order, and may remove them again.
     void unite(CString& kept, TextView other) const {
         if (!isRunning && standsForEqual(other, kept)) kept = other;
     }
@@ -103,7 +103,8 @@ struct TextValueOrder {
 
 // --- Results
 
-// Returns the average of the two values if the position is between them.
+// Returns the value at the percentile's position in the sorted list. If the position is between two values,
+// returns their average.
 template <class Order>
 const void* percentileOf(const CountedValues<Order>& values, WORD percent, double& scratch) {
     const std::uint64_t count = values.totalCount();
@@ -175,8 +176,8 @@ private:
     CountedValues<Order> values_;
 };
 
-// Each page has a copy of the running totals at its start. Until the next reset, all copies share one list of
-// values, and each stores only how many of these it has seen.
+// A running total that needs all its values. Each page has a copy of the running totals at its start. Until
+// the next reset, all copies share one list of values, and each stores only how many of these it has seen.
 template <class Order>
 class RunningListSummary final : public DSSummary {
 public:
@@ -191,8 +192,8 @@ public:
         for (std::size_t i = 0; i < more.seen_; ++i) add(typename Order::Key(more.period_->values[i]));
     }
     const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
-        // Adjusts `counted`, which another copy may have used, to the values that this copy has seen.
-        // Usually, this adds or removes at most one value.
+        // Other copies also use `counted`, so it may contain more or fewer values than this copy has seen.
+        // Usually, the difference is at most one value.
         auto& [values, counted] = *period_;
         while (counted.totalCount() > seen_) counted.remove(values[counted.totalCount() - 1]);
         while (counted.totalCount() < seen_) counted.add(values[counted.totalCount()]);
@@ -207,8 +208,8 @@ private:
     };
 
     void add(typename Order::View value) {
-        // Uses the shared list as long as the values are the same, as they usually are if a page is formatted
-        // again. Otherwise, this copy gets a list of its own.
+        // If the shared list continues with another value, makes a new list for this copy. Usually, the value
+        // is the same, because a page is formatted again.
         if (seen_ < period_->values.size() && !Order::isSame(period_->values[seen_], value)) {
             auto own = std::make_shared<Period>(period_->counted.order());
             own->values.assign(period_->values.begin(),

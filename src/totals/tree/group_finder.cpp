@@ -28,8 +28,8 @@ GroupKeys::GroupKeys(const DSGroupSubtotalInfo& level, TextOrder texts)
                                            : ValueType::none),
       condition_(level.options.condition()),
       direction_(level.options.sortDirection()) {
-    // Ignores the condition of a boolean, such as "change to Yes", unless groups are in record order, because
-    // such a condition compares each record with the previous one.
+    // A condition on a boolean, such as "change to Yes", compares each record with the previous one. It is
+    // ignored unless the groups are in the order of the records.
     if (type_ == ValueType::boolean && !level.usesRecordOrder()) condition_ = 0;
 }
 

@@ -11,8 +11,8 @@ namespace varnock {
 
 struct DSGroupSubtotalInfo;
 
-// The key that distinguishes a group from its siblings. `code` is `groupCode::ownGroup`, except in a
-// specified order. Groups with other codes have no value.
+// The key that distinguishes a group from its siblings: usually the value of the condition field. If the
+// report specifies the groups by conditions, most groups have only a `code` (see `groupCode`).
 struct GroupKeyView {
     // The code of a record whose order formula has no value.
     static constexpr LONG noCode = std::numeric_limits<LONG>::min();
@@ -47,8 +47,8 @@ public:
     // Whether a record with this key still belongs to the last group, if records come group by group.
     // `isRenamed` is the result of `rename`.
     bool continues(GroupNode& last, const GroupKeyView& key, bool& isRenamed) const;
-    // Replaces the group's key by an equal one whose text represents both (see `standsForEqual`). Returns
-    // false if the text of the current key does.
+    // Replaces the group's key by `key` and returns true if both are equal texts, but `key` has the one to
+    // show (`standsForEqual`).
     bool rename(GroupNode& group, const GroupKeyView& key) const;
     void appendSortKey(const GroupKeyView& key, TextSortKeys& texts, std::vector<BYTE>& bytes) const;
     ValueType valueType() const noexcept { return type_; }
@@ -60,7 +60,8 @@ private:
     ValueType type_;
     LONG condition_;
     QVSortDirection direction_;
-    mutable bool mayBeLong_ = false;  // whether `checkLongKeys` has allowed long numbers
+    // whether `checkLongKeys` has accepted the field's numbers of 16 or more digits
+    mutable bool mayBeLong_ = false;
 };
 
 // Finds the groups of one level, under any parent, for records in any order. The caller owns the groups and
@@ -73,7 +74,8 @@ public:
     // the parent and key here.
     template <class Make>
     GroupNode& findOrAdd(GroupNode& parent, const GroupKeyView& key, bool& isRenamed, Make&& make) {
-        // Searches for the same text first, which most records of a group have. This needs no sort key.
+        // First searches for exactly this text, which finds the group of most records without computing a
+        // sort key.
         const bool isText = isStringOrMemoValueType(keys_.valueType());
         const DWORD hashOfText = isText ? hashOf(parent, key.code, key.value) : 0;
         if (GroupNode* same = isText ? findSame(parent, key, hashOfText) : nullptr) return *same;
@@ -98,7 +100,8 @@ private:
     struct Remembered {
         GroupNode* group = nullptr;
         DWORD hash = 0;
-        // Whether `hash` is that of the group's sort key. A group of texts also has an entry for each text.
+        // Whether `hash` is that of the group's sort key. A group of texts has further entries with the
+        // hashes of the texts themselves, such as "Anna" and "anna".
         bool isBySortKey = false;
     };
 

@@ -62,8 +62,8 @@ ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
             group.firstRecordNumber = recordNumber;
             if (ErrorNumber error = startGroup(number, record)) return error;
         } else if (level.isHierarchical && record.getSequenceNumber() < group.more().idRecord) {
-            // Takes the IDs from the record that was read first, whatever the current order of the saved
-            // records.
+            // Takes the IDs of the group and its parent from the record that was read first, whatever the
+            // current order of the saved records.
             if (ErrorNumber error = readHierarchyIds(*level.info.group, record, group)) return error;
         }
         if (level.ordinalSlot && *level.ordinalSlot < record.layout().groupOrdinals().size()) {
@@ -84,8 +84,8 @@ ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
     return errors::none;
 }
 
-// Finds the record's group. On entry, `isNew` says whether the parent is new; on return, whether the group
-// is.
+// Finds the record's group. `isNew` first says whether the parent group is new, and afterwards whether the
+// found group is.
 ErrorNumber GroupTree::findGroup(WORD number, DSRecordValueBuffer& record, bool& isNew) {
     Level& level = levels_[number];
     DSSubtotaller& parent = *levels_[number - 1u].current;
@@ -146,8 +146,8 @@ ErrorNumber GroupTree::labelGroup(WORD number, DSRecordValueBuffer& record) {
 void GroupTree::takeExternalSummaries(WORD level, DSSummaryValues& values) const {
     if (levels_[level].info.isTotalledHere || level >= external_.size()) return;
     const DSSummaryValues& given = external_[level].values;
-    // Finds values by what their summaries compute, because the parent source may have other fields for the
-    // same summaries, and no separate totals for percentages.
+    // Compares what the summaries compute, because the parent source may have the same total for another
+    // summary field.
     for (WORD i = 0; i < values.size(); ++i) {
         const DSSummaryInfo& wanted = (*values.infos())[i];
         for (WORD k = 0; k < given.size(); ++k) {

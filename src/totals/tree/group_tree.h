@@ -8,8 +8,9 @@
 
 namespace varnock {
 
-// If records are sorted and groups stay in their order, a group is added to the index with its first record,
-// and leaves the tree once its totals are final. Otherwise, all groups stay here until the last record.
+// Collects the groups of a totaller. If records are sorted and groups stay in their order, a group is added
+// to the index with its first record, and leaves the tree once its totals are final. Otherwise, all groups
+// stay here until the last record.
 class GroupTree {
 public:
     GroupTree(const DSTotallerInfo& info, bool sortedInput, std::vector<ExternalSummaries> external,
@@ -31,7 +32,8 @@ private:
         bool isHierarchical = false;
         // Whether a percentage on this level or a deeper one needs the total of an outer level.
         bool waitsForOuterTotal = false;
-        // The level's index in `groupOrdinals` of a record's layout. Only set for levels in record order.
+        // The index in `RecordLayout::groupOrdinals` of the number that records store for their group on this
+        // level. Set only if groups are in the order of the records.
         std::optional<std::size_t> ordinalSlot{};
         DWORD groupCount = 0;
         // The group of the last record.

@@ -29,7 +29,8 @@ struct DSSubtotaller : GroupNode {
         return *extras;
     }
 
-    // The number in the order of the data view. Known from the start only if records are sorted.
+    // The position of the group's first record in the data view. Known from the start only if records are
+    // sorted.
     DWORD firstRecordNumber = 0;
     DWORD numRecords = 0;
     // The number among the siblings, if records come group by group.

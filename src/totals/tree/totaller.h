@@ -41,12 +41,13 @@ struct RecordMarks {
 
 // The part of the group tree that a viewer requests.
 struct GroupTreeRequest {
-    // If set, lists only the groups on this path and those inside its last group. On a level with a limit
-    // (`maxNodesPerLevel`), also lists siblings of the group on the path.
+    // If set, lists only the groups on this path and those inside its last group. Levels with a limit
+    // (`maxNodesPerLevel`) also list siblings of the path's group, up to the limit.
     const GroupPath* openPath = nullptr;
     DWORD startChild = 0;     // the first child of the path's last group to list
     WORD levelsPastOpen = 0;  // how many levels below the path to list; 0 means all
-    // The number of outer levels on which the viewer shows only one group, as in a drill-down.
+    // The level of the group to which the viewer has drilled down, or 0. Siblings of this group and of its
+    // outer groups aren't listed.
     WORD viewLevels = 0;
     // The largest number of groups to list on each level, from the outermost on. 0 means no limit, as does a
     // missing level.
@@ -63,9 +64,9 @@ struct GroupTreeRequest {
     std::function<ErrorNumber(TslvStream& stream)> writeFormats;
 };
 
-// If records are sorted, groups can be read while records are still being added, unless the groups need
-// reordering. Otherwise, there are no groups before `finish`. A complete group takes 16 bytes of memory. The
-// totals are written to a temporary file if there are many.
+// Sorts records into groups and totals them. Groups can be read before `finish` only if the records come
+// sorted and the groups stay in their order. A complete group takes 16 bytes of memory. The totals are
+// written to a temporary file if there are many.
 class DSTotaller {
 public:
     // `sortedInput` means that the records come in the order of their groups. `external` has the totals, from
@@ -78,7 +79,7 @@ public:
     TotalsHost& host() const noexcept;
 
     // --- Filling. After an error, the totaller can't be used.
-    // Adds a record. If groups are in the order of the records, writes their ordinals into it.
+    // Adds a record. If groups are in the order of the records, also stores their numbers in the record.
     ErrorNumber addRecord(DSRecordValueBuffer& record);
     ErrorNumber finish(CZStatusSink* sink = nullptr);
     bool isFinished() const noexcept;
@@ -96,9 +97,9 @@ public:
     // --- Records in print order.
     // Returns the record's position among the groups, or none if there is no such record yet.
     std::optional<RecordMarks> findRecord(DWORD recordIndex) const;
-    // Stores the result of `findRecord` in `record`, or marks it as the end of the data. If the record is in
-    // a group of "others", also sets the value of the order formula to -1, which may require reading the
-    // record.
+    // Stores the result of `findRecord` in `record`, or marks it as the end of the data. In a group of
+    // "others", also changes the value of the formula that sorts records into groups, which may require
+    // reading the record.
     ErrorNumber markRecord(DWORD recordIndex, DSRecordValueCache& record);
     // Whether the record's group on this level has all its records and its totals.
     bool isGroupComplete(DWORD recordIndex, WORD level) const;
@@ -108,9 +109,9 @@ public:
     ErrorNumber walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit);
 
     // --- Groups.
-    // Returns the group of a record. `position` is the record's index or, without `byIndex`, its number.
-    // Fails if there is no such record. Level 0 ignores `position`, so that a report that shows no record
-    // still has its totals. Returns none if the totaller has no records or no such level.
+    // Returns the group of a record. `position` is the record's index in print order or, without `byIndex`,
+    // its number in the data view. Fails if there is no such record, but level 0 accepts any `position`.
+    // Returns none if the totaller has no records or no such level.
     ErrorNumber getGroupAt(WORD level, DWORD position, std::optional<TotallerGroup>& group,
                            bool byIndex = true);
     // Returns the group with this path. Fails if there is no such group. Returns none if the totaller has no
