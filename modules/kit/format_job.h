@@ -30,8 +30,8 @@ struct ExportedPage {
     GlobalBlockPtr data;
 };
 
-// The base class of jobs, whose operations throw a `Failure`. A job writes nothing before `startJob`, because
-// the system may only need its options.
+// The base class of jobs, which write a report in one format. Operations throw a `Failure`. A job writes
+// nothing before `startJob`, because some jobs are only created to encode their options.
 class FormatJob {
 public:
     struct File {

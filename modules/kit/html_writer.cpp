@@ -80,8 +80,8 @@ std::string cssOverflow(bool isCut, const PageTextLine& line) {
     return reachesLeft ? css + ";display:flex;justify-content:flex-end" : css;
 }
 
-// Returns the overflow rules for lines inside a text's element. Cuts off only a line that the box has too
-// little room for, at the box's lower edge.
+// Returns the overflow rules for lines inside a text's element. If the last of several lines doesn't fit, it
+// is cut off at the box's lower edge.
 std::string cssOverflowOfLines(const PageItem& item, LONG height) {
     const PageTextLine& last = item.lines.back();
     if (item.lines.size() == 1 || item.topOf(last) + last.drop + last.height <= height)

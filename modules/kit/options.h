@@ -8,8 +8,8 @@
 
 namespace varnock::kit {
 
-// A block of options begins with its size. An encoded block has a size of 0, then the block with null for its
-// texts, and the texts.
+// A format's options: a block that begins with its size. The encoded form, which can be stored, has 8 zero
+// bytes before the block and the texts after it.
 class Options {
 public:
     // For a format without options.
@@ -36,7 +36,7 @@ private:
         return static_cast<std::size_t>(reinterpret_cast<const char*>(&member) -
                                         reinterpret_cast<const char*>(&block));
     }
-    // Returns `start` zeros (the size in an encoded block), the block with null for its texts, and the texts.
+    // Returns `start` zero bytes, then the block with null pointers to its texts, then the texts.
     std::vector<char> flatten(std::size_t start) const;
 
     std::vector<char> block_;

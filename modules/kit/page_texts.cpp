@@ -188,8 +188,8 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
     const PageFont& font = entryAt(fonts_, record.p15());
     const bool isVisible = record.i16();
     const LONG flags = record.u8();
-    // The symbols before and after the number: first the fixed ones, then the floating ones. The last is
-    // always empty.
+    // In this order: the fixed symbols before and after the number, the floating ones before and after it,
+    // and an empty entry.
     std::string_view symbols[5];
     std::string_view hidden[5];
     for (int i = 0; i < (flags & isNumeric ? 5 : 0); ++i) {

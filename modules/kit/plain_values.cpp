@@ -25,9 +25,8 @@ void appendDigits(std::string& text, std::int64_t number, std::ptrdiff_t least =
     text.append(digits, end);
 }
 
-// Returns the value as a whole number if it is so large that pages show no decimals of it; none for other
-// values. A double of this size may differ from the exact hundredths by up to 32, so rounding to whole units
-// still gives the exact number. From 2^59 on, the last digits could be wrong.
+// Returns the value as a whole number if it is so large that pages show no decimals of it, or none otherwise.
+// Also returns none from 2^59 hundredths on, where a double is too inexact to round to the right number.
 std::optional<std::int64_t> unitsOf(double hundredths) {
     const double size = std::abs(hundredths);
     if (!(size >= 1e16 && size < 0x1p59)) return {};

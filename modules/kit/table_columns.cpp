@@ -23,7 +23,7 @@ template <class Gain>
 Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
     const std::size_t width = placeCount + 1;
     Places places(count);
-    // Only damaged reports have so many objects. These get consecutive places.
+    // Uses consecutive places for so many things, which only damaged reports have.
     constexpr std::size_t mostSteps = std::size_t{1} << 24;
     if (count * width > mostSteps) {
         for (std::size_t i = 0; i < std::min(count, placeCount); ++i) places[i] = i;
@@ -105,8 +105,8 @@ std::int64_t fitOf(const Cell& cell, const Cell& other) {
     const ExportObjectRecord &object = *cell.object, &above = *other.object;
     const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     if (!standInOnePlace(object, above)) {
-        // Lets words use distant columns. The distance at most halves the result, so two distant words always
-        // outweigh a near one.
+        // Only words may use a column to their left or right. Two words far away count at least as much as
+        // one nearby.
         if (cell.role >= Role::value) return 0;
         return (sameEdge + nearness(std::max<std::int64_t>(-sharedWidth(object, above), 0))) / 4;
     }

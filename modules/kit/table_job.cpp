@@ -126,8 +126,8 @@ private:
         if (depth + 1 == (ofRow ? headerColumns_ : headerRows_)) return true;
         return !(ofRow ? grid_.rowGroups : grid_.columnGroups)[depth + 1]->suppressLabel;
     }
-    // Returns a header as a cell. The total of an outer group has no header at this depth: if that group's
-    // own labels aren't shown, returns the total's label instead, a text object.
+    // Returns the header at `depth` as a cell. The total of an outer group has its label at a smaller depth:
+    // if the labels there are hidden, returns the total's label instead.
     TableCell headerCell(bool ofRow, std::size_t line, std::size_t depth) const {
         const ExportGridCellRecord* header = findHeader(ofRow, line, depth);
         while (!header && depth > 0 && !showsLabels(ofRow, depth - 1)) {

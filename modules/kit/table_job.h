@@ -19,9 +19,9 @@ struct TableCell {
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text = std::nullopt;
-    // The grid that the cell belongs to, and the colour of its groups in the grid, which is behind the cell's
-    // own colour.
+    // The grid that the cell belongs to, or null.
     const ExportObjectRecord* grid = nullptr;
+    // The background of the cell's row or column in the grid, behind the cell's own colour.
     std::uint32_t groupColour = noColour;
     // 0 for all cells of grids, which simply follow one another.
     std::size_t column = 0;

@@ -248,8 +248,8 @@ void convertToText(QEValue& value, DWORD length) {
         std::ranges::replace(value.text, u'\0', u'\uFFFD');
     }
     const std::size_t room = std::max<DWORD>(length / 2, 1) - 1;
-    // Removes pictures and other invisible markup from long texts, so that formulas still see the words after
-    // them.
+    // If a long text may be cut off, first removes invisible markup, such as the data of pictures in HTML, so
+    // that more of its words remain.
     if (value.text.size() > std::min<std::size_t>(room, longestStringLength / 2 - 1))
         removeUnseenMarkup(value.text);
     const TextView text = value.text;

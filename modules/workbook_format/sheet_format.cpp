@@ -366,7 +366,8 @@ private:
         while ((width < object.width || growsLeft) && end < next) width += widthOf(end++);
         return {end - first, width >= object.width / 2};
     }
-    // Returns the number of columns that the object covers on paper, from the next cell on.
+    // Returns the number of columns that the object covers on paper, counted from the column of the cell to
+    // be written next.
     std::size_t columnsBehind(const ExportObjectRecord& object) const {
         const auto own = places_.find(&object);
         const std::size_t first = workbook_->column();

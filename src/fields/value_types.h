@@ -28,7 +28,7 @@ enum class ValueType : DWORD {
     picture = 22,
     ole = 23,
     chart = 24,
-    none = 255  // a custom function's body; its signature has the real type
+    none = 255  // no value; also for custom functions, whose signature has the type of the result
 };
 
 constexpr bool isIntegerType(ValueType type) {

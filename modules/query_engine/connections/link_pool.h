@@ -71,8 +71,8 @@ private:
 
     SharePtr enter(const Settings& settings, DWORD report, const Offer& by);
     std::vector<SharePtr> liveShares() const;
-    // Returns the last logon for all reports that was meant for settings like these, or null. Settings with a
-    // password never use one.
+    // Returns the newest logon that applies to all reports and suits the settings, or null. Settings with a
+    // password need no other logon.
     SharePtr lastForAll(const Settings& settings, DWORD report) const;
     // Returns the links that the settings may use, all with the same logon.
     std::vector<Offer> offersFor(const Settings& settings, DWORD report, QEMatchMode mode) const;

@@ -65,7 +65,8 @@ Settings plainSettings(DriverKind kind, CString source) {
     return settings;
 }
 
-// Returns settings for a missing driver, which still distinguish its databases from each other.
+// Returns settings for a connection whose driver is missing: it can't be opened, but must still differ from
+// connections to other databases.
 Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, const CString& file) {
     Settings settings = odbcSettings(properties);
     settings.kind = DriverKind::missing;

@@ -22,7 +22,8 @@ struct Settings {
     // Whether the host has named the user or given a password. The user in a report's file is only its
     // designer.
     bool namesReader() const noexcept { return hasPassword() || (!user.empty() && !fromFile.user); }
-    // Whether the connection may use another logon, such as the last one for all reports.
+    // Whether an ODBC connection may use a logon made for others, because the host has given it no user or
+    // password.
     bool mayBeLent() const noexcept { return kind == DriverKind::odbc && !namesReader(); }
     // Returns the setting of this name in `others`, or null.
     const Setting* find(TextView name) const noexcept;

@@ -126,7 +126,7 @@ double placeOf(const QEValue& value) {
 template <ValueType type>
 void reportWithin(sqlite3_context* context, sqlite3_value** arguments) {
     using Places = std::vector<double>;
-    // SQLite stores the parsed edges with the constant text for as long as the statement runs.
+    // Parses the edges only for the first row. SQLite then stores them for the other rows of the statement.
     std::unique_ptr<Places> made;
     auto* edges = static_cast<Places*>(sqlite3_get_auxdata(context, 1));
     if (!edges) {

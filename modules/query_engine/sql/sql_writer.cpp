@@ -240,9 +240,8 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
             u" " + dialect_.quoted(table.alias);
         Sql conditions;
         for (const QELink* link : step.links) {
-            // Joins by a list of values (see `joinValues`) only in SQLite, which can find equal values
-            // quickly only through an index. Not needed if there are further links, which narrow down the
-            // rows.
+            // Uses `joinValues` if the link compares converted values in SQLite, which would otherwise join
+            // slowly, without an index. Not needed for several links, because each narrows down the rows.
             const bool joinsByValue = !fromCopies && step.links.size() == 1 && dialect_.asksReport() &&
                                       link->comparison == QELinkOperator::equal &&
                                       linked({}, link->from, *link);

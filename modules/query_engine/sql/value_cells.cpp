@@ -35,7 +35,8 @@ std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
                                [size](double value) { return comparedNumber(value) >= size; });
     const double above =
         first(size + half(size), [size](double value) { return comparedNumber(value) > size; });
-    // A value halfway between two numbers is read as the one that is further from 0.
+    // For a negative number, mirrors the edges and moves both by one value, because a cell includes `first`
+    // but not `next`.
     return number > 0 ? ValueCell{QEValue::ofReal(below), QEValue::ofReal(above)}
                       : ValueCell{QEValue::ofReal(std::nextafter(-above, 0)),
                                   QEValue::ofReal(std::nextafter(-below, 0))};

@@ -68,8 +68,7 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
         dropPages(document);
         chart.invalidateInstances(true);
         change();
-        // Updates the summaries of a chart of the report's groups, because they belong to the innermost group
-        // that it shows.
+        // If the chart shows groups of the report, moves its summaries to the innermost group now shown.
         if (living) chart.followGroups();
     }
     markChanged(document);

@@ -59,8 +59,8 @@ public:
     explicit ValueGivenUp(const RDPromptingVarFieldDefinition& parameter)
         : parameter_(parameter), type_(parameter.valueType()) {
         const std::vector<DSPromptingVarValue*> own = findAllValues(parameter);
-        // Copies the present values only if a subreport may have the same ones, so that adding thousands of
-        // values stays fast.
+        // Copies the values, to compare them after the change, only if a subreport's parameter has as many.
+        // Otherwise, adding thousands of values one by one would be slow.
         const auto mayBeSame = [&](const DSPromptingVarValue* values) {
             return values->getValueCount() == own.front()->getValueCount();
         };

@@ -32,7 +32,7 @@ LONG nextTab(std::int64_t width) {
 }
 
 SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font, LONG spacing, LONG highest) {
-    // Adds the font's leading if there are several lines: without it, the last of six wouldn't fit.
+    // Adds the space between lines (leading) if there are several. Otherwise, the last of many wouldn't fit.
     const bool hasMore = text.find(u'\n') != TextView::npos;
     const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
     SIZE size{};

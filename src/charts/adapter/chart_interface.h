@@ -58,8 +58,8 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // Loads the titles and data of the attached chart into the graph. Returns false, and changes nothing, if
     // the chart has no values.
     bool updateGraph();
-    // Attaches the chart, updates its graph, and does what the flags say. Does nothing if there are no flags.
-    // `size` is in twips.
+    // Attaches the chart, updates its graph, and takes the steps in `flags` (see `chart_preparation`). Does
+    // nothing without flags. `size` is in twips.
     void prepareChart(IChartDataProvider& provider, SIZE size, DWORD flags);
 
     // --- Drawing. With a rectangle in device units, the chart is laid out for the size of its object.

@@ -172,7 +172,7 @@ void DSChartInterface::readTitles(RDChartStyle& style) const {
     };
 
     take(ChartTitle::title, titleInGraph(graph, chart::GetGraphTitle));
-    // Compares with the subtitle of the attached chart only if that chart has this style.
+    // An attached chart may show the name of its group as the subtitle, which isn't a change of the style.
     const bool isAttached = provider() && provider()->getStyle() == &style;
     takeIfChanged(ChartTitle::subtitle, titleInGraph(graph, chart::GetGraphSubTitle),
                   isAttached ? provider()->getSubtitle() : style.title(ChartTitle::subtitle).text);

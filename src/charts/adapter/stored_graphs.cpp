@@ -86,7 +86,7 @@ bool DSChartInterface::writeStoredGraph(CZDoc& document, DWORD number, const Tsl
     const auto stream =
         document.openBinaryData(number, stgm::create | stgm::write | stgm::shareExclusive, graphStreamPrefix);
     if (!stream) {
-        // Throws the error, if there is one. Otherwise the document has no file, and the graph isn't saved.
+        // Throws the error, if there is one. Otherwise, the document has no file in which to save the graph.
         throwCurrentError();
         return false;
     }

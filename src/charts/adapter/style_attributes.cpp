@@ -366,8 +366,8 @@ void DSChartInterface::readStyle(RDChartStyle& style) const {
 void DSChartInterface::applyUsersCurrencySymbol(const RDChartStyle& style) {
     const auto apply = [this](chart::Attribute<chart::NumberFormat> attribute, ChartNumberFormat named) {
         const auto format = toEngineFormat(named);
-        // Changes only formats that are for currency in the graph, too: those that the chart doesn't use may
-        // differ from the style's, and stay as they are.
+        // Changes a format only if it is for currency both in the style and in the graph. The two may differ
+        // in formats that the chart doesn't use.
         if (format && format->kind == chart::FormatKind::currency &&
             graph_->get(attribute).kind == format->kind)
             graph_->set(attribute, *format);

@@ -74,9 +74,9 @@ class DSMapInstance final : public DSObjectInstance {
     // The factors by which zooming has changed the size and the width of pies and bars.
     std::array<double, 2> themeScales{1, 1};
 
-    // Returns the share of the object's width that the map has without the legend.
+    // Returns the share of the object's width that the legend leaves for the map; 1 if no legend is shown.
     double getFactor() const;
-    // Returns the part of the object's rectangle that the map has without the legend.
+    // Returns the part of the object's rectangle that the legend leaves for the map.
     RECT getMapBox(const RECT& object) const;
     static POINT mapPoint(const RECT& object, POINT point) {
         return {point.x - object.left, point.y - object.top};

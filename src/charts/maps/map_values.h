@@ -40,7 +40,8 @@ MapValues makeGroupGrid(const MapValues& groups, const RegionLists& members);
 
 // Returns the quoted texts behind the field in a condition such as {Orders.Region} in ["North", "South"].
 std::vector<CString> parseNamedGroupMembers(TextView condition);
-// Returns the regions of groups that are named lists of values. A group without a list stands for itself.
+// Returns the regions of each group: those that its definition lists or, without a list, the region of that
+// name.
 RegionLists namedGroupMembers(const RDAnalysisObject& map, const MapValues& groups);
 
 // For maps of an OLAP grid: the number of levels below the one that the map shows, and the members of each

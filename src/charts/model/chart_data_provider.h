@@ -11,7 +11,8 @@ namespace varnock {
 class DSGridValueBase;
 class RDChartStyle;
 
-// Rows are series and columns groups. `lastRow` and `lastColumn` are part of the range.
+// A part of the value grid, in which rows are series, and columns are groups. Includes `lastRow` and
+// `lastColumn`.
 struct ChartDataRange {
     LONG firstRow = 0;
     LONG firstColumn = 0;

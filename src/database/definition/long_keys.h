@@ -8,9 +8,9 @@ namespace varnock {
 
 class RDFieldDefinition;
 
-// Called if a field that groups, selects, links or counts records has such a number. Fails unless the field's
-// column has a binary floating-point type, or a formula computes the field only from such columns: reports
-// store their values exactly.
+// Called if a field that groups, selects, links or counts records has a number that may be several keys in
+// the database. Fails, except for columns with a binary floating-point type and formulas that use only these:
+// reports store such numbers exactly.
 ErrorNumber checkLongKeys(RDFieldDefinition& field);
 
 }  // namespace varnock

@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// A mark that tables share if a logon to one of them applies to all (see table_companions.cpp). At first,
-// these are the tables that have read with the same logon.
+// A mark that tables share if a host's logon to one of them applies to all (see table_companions.cpp). Until
+// a host logs on, tables share it if they use the same database and logon.
 struct TableCompanions final : Counted<TableCompanions> {
     explicit TableCompanions(bool byHost) : isGiven(byHost) {}
 
@@ -51,7 +51,7 @@ public:
     CString dataFile() const override { return table_->dataFile; }
     ErrorNumber setDataFile(const CString& path) override;
 
-    // Replaces the table by another one, which keeps the companions.
+    // Replaces the table by another one, which then has the same `companions`.
     void replaceTable(QETablePtr table) { table_ = std::move(table); }
 
     // Null until `noteCompanions` has found them.

@@ -34,7 +34,8 @@ struct QETableChanges {
     DWORD parameters = 0;
 };
 
-// Whether a connection without a logon of its own may use another connection's logon.
+// Which open logons a connection may use: `anyUser` allows those of other users if it has no logon itself,
+// `sameLogon` only equal ones.
 enum class QEMatchMode { anyUser = 0, sameLogon = 1 };
 
 // Open connections with the same settings share one live link to their database. A changed property or driver

@@ -37,8 +37,8 @@ private:
     std::vector<Entry> entries_;
 };
 
-// Returns the cache of the process. `currentSessionCache` returns the cache of the calling thread: in
-// thread-safe mode its own, or null if it has no `CZThreadContext`.
+// Returns the cache of the process. `currentSessionCache` returns the same cache, except in thread-safe mode:
+// then it returns the calling thread's own, or null if the thread has no `CZThreadContext`.
 DBSessionCache& getDBSessionCache();
 DBSessionCache* currentSessionCache();
 ErrorNumber getSessionCache(DBSessionCache*& cache);

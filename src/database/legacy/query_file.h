@@ -56,8 +56,7 @@ struct LegacyQuery {
     std::vector<Sort> sorts;
     std::vector<Condition> conditions;
 
-    // The columns of the result when the query last ran. The file's list begins with an element that isn't a
-    // column.
+    // The columns of the result when the query last ran. The first element isn't a column.
     std::vector<QEField> columns;
     CString columnNames;  // one per line
     std::vector<QEParameter> prompts;

@@ -55,9 +55,9 @@ public:
 
     void add(const CString& condition) {
         if (text_.empty() && formula_) {
-            // Ignores a text that is only a comment. Keeps a text that doesn't compile, because it must apply
-            // once it is corrected, and puts it into parentheses: a text such as "{T.Id} > 5 or" must not
-            // absorb the new condition.
+            // Counts the formula as a condition unless it is only a comment. A formula that doesn't compile,
+            // such as "{T.Id} > 5 or", must apply once it is corrected, so parentheses separate it from the
+            // added condition.
             hasCondition_ = formula_->compile() || formula_->code();
             text_ = formula_->text();
             if (hasCondition_ && !splitConjunction(environment_, text_)) text_ = inParentheses(text_);

@@ -98,7 +98,7 @@ private:
         ShownValue& fetch() { return fetch(ownName_); }
 
         EvaluationContext context() { return {.currentFieldValue = &view_}; }
-        // Return the formats for the value. Release the result before the next call, which then reuses its
+        // Return the formats for `value`. Release the result before the next call, which then reuses its
         // memory.
         CountedPtr<const RDFieldFormatInstance> evaluateFormat();
         CountedPtr<const RDFontColourInstance> evaluateFont();
@@ -201,8 +201,8 @@ private:
     // Subreports that must run before the formats of later objects in their section, which use variables that
     // the subreports change.
     std::unordered_set<const RDReportObject*> subreportsAhead_;
-    // For each subreport that has run in the pushed sections, the variables from before the run. Null once
-    // the module has exported the subreport.
+    // The subreports that have run in the sections that the module is writing, each with the variables from
+    // before its run. Null once the module has exported the subreport.
     std::unordered_map<const RDSubreportObject*, CountedPtr<FLFormulaVariableSet>> ranSubreports_;
     DWORD pageNumber_ = 1;
 

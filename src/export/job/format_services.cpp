@@ -1,4 +1,4 @@
-// Services for format options, as evaluated by their condition formulas.
+// Services for the formats of objects and values, with the results of condition formulas.
 #include "export/job/export_services.h"
 #include "export/records/format_records.h"
 #include "model/text/text_object.h"

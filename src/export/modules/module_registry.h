@@ -15,7 +15,7 @@ struct ExportModuleLists {
 ErrorNumber loadExportModuleLists(ExportModuleLists& lists);
 void unloadExportModules();
 
-// One format and one destination of two modules.
+// The modules for an export: one with the chosen format, and one with the chosen destination.
 struct ExportModulePair {
     std::shared_ptr<ExportFormatModule> formatModule;
     const ExportFormat* format = nullptr;

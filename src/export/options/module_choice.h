@@ -17,8 +17,8 @@ struct ExportModuleChoice {
     Side destination;
 };
 
-// Also sets the modules' names in `values`. Returns false for a type without a module. The blocks have their
-// own copies of texts.
+// Finds the modules for `values`, converts their options, and stores the modules' names in `values`. Returns
+// false if a module is missing. The options have their own copies of texts.
 bool buildModuleChoice(ExportOptionValues& values, ExportModuleChoice& choice);
 
 // Values that `choice` doesn't contain have their defaults.

@@ -30,7 +30,7 @@ ErrorNumber walkPages(ExportPageJobContext& job, bool backward, SearchPlace& pla
     }
 }
 
-// Finds a page before which no page shows the record.
+// Finds the first page that may show the record.
 ErrorNumber findEarliestPageOf(ExportPageJobContext& job, DWORD record, DWORD& page) {
     PFPageGenerator* generator = nullptr;
     if (ErrorNumber error = job.getGenerator(generator)) return error;

@@ -123,8 +123,8 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
         if (const std::optional<DWORD> last = page->lastRecordNumber())
             recordsPrinted_ = std::min(*last + 1, dataSource()->getSavedRecordCount());
         if (page->isLastPage()) break;
-        // Drops the page, which contains unpacked photographs, unless further copies of the whole report need
-        // it again.
+        // Frees the memory of the page, which may have large photographs, unless further copies of the whole
+        // report need the page again.
         FormattedPageCache* store = nullptr;
         if (ErrorNumber error = getPageStore(store)) return error;
         if (!how.collated || how.copies == 1) store->discardUsedEntry(number);

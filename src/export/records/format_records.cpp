@@ -137,8 +137,8 @@ void matchMembers(auto match, ExportStringFormatRecord& r, auto& f) {
     match(r.textFormat, f.textFormat, r.textFormatFormula, Id::textInterpretation);
 }
 
-// Calls `visit` for each record of the block that applies to the type, and the part of the format with the
-// same options.
+// Calls `visit` with each record of options in the block that applies to the type, and with the part of
+// `format` that has the same options.
 template <class Format, class Visit>
 void forPartsOfType(const ExportRecordBlock& block, Format& format, ValueType type, Visit visit) {
     if (isNumericType(type))

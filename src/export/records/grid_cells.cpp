@@ -215,8 +215,8 @@ const DSGridHeaderNode* GridCells::findValueHeader(GridAxis axis, std::size_t in
                                                                                                  : header;
 }
 
-// Creates a header cell. The header of a group spans the lines of all its members and of its total, which has
-// its own header at the next depth in a cross-tab.
+// Creates a header cell. A group's header spans the lines of all its members and of its total. In a
+// cross-tab, the total's label is at the next depth.
 ExportGridCellRecord& GridCells::makeHeaderCell(GridAxis axis, std::size_t index, WORD depth) {
     const std::vector<Line>& lines = lines_[axis];
     const DSGridHeaderNode* const header = findValueHeader(axis, index, depth);

@@ -40,7 +40,7 @@ LineSpacing lineSpacingOf(const RDSection& section) {
     return {height, section.getHeight() / height + (pictures > 0)};
 }
 
-// An object of a line, and the top of its row.
+// A field or text, and the top of the row of objects to which it belongs.
 struct RowMember {
     RDReportObject* object;
     LONG rowTop;

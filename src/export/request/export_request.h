@@ -105,8 +105,8 @@ public:
     // With `keepsLines`, wrapped texts keep their lines, whatever the value options say.
     HRESULT renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines, VARIANT& bytes,
                           const IID& caller);
-    // Writes page data for a `PageTranslator`, which can show all lines of a text even if the host's own
-    // readers of page data can't.
+    // Writes the data of a page for a `PageTranslator`. Includes the lines of wrapped texts, even if the
+    // host's options leave them out.
     HRESULT writePageFile(const PageRequestContext* view, LONG page, CZTempFile& file, const IID& caller);
     // Formats the pages up to `page`, which then is the page that was reached.
     HRESULT formatToPage(const PageRequestContext* view, LONG& page, const IID& caller);

@@ -30,8 +30,8 @@ struct ParameterMoment {
 struct ParameterValue {
     ValueCopy value;
     CString description;
-    // Whether the value was only given for a run, while nothing used the parameter. Such a value isn't saved,
-    // because the parameter may still become a password.
+    // Whether a host has only set the value for the next run. Such a value isn't saved, because the parameter
+    // may later be marked as a password.
     bool isOfRun = false;
 };
 

@@ -41,8 +41,8 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     // doesn't suit the field becomes a count. Always notifies the dependants, so that a formula that names
     // the old summary looks for another one. If nothing uses the summary then, it is deleted.
     void change(const SummarySettings& settings);
-    // Whether a count temporarily replaces another operation, because the field's values don't suit that one.
-    // `keepOperation` keeps the count, even if they suit it later.
+    // Whether a count temporarily replaces the real operation, such as a sum, because the field has an
+    // unsuitable type now. After `keepOperation`, the count stays.
     bool isStandIn() const noexcept { return interrupted_.has_value(); }
     void keepOperation() noexcept { interrupted_.reset(); }
     // Returns 0 for the report and -1 for the page or no place; groups count from 1.

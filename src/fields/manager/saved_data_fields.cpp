@@ -15,9 +15,9 @@ namespace {
 
 enum class Place { none, known, listed };
 
-// Returns how the manager registers a new field. With `whenRemoved`, any result but `none` allows the field
-// to be removed. Leaves out selections and alerts, which are stored elsewhere, and the summaries of charts
-// and maps.
+// Returns how the manager registers a new field: not at all (`none`) for selections and alerts, which are
+// stored elsewhere, and for the summaries of charts and maps. With `whenRemoved`, returns `none` only for
+// fields that can't be removed.
 Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
     switch (field.getKind()) {
         case FieldKind::formula:

@@ -34,7 +34,7 @@ struct FormattedParts {
     SymbolPart leadingFloating;
     SymbolPart trailingFloating;
     SymbolPart trailingFixed;
-    // Whether the sign is between the fixed symbol and the number.
+    // Whether the sign is between the fixed currency symbol and the number, as in "$-5" and "5-$".
     bool leadingFixedSignInside = true;
     bool trailingFixedSignInside = true;
     CString text;

@@ -26,7 +26,7 @@ namespace {
 
 constexpr ErrorNumber notFormatted{30017};
 constexpr ErrorNumber noBooleanWord{30020};
-// The longest text that isn't broken into lines.
+// The maximum length of a text that isn't wrapped. The rest is cut off.
 constexpr LONG longestSingleText = 32766;
 constexpr LONG longestConvertedText = 65534;
 

@@ -18,7 +18,7 @@ class RDGridObject;
 class RDReportObject;
 struct DSGridHeaderNode;
 
-// The numbers, as in model/grids/grid_lines.h, of the lines that belong to an axis.
+// The grid lines of one axis. Each member is the number of a line in the namespace `grid_line`.
 struct GridAxisLines {
     WORD betweenBands;
     WORD afterBands;

@@ -117,8 +117,8 @@ void PagedDocument::endJob() {
     }
 }
 
-// Resets the print date and time if no pages are left, unless the user has set them, because all pages of a
-// report show the same moment.
+// Resets the print date and time if no pages are left, so that new pages show the current time. Keeps a date
+// or time that the user has set.
 void PagedDocument::forgetPrintTimeWithoutPages() {
     if (isSubreport() || !pageStores_.empty() || isPrintDateSet()) return;
     setPrintDate(noDay, false);

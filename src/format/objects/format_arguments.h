@@ -40,8 +40,8 @@ public:
     bool countingOnly = false;
     // Whether contents that don't fit on this page are dropped, because the frame around them can't grow.
     bool dropsRest = false;
-    // Set once all pages are counted. `countedNextPage` is the state in which the next page begins, or null
-    // if there is none. A subreport that continues on that page finds its number of pages there.
+    // Set once all pages are counted. `countedNextPage` is the state of the page after this one, or null if
+    // this is the last. It has the page counts of subreports that continue there.
     bool knowsPageCount = false;
     const PFPageFormatState* countedNextPage = nullptr;
 

@@ -80,8 +80,8 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
 void PFFormattedTextObject::recordFormatUse(FormatRegistry& registry) const {
     PFFormattedReportObject::recordFormatUse(registry);
     text_.registerFonts(registry);
-    // Also registers the fonts of the design, because page data describes each text object of the report
-    // once, and the description of a text without fields contains its designed lines.
+    // For a text without fields, also registers the fonts of the design: page data contains the text's
+    // designed lines, even if this page shows others.
     if (!textObject().isPlainText()) return;
     textObject().content().forEachElement(
         [&](const RDParagraphElement& element) { registry.addFontColour(TextStyle::of(element)); });

@@ -29,9 +29,9 @@ private:
         const PFSpanningDrawing* span;
         // The designed end, relative to the end section.
         LONG endY;
-        // The index of the first section in which the drawing may end. If it begins in a page area or the
-        // report header, this is the last place where its end section is printed, on the page or in the first
-        // column.
+        // The index of the first section in which the drawing may end. If the drawing begins in a page area
+        // or the report header, it ends where its end section is printed last on the page or, with several
+        // columns, in the first one.
         std::size_t firstEndIndex;
         // Whether the drawing began in a column, so that it is closed at the end of the column. Others stay
         // open there.

@@ -35,8 +35,8 @@ const PFFormattedReportObjectState* ResumePoint::findObjectState(
 
 bool ResumePoint::isBeyond(const ResumePoint& earlier) const {
     if (!isSameSection(*this, earlier)) return true;
-    // Counts more height as progress only up to the designed height. Beyond it, the section continues because
-    // of its divided objects, so these must make progress.
+    // More height is progress until the section has its designed height. After that, the section continues
+    // only because of its divided objects, so one of these must progress.
     if (carriedHeight > earlier.carriedHeight &&
         (earlier.objectStates.empty() || earlier.carriedHeight < section->getHeight())) {
         return true;

@@ -120,7 +120,8 @@ public:
     void discardFrom(DWORD number);
 
     const std::vector<DWORD>& runPageCounts() const noexcept { return runPageCounts_; }
-    // Sets the page count in every state, for each run of numbers. Does nothing until the last page is known.
+    // Sets the page count ("Page 1 of 7") in all states, separately for each part if the numbering restarts.
+    // Does nothing until the last page is known.
     void finalise();
     bool isFinal() const noexcept { return isFinal_; }
 

@@ -92,7 +92,7 @@ public:
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 
 private:
-    PictureObject value_;  // until it is formatted
+    PictureObject value_;  // the field's picture, until `format` passes it to the base class
 };
 
 }  // namespace varnock

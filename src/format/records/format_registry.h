@@ -126,7 +126,8 @@ public:
 
     // Writes a record without a body.
     ErrorNumber writeMark(WORD tag) { return TslvStream::writeMark(tag, formatPageVersion); }
-    // Makes a pattern of the last record, which begins at `start`.
+    // Makes a pattern of the last record written, which begins at `start`, for records that differ only in
+    // their text.
     RecordPattern makePattern(DWORD start, const TextPlace& text);
     // Writes a record from the pattern and this text. Returns false if it must be written in the usual way.
     bool writePattern(const RecordPattern& pattern, TextView text);

@@ -1,4 +1,5 @@
-// The records around a page's sections: the tables, the descriptions, and the pages of subreports.
+// All page data except the page's sections, such as the tables of formats, the descriptions of the report's
+// objects, and the pages of subreports.
 #include <unistd.h>
 
 #include <chrono>

@@ -67,7 +67,7 @@ DWORD RecordPattern::write(TextView text, BYTE* target) const noexcept {
         // Cuts off an uncounted string at its first zero, where readers would find its end.
         next = writeMaskedUtf8(countsText_ ? rest : rest.substr(0, rest.find(u'\0')), next);
     }
-    *next++ = mask;  // the closing zero
+    *next++ = mask;  // the closing zero, masked like all other bytes
     if (countsText_) storeMasked<DWORD>(start - sizeof(DWORD), static_cast<std::size_t>(next - start));
     next = std::copy(behind, bytes_.end(), next);
     const auto length = static_cast<std::size_t>(next - target);

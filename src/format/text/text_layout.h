@@ -100,7 +100,7 @@ public:
     // Returns the lines that a box of fixed height shows. If much room would stay empty, this includes one
     // more line, which is cut off.
     LineRange fitIntoBox(LineRange range, LONG height) const noexcept;
-    // Returns the box, narrowed along the lines to the widest one.
+    // Returns the box without the space that all lines of the range leave empty at their beginnings and ends.
     RECT getBounds(LineRange range, const RECT& box, WORD rotation) const;
     // Whether the text is a single line in one style that needs no shaping, so that a plain string with the
     // same alignment looks the same.

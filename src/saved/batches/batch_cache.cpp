@@ -77,8 +77,8 @@ ErrorNumber BatchWindowReader::fillWindow(const SpilledRecords& records, BatchPl
     Window& window = windows_[number];
     if (window.batch != place.batch) window = {place.batch};
     DWORD count = std::clamp<DWORD>(windowSize_ / records.recordSize, 1, records.count);
-    // Expects sequential reading if the batch has no window yet, or if the record is in or shortly after the
-    // window.
+    // Assumes that records are read in order if none of the batch is in memory yet, or if the record soon
+    // follows those that are. Otherwise, reads only a few records.
     const DWORD index = place.index;
     const bool readsOn =
         window.count == 0 || (index >= window.first && index - window.first < window.count + count / 8 + 1);

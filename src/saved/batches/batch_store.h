@@ -67,7 +67,7 @@ public:
     // Adds the batches in this part of `stream` that have the store's `StoreKind`. Their records must not be
     // compacted.
     ErrorNumber reloadFromSpillStream(SpillStream stream, DWORD start, DWORD size);
-    // Loads all batches from the report's file, so that the sources are no longer needed.
+    // Loads all batches that are still in the report's file, so that the store no longer needs the file.
     ErrorNumber bringAllBatchesIn();
     // Returns the uncompressed size of all closed batches.
     std::uint64_t imageSize() const noexcept;

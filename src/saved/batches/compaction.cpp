@@ -12,7 +12,7 @@ namespace {
 constexpr DWORD wordsPerMove = 3;
 // The minimum number of bytes to store of each slot, which is enough for the marker of a long text.
 constexpr DWORD leastKept = 16;
-// The stored part of a slot grows in steps of this size, so that a new plan is rarely needed.
+// The number of bytes by which the stored part of a text slot grows, so that it rarely has to grow again.
 constexpr DWORD keptStep = 8;
 
 }  // namespace

@@ -58,8 +58,8 @@ struct PackedRecords {
     std::vector<BYTE> bytes;
     SpilledRecords spilled;
 
-    // Writes the records to `stream`. Any thread may call this function. After an error, `bytes` is
-    // unchanged.
+    // Moves the records from `bytes` to `stream`. They stay in `bytes` if this fails. Any thread may call
+    // this function.
     ErrorNumber spillTo(SpillStream stream);
 };
 

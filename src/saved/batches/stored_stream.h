@@ -59,7 +59,7 @@ private:
     bool enciphered_ = false;
 };
 
-// Appends to the stream with the same name in the file that is being saved. The old stream isn't changed,
+// Writes the new version of a saved stream to the file that is being saved. The old stream isn't changed,
 // because the save may fail or write only a copy.
 class StoredStreamWriter {
 public:

@@ -25,9 +25,9 @@ public:
 
     BatchPacker(Owner owner, const DSKeyList& keys) : owner_(owner), keys_(keys) {}
 
-    // Closes the stores' fill buffers, which have the database and formula images of the same records, and
-    // packs them on the batch thread. The last batch is packed at once and written by the stores' `finish`,
-    // so that a single batch needs neither thread nor file.
+    // Closes the stores' current batches, which have the database and formula fields of the same records, and
+    // packs them on the batch thread. With `isLast`, packs them at once and leaves writing them to
+    // `RecordBatchStore::finish`, so that a single batch needs neither thread nor file.
     ErrorNumber closeBatches(const Stores& stores, bool sort, bool isLast);
     // Sorts the stores' fill buffers without closing them.
     ErrorNumber sortFillBuffers(const Stores& stores);

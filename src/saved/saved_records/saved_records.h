@@ -28,7 +28,7 @@ enum class StoreMode : WORD {
     arrivalOrder = 1      // the records need no sorting
 };
 
-// Which parts of a record to read. Long texts are read together with their image.
+// Which parts of a record to read. `database` and `formula` include long texts, but not memos.
 struct RecordParts {
     bool database = true;
     bool formula = true;

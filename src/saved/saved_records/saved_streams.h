@@ -65,7 +65,7 @@ struct SavedRecordsDirectory {
     BatchStates databaseBatches;
     BatchStates formulaBatches;
     BatchStates indexBatches;
-    // The batches of memo items. Their long values are the memos.
+    // The batches of memos. Their records say where each memo is among the long values of the batch.
     BatchStates memoBatches;
 
 private:

@@ -65,8 +65,8 @@ bool BatchMerge::hasSameKeyNext() const noexcept {
 }
 
 ErrorNumber BatchMerge::next(BatchPlace& place) {
-    // Advances the last winner only now, so that its record stayed in its batch's window until the caller had
-    // read it.
+    // Moves on from the previous record only now, because it had to stay in memory until the caller had read
+    // it.
     if (!order_.hasStarted()) {
         if (ErrorNumber error = start()) return error;
     } else {
