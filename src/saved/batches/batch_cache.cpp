@@ -77,8 +77,8 @@ ErrorNumber BatchWindowReader::fillWindow(const SpilledRecords& records, BatchPl
     Window& window = windows_[number];
     if (window.batch != place.batch) window = {place.batch};
     DWORD count = std::clamp<DWORD>(windowSize_ / records.recordSize, 1, records.count);
-    // Assumes that records are read in order if none of the batch is in memory yet, or if the record soon
-    // follows those that are. Otherwise, reads only a few records.
+    // Fills the window if it has no records of the batch yet, or if the record soon follows those in the
+    // window: the batch is then probably read in order. Otherwise, reads only a few records.
     const DWORD index = place.index;
     const bool readsOn =
         window.count == 0 || (index >= window.first && index - window.first < window.count + count / 8 + 1);

@@ -95,7 +95,8 @@ private:
 
     BatchCache& cache_;
     DWORD recordsPerBatch_;
-    std::list<BatchWindowReader*>::iterator place_;  // in the cache's list; valid only while `isOpen`
+    // this reader in the cache's list; valid only while `isOpen`
+    std::list<BatchWindowReader*>::iterator place_;
     std::size_t batchCount_ = 0;
     std::size_t openedFor_ = 0;  // the number of batches for which there are windows
     // The number of windows is a power of two.

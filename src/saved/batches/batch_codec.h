@@ -46,8 +46,9 @@ private:
 };
 
 // Returns the cipher for streams that are compressed in one piece, or none if there is no key. The key in the
-// setting "SavedDataKey" takes precedence over the document's, and "SavedDataVector" is the initial vector.
-// Files don't say whether a stream is enciphered, so readers try the cipher first and then read without it.
+// setting "SavedDataKey" takes precedence over the document's, and "SavedDataVector" is the initialisation
+// vector. Files don't say whether a stream is enciphered, so readers try the cipher first and then read
+// without it.
 std::optional<SectionCipher> wholeStreamCipher(const CZDoc& document);
 
 }  // namespace varnock

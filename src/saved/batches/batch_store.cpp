@@ -54,9 +54,9 @@ void RecordBatchStore::appendBatch(std::unique_ptr<RecordBatch> batch) {
     starts_.push_back(closedCount() + batch->count());
     batches_.push_back(std::move(batch));
     windows_.setBatchCount(batches_.size());
-    // Doubles the size of new batches from time to time once half of `mostBatches` are in use. Otherwise, a
-    // store with only a few long records in each batch would be full after some hundred thousand records.
-    // Earlier batches keep the size that other programs expect.
+    // Once half of `mostBatches` are in use, doubles the size of new batches after every `growthStep`
+    // batches. Otherwise, a store with only a few long records in each batch would be full after some hundred
+    // thousand records. Earlier batches keep the size that other programs expect.
     constexpr std::size_t growthStep = 4096;
     if (batches_.size() > mostBatches / 2 && batches_.size() % growthStep == 0) {
         recordsPerBatch_ = std::min(recordsPerBatch_ * 2, shape_.mostRecords());

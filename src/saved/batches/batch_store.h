@@ -62,10 +62,10 @@ public:
     void resetReaders() noexcept { windows_.reset(); }
 
     // --- In files.
-    // Adds the batches that `states` describe. The store must be empty, as for the next function.
+    // Fills an empty store with the batches that `states` describe.
     ErrorNumber loadBatchesFromStates(std::span<const RecordIndexState> states);
-    // Adds the batches in this part of `stream` that have the store's `StoreKind`. Their records must not be
-    // compacted.
+    // Fills an empty store with the batches in this part of `stream` that have the store's `StoreKind`. Their
+    // records must not be compacted.
     ErrorNumber reloadFromSpillStream(SpillStream stream, DWORD start, DWORD size);
     // Loads all batches that are still in the report's file, so that the store no longer needs the file.
     ErrorNumber bringAllBatchesIn();

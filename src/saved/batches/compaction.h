@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// Applies to all records of a batch. Each slot is stored up to the length that the batch's longest text
-// needs.
+// The parts of each record that a batch stores. Text slots are stored up to the length that the batch's
+// longest text needs.
 class CompactionPlan {
 public:
     // Creates a plan that stores only a short part of each text. The slots must be in a record, in ascending
@@ -18,8 +18,9 @@ public:
     // Returns a plan that also stores the texts of `record` completely, or none if this plan already does.
     std::optional<CompactionPlan> planCompaction(const BYTE* record) const;
 
-    // Loads the plan from a file. Each part left out is described by how the rest of the record has moved:
-    // from which offset, its length, and to which offset. Returns false if `moves` isn't a valid plan.
+    // Loads the plan from a file. To leave out a part of a record, the rest of the record is moved over it:
+    // `moves` has the old offset, the length and the new offset for each move. Returns false if the plan
+    // isn't valid.
     bool assignMoves(std::span<const DWORD> moves);
     std::vector<DWORD> moves() const;
 
@@ -31,8 +32,8 @@ public:
     void compactRecord(const BYTE* full, BYTE* stored) const noexcept;
     // Restores the full record, with zeros in place of the parts left out.
     void expandRecord(const BYTE* stored, BYTE* full) const noexcept;
-    // Like `expandRecord`, but doesn't write the zeros: `full` must be new, or have another record of the
-    // same plan.
+    // Restores the full record faster than `expandRecord`, because it doesn't write the zeros: `full` must
+    // already have them, for instance from another record of this plan.
     void refillRecord(const BYTE* stored, BYTE* full) const noexcept;
 
 private:

@@ -43,7 +43,7 @@ public:
 
 private:
     struct Piece {
-        DWORD end;  // the offset of its end in the whole sequence
+        DWORD end;  // the offset in the whole `LongValuePart` at which the piece ends
         DWORD streamEnd;
     };
 

@@ -13,7 +13,7 @@ constexpr DWORD memoItemSize = 12;
 constexpr DWORD itemPositionAt = 4;
 constexpr DWORD itemLengthAt = 8;
 constexpr DWORD itemBatchBytes = 10240;
-// The length of each value is stored again before the value.
+// The size of the length that is stored before each value.
 constexpr DWORD lengthWordSize = sizeof(DWORD);
 // Shorter values aren't shared, because storing them again is faster than finding them.
 constexpr std::size_t shortestShared = 4096;
@@ -38,7 +38,7 @@ ErrorNumber appendNew(LongValuePart& values, std::span<const BYTE> bytes) {
 }  // namespace
 
 struct MemoValueStore::Item {
-    // The field's presence bit. It increases in the order of the memo fields.
+    // The number of the bit that says whether the field has a value. Later memo fields have greater numbers.
     WORD key;
     DWORD position;
     DWORD length;
@@ -89,8 +89,8 @@ ErrorNumber MemoValueStore::appendLongValue(WORD index, std::span<const BYTE> by
     }
     LongValuePart& values = items_.fillBuffer().longValues();
     if (!isSame) return appendNew(values, bytes);
-    // Refers to the earlier value only if it is from the previous record, because readers expect a batch's
-    // long values to end with those of its last record.
+    // Uses the place of an equal value in the previous record, but appends older values again: readers expect
+    // a batch's long values to end with those of its last record.
     if (former.batch == latest.batch && former.index == index && former.record + 1 == latest.record) {
         position = latest.place.offset = former.place.offset;
         return errors::none;
@@ -142,8 +142,8 @@ std::optional<MemoValueStore::Item> MemoValueStore::findItem(const RecordLayout&
         std::ranges::nth_element(items, items.begin() + place.slot, {}, &Item::key);
         return items[place.slot];
     }
-    // Finds the item by its presence bit, because fields have been removed from the report since. This has
-    // moved the other fields, but kept their presence bits.
+    // Finds the item by its presence bit if fields were removed from the report after the records were
+    // stored: the field's `slot` may then have changed, but not its presence bit.
     const auto found = std::ranges::find(items, place.presenceBit, &Item::key);
     return found == items.end() ? std::nullopt : std::optional(*found);
 }

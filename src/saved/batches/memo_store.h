@@ -11,8 +11,8 @@ namespace varnock {
 
 class MemoValueStore {
 public:
-    // The values in older files, which store those of all batches together. These files also say how to
-    // correct the positions: `positionOffset` is added, and `positionLimit` subtracted if the sum reaches it.
+    // The memos and blobs in older files, which don't separate them by batch. To correct the position of a
+    // value, `positionOffset` is added, and `positionLimit` is subtracted if the sum reaches it.
     struct JoinedValues {
         const LongValuePart& bytes;
         DWORD positionOffset = 0;
@@ -26,7 +26,7 @@ public:
 
     // Adds a record's values, one for each of the layout's memo places.
     ErrorNumber addValues(const RecordLayout& layout, std::span<const DSMemoBlobValue> values);
-    // Adds the values of all records of `older`, which must have the same number of items.
+    // Adds the values of all records in `older`, a store with the same number of memo and blob fields.
     ErrorNumber addAllValues(MemoValueStore& older, const JoinedValues& values);
     ErrorNumber finish();
     // Returns a value, which is null if the records were stored without the field.

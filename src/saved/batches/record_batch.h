@@ -26,7 +26,8 @@ struct BatchShape {
     // `capacity`.
     DWORD mostRecords() const noexcept { return std::max<DWORD>(capacity, 1000); }
     StoreKind longValueKind = StoreKind::databaseLongValues;
-    // The initial vector of long values in files. If unset, they use the one of their batch.
+    // The initialisation vector for the cipher of long values. If unset, each batch uses the vector of its
+    // records.
     std::optional<CipherBlock> longValueVector = std::nullopt;
 };
 
@@ -39,8 +40,8 @@ struct BatchImageHeader {
     DWORD count = 0;
     DWORD recordSize = 0;
     DWORD capacity = 0;
-    // Whether the two bytes are the index of the record at each position, as in older files. Otherwise, they
-    // are unused.
+    // Whether the two bytes for each record store the sort order, as in older files: entry i is the index of
+    // the record at position i. Otherwise, the bytes are unused.
     bool hasSortIndex = false;
 
     static BatchImageHeader read(const BYTE* bytes) noexcept;
@@ -48,7 +49,7 @@ struct BatchImageHeader {
     std::uint64_t recordsOffset() const noexcept { return size + std::uint64_t{count} * sizeof(WORD); }
 };
 
-// Returns an initial vector that consists of the four numbers.
+// Combines four numbers into an initialisation vector.
 CipherBlock makeIdentityBlock(DWORD first, DWORD second, DWORD third, DWORD fourth) noexcept;
 
 // The records of a closed batch in their final order.

@@ -28,8 +28,9 @@ private:
     CZFileBase* file_ = nullptr;
 };
 
-// The spill streams that one object has open, and the batch cache that it shares with the report's other
-// stores. Only the report's own thread may use this class, but it may pass the streams to other threads.
+// The open spill streams of one set of saved records or of one view, and the batch cache that the whole
+// report shares. Only the report's own thread may use this class, but it may pass the streams to other
+// threads.
 class KindEntryTable {
 public:
     explicit KindEntryTable(DSReportContext& context);

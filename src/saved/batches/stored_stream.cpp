@@ -87,8 +87,8 @@ ErrorNumber StoredStream::expandWhole(const CZBatchStreamCodec::Sink& sink,
     if (const std::optional<SectionCipher> cipher = wholeStreamCipher(document())) {
         const ErrorNumber error =
             CZBatchStreamCodec::expand(*file, locator_.baseOffset, locator_.length, &*cipher, sink);
-        // Reads the stream again without the cipher, because it may not be enciphered. A failure of the
-        // machine or a cancelled job says nothing about this, so it is returned.
+        // Reads the stream again without the cipher, because it may not be enciphered. Doesn't try this if
+        // the job was cancelled or the system failed, for instance for lack of memory.
         if (!error || ensureCurrentError(error)->isOfMachine()) return error;
         restart();
     }

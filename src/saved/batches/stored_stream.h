@@ -31,7 +31,7 @@ public:
     // is being closed.
     void discard();
 
-    // Expands a piece that was compressed separately, with its own initial vector.
+    // Expands a piece that was compressed separately. `vector` is the initialisation vector of its cipher.
     ErrorNumber expand(StoredExtent piece, const CipherBlock& vector,
                        const CZBatchStreamCodec::Sink& sink) const;
     // Expands the whole part, which was compressed in one piece. Calls `restart` if the bytes that the sink
@@ -73,7 +73,7 @@ public:
     // Copies a piece of the old stream unchanged.
     ErrorNumber copy(StoredExtent piece, StoredExtent& written);
 
-    // Has no storage number until something is written.
+    // Returns where the data was written. `storageNumber` is 0 until something is written.
     const SavedStreamLocator& locator() const noexcept { return locator_; }
 
 private:

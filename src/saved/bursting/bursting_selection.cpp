@@ -91,8 +91,8 @@ ErrorNumber SRBurstingSelectionTree::resolveCondition(const SelectionNode& node,
         if (ErrorNumber error = findPositionsInRanges(*index, condition, positions)) return error;
     }
     if (!positions) return errors::none;
-    // Adds null to the found values of a negated condition, which selects the records without them: a
-    // comparison with null is never true, whether negated or not.
+    // Adds null to the values that a negated condition excludes, because a comparison with null is never
+    // true, whether negated or not.
     const bool isNegated = !condition.isPositiveKind();
     if (index->hasNull() && (testsNull || isNegated)) positions->push_back(0);
 
@@ -153,8 +153,8 @@ ErrorNumber SRBurstingSelectionTree::build(const SelectionConditionTree& conditi
         return error;
     if (!masks_) return errors::none;
 
-    // Doesn't rely on the indexes alone if a formula with alternatives may meet a null: such a formula
-    // rejects the record, even if another alternative is true.
+    // Doesn't rely on the indexes alone if a formula with `or` may read a null: the null ends the formula and
+    // rejects the record, even if a later operand of `or` is true.
     const bool saysAll = complete && !(hasAlternatives(*root) && mayMeetNull(conditions));
     if (reduced && root->kind == SelectionNode::Kind::anyOf) {
         result_ = saysAll ? BurstingResult::sufficient : BurstingResult::nothing;

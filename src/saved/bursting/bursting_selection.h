@@ -15,9 +15,9 @@ struct SelectionNode;
 
 // What a record's bit in the masks means.
 enum class BurstingResult : WORD {
-    exact = 0,       // the record is selected if its bit is set
-    necessary = 1,   // without the bit, it isn't selected; with it, the selection must be evaluated
-    sufficient = 2,  // with the bit, it is selected; without it, the selection must be evaluated
+    exact = 0,       // exactly the records with a set bit are selected
+    necessary = 1,   // records with a clear bit aren't selected; for others, the selection must be evaluated
+    sufficient = 2,  // records with a set bit are selected; for others, the selection must be evaluated
     nothing = 3
 };
 
@@ -39,8 +39,8 @@ private:
 
     BatchBits emptyMasks() const;
     ErrorNumber resolveConditions(const SelectionNode& node, Masks& masks) const;
-    // Combines the masks of the node's children. If the indexes can't tell for a child, leaves it out and
-    // sets `reduced`. If `reduced` is null, clears `masks` instead.
+    // Combines the masks of the node's children into `masks`. If no index can evaluate a child, leaves out
+    // this child and sets `reduced`; if `reduced` is null, leaves `masks` unset.
     ErrorNumber resolveChildren(const SelectionNode& node, Masks& masks, bool* reduced) const;
     ErrorNumber resolveCondition(const SelectionNode& node, Masks& masks) const;
     bool convertsNulls(const RDFieldDefinition& field) const;

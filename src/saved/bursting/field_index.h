@@ -18,7 +18,7 @@ struct FieldPlace;
 
 class SRFieldBurstingIndex {
 public:
-    // The data that all indexes of one record image share.
+    // The data of all indexes on database fields, or of all indexes on formula fields.
     struct Rows {
         LongValuePart entries;
         LongValuePart values;

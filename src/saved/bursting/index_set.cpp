@@ -17,7 +17,7 @@ constexpr RecordKind indexCountsRecord{.tag = 110, .version = 0x0701, .width = L
 constexpr RecordKind indexSetEnd{.tag = 111, .version = 0x0701, .width = LengthWidth::none};
 
 constexpr WORD indexStreamVersion = 0x0800;
-// By record area: the stream of the entries, and the stream of the values.
+// The names of the streams with the entries and with the values, for database fields and for formula fields.
 constexpr TextView indexStreamNames[2][2] = {{u"DBBatchIndexStream", u"DBBurstValueStream"},
                                              {u"FormulaBatchIndexStream", u"FormulaBurstValueStream"}};
 // The indexes use the same spill stream as long values.

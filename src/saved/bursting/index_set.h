@@ -1,6 +1,5 @@
 // The indexes of saved records by the report's bursting fields (`RDBurstingField`). They only make selections
-// faster: after an error, the indexes of the affected record image are discarded, and the selection is
-// evaluated for each record.
+// faster: after an error, indexes are discarded, and the selection is evaluated for each record.
 #pragma once
 
 #include <memory>
@@ -23,7 +22,8 @@ public:
     ~SRBurstingIndexSet();
 
     // --- Building.
-    // Creates indexes for the bursting fields in this record image. Must be called before its first batch.
+    // Creates indexes for the bursting fields whose values are stored in `area`. Must be called before the
+    // first batch is added.
     void createIndexes(RecordArea area, const RecordLayout& layout);
     // Opens the spill streams that the batch thread needs. Must be called before a batch is passed to that
     // thread.
@@ -47,12 +47,13 @@ public:
 private:
     struct ImageIndexes;
 
-    // Returns the finished indexes of a record image, or null. Reads them from the file on first use.
+    // Returns the finished indexes on the fields of a `RecordArea`, or null if there are none. Reads them
+    // from the file on first use.
     ImageIndexes* bringIn(std::size_t area);
     ErrorNumber storeStreams(ImageIndexes& image, std::span<SavedStreamLocator, 2> locators);
 
     KindEntryTable& streams_;
-    // Indexed by `RecordArea`. Null for a record image without indexes.
+    // Indexed by `RecordArea`. Null for an area without indexes.
     std::unique_ptr<ImageIndexes> images_[2];
 };
 

@@ -24,7 +24,7 @@ public:
     bool hasEnded() const noexcept { return position_ == batch_->recordCount; }
     WORD record() const noexcept { return firstRecord_ + position_; }
     std::string_view key() const noexcept { return key_; }
-    // Moves to the next record. Returns true if it has the same key.
+    // Moves to the next record. Returns true if its key is equal to the previous record's.
     bool moveOn() noexcept {
         if (++position_ == batch_->recordCount) return false;
         if (testBatchBit(batch_->duplicates, position_)) return true;

@@ -36,7 +36,7 @@ private:
     ErrorNumber error_;
 };
 
-// The batches with the database images and the formula images of the same records, before they are packed.
+// Two batches that aren't packed yet, with the database values and the formula values of the same records.
 // Either may be null.
 class FilledBatches {
 public:

@@ -242,8 +242,8 @@ ErrorNumber SRSavedRecords::expandOlderData() {
     if (!older_) return errors::none;
     const bool isWhole = older_->form != DirectoryForm::batches;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
-        // Creates the stores again, because an earlier attempt may have failed after filling some of them,
-        // for instance without the key or for lack of memory.
+        // Creates the stores again, because an earlier attempt may have filled some of them before it failed,
+        // for instance for lack of memory.
         createBatchStores(older_->databaseSize, older_->formulaSize,
                           older_->keepsMemos ? older_->memoCount : 0, 0);
         createIndexStore(*older_);

@@ -70,8 +70,8 @@ public:
 
     DSReportContext& context() const noexcept { return *context_; }
     const RecordLayout& layout() const noexcept { return *layout_; }
-    // Sets the layout of a new analysis, but doesn't change the stored records. If the layout's record images
-    // have another length, reading fails until `reset` or `resetFormulaLayout` is called.
+    // Sets a new record layout, but doesn't change the stored records. If records have another length in the
+    // new layout, reading fails until `reset` or `resetFormulaLayout` is called.
     void setRecordLayout(RecordLayoutPtr layout);
     // Sets the sink that receives the progress of loading and saving.
     void setProgressSink(DSStatusSink* sink);
@@ -135,7 +135,7 @@ public:
     using SortedRuns = std::vector<DSDataViewBlock>;
     std::shared_ptr<const SortedRuns> sortedRuns() const noexcept;
     bool fitsKeys(const DSKeyList& keys) const noexcept;
-    // Appends the record's sort key, which `maker` makes, to `key`. `keys` must fit the stored images.
+    // Appends the record's sort key, which `maker` makes, to `key`. Requires `fitsKeys(keys)`.
     ErrorNumber readSortKey(BatchPlace place, const DSKeyList& keys, SortKeyMaker& maker,
                             std::vector<BYTE>& key);
     // Finds the order of a batch's records by keys other than those it is stored by. Records with equal keys
@@ -165,8 +165,8 @@ public:
     // False after `load` until `loadSavedData` has checked the records against the layout.
     bool isLoaded() const noexcept { return !awaitsLoading_; }
     // Whether the records are from an older file and haven't been expanded yet. Such files store them in one
-    // piece, which is expanded on first use. If this fails, for instance without the key, it can be tried
-    // again.
+    // piece, which is expanded on first use. If this fails, for instance because the key to decipher them
+    // isn't set, it can be tried again.
     bool awaitsExpansion() const noexcept { return older_ != nullptr; }
     ErrorNumber expandOlderData();
     // Checks the loaded records against the layout. Sets `formulasInvalid` if the formula values don't match

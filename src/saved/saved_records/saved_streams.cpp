@@ -92,8 +92,8 @@ void SavedRecordsDirectory::streamFields(RecordFields& record) {
     }
 }
 
-// Loads or saves the lists of batches. The file splits `memoBatches`: the places of the items follow
-// `databaseBatches`, and those of the memos are a list of their own.
+// Loads or saves the lists of batches. The file has two entries for each of the `memoBatches`: one for its
+// records, after the `databaseBatches`, and one for its memos, in a separate list.
 void SavedRecordsDirectory::batchFields(RecordFields& record) {
     BatchStates records = databaseBatches;
     BatchStates memoValues;

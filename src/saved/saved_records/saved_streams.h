@@ -27,10 +27,10 @@ public:
     SaveAdoption adoption;
 };
 
-// The directory of the streams, record 45 in files. Each save fills a new one, and nothing else changes until
-// the document continues with the saved file.
+// The directory of the streams, which is record 45 in files. A save fills a new directory, but the records
+// are read from the old streams until the document continues with the saved file.
 struct SavedRecordsDirectory {
-    // How the streams are divided.
+    // How the data of the stores is arranged in the streams.
     enum class Form {
         imploded,  // each store has a stream of its own, in one piece
         whole,     // each store has a part of a shared stream, in one piece

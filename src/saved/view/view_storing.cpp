@@ -14,7 +14,7 @@ namespace varnock {
 
 namespace {
 
-// The search for the view's record stops at record 47, with which the data source's own records end.
+// Loading searches for the view's record only up to record 47, which ends the data source in the file.
 constexpr RecordKind dataViewRecord{.tag = 95, .version = 0x0801, .width = LengthWidth::four, .stopTag = 47};
 constexpr RecordKind viewBlockRecord{.tag = 94, .version = 0x0800};
 constexpr RecordKind viewFilterRecord{.tag = 96, .version = 0x0801, .width = LengthWidth::one};
@@ -54,9 +54,9 @@ void viewBlockFields(RecordFields& record, DSDataViewBlock& block, WORD batch) {
     constexpr WORD unknown = 0xFFFF;
     record.spare16(batch);
     record.int32(block.firstRecord);
-    record.spare16(block.recordCount);  // how many records were merged: all
+    record.spare16(block.recordCount);  // the number of merged records, which loading ignores
     record.int16(block.recordCount);
-    record.spare16(unknown);  // in place of the number of selected records
+    record.spare16(unknown);  // the number of selected records, which loading ignores
     bool hasIndexMap = !block.indexMap.empty();
     record.int16(hasIndexMap);
     if (hasIndexMap)
@@ -98,7 +98,7 @@ struct DataViewDirectory {
         bool hasFilterRecord = hasFilter;
         if (hasFilter) record.optionalRecord(viewFilterRecord, hasFilterRecord, filterShape);
         record.int16(hasSortIndex);
-        record.spare16(hasSortIndex);  // whether the index is complete, which loading checks itself
+        record.spare16(hasSortIndex);  // whether the sort index is complete, which loading checks itself
         if (record.loading()) blocksMade = blockCount != 0;
         record.whileBytesRemain();
         record.int16(blocksMade);
