@@ -11,7 +11,7 @@ namespace {
 struct AnalysisSwitch {
     LONG kind;
     chart::Attribute<short> attribute;
-    // The attribute's value for this kind, if other kinds share the attribute.
+    // The attribute's value that selects this kind. If unset, any value except 0 does.
     std::optional<short> value = {};
 };
 

@@ -1,4 +1,4 @@
-// The colours of series: highlighted values first, then the style's own, else the palette.
+// Colours the series of a graph: a matching highlighting rule decides, or else the style's series colours.
 #include "charts/adapter/chart_interface.h"
 #include "charts/adapter/engine_kinds.h"
 #include "charts/model/chart_style.h"

@@ -82,7 +82,7 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
                                           const ChartDataRange& wanted) {
     IGridValueData& values = grid.dataInterface();
     chart::Graph* const graph = graph_->handle();
-    // With a numeric axis, each column becomes two groups, x and y.
+    // With a numeric axis, a column of the grid needs two groups of the graph, one for x and one for y.
     const bool hasPairs = style.type.family == ChartFamily::numericAxis;
     const short groupsOfColumn = hasPairs ? 2 : 1;
     const ChartDataRange range = makeRoomFor(wanted, groupsOfColumn);

@@ -90,11 +90,11 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // Resets the graph to the template for the type. Returns false if no template could be loaded, but still
     // sets the type and colours.
     bool applyTemplate(ChartType type, ChartColourMode colours);
-    // Both functions fail with notSupported if the engine refuses or is missing.
+    // These two functions fail with notSupported if there is no engine, or if it refuses the graph.
     ErrorNumber loadGraphFromMemory(std::string_view bytes);
     ErrorNumber saveGraphToMemory(std::string& bytes, bool withData = true) const;
-    // Reads the graph from the numbered stream of the document. `records` is the stream with the style's
-    // record, or null for a graph in the format of the oldest files. Returns false, and keeps the current
+    // Reads the graph from the stream `number` of the document. Needs the header of `records` to decrypt it;
+    // if `records` is null, expects the format of the oldest files. Returns false, and keeps the current
     // graph, if the graph can't be read.
     bool readStoredGraph(CZDoc& document, DWORD number, const TslvStream* records);
     // Returns false if the engine doesn't return the graph. Throws if the graph can't be written to the file.
@@ -109,8 +109,8 @@ class DSChartInterface final : public CZObjectWithDependencies {
     void applyUsersCurrencySymbol(const RDChartStyle& style);
     // Adapts percentage formats to the values, which are either percentages or fractions of one.
     void scalePercentFormats(const DSGridValueBase& grid);
-    // Both functions change the markers of all series, so `applyStyle` doesn't call them: series may have
-    // their own markers.
+    // These functions change the markers of all series. `applyStyle` doesn't call them, because series may
+    // have their own markers.
     void setMarkerSize(short size);
     void setMarkerShape(ChartMarkerShape shape);
     void setLegendShown(bool isShown);

@@ -16,8 +16,8 @@ enum class ChartCursor : WORD {
     sizeUpright = 32645
 };
 
-// Works on the current graph of the chart interface, in the device units of its last drawing or dry run. The
-// interface must outlive the selection.
+// The selected elements of the chart interface's current graph. Points are in device units of the graph's
+// last drawing or layout. The interface must outlive the selection.
 class ChartSelection {
 public:
     explicit ChartSelection(DSChartInterface& chart)
@@ -32,8 +32,8 @@ public:
     // Draws the handles by inverting the pixels, so that a second call removes them.
     void draw(DeviceContext& device);
     ChartCursor cursorAt(POINT point) const;
-    // Returns the rows and columns in a rectangle, counted from the first ones that are drawn. Returns none
-    // if the rectangle contains no data, or all.
+    // Returns the rows and columns that are drawn in a rectangle, counted from the first drawn row and
+    // column. Returns none if the rectangle contains no data, or all the data.
     std::optional<ChartDataRange> rangeOfRectangle(const RECT& rect);
     // Returns a copy of the graph without the selected elements, or null if one of them can't be removed.
     CountedPtr<ChartGraphHolder> removedFromCopy() const;

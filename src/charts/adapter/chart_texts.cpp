@@ -17,10 +17,10 @@ constexpr LONG tenthPointsPerInch = 720;
 constexpr LONG twipsOfTenthPoint = 2;
 
 struct FontPlace {
-    bool (*concerns)(chart::EngineType);  // null for all types
+    bool (*concerns)(chart::EngineType);  // whether a graph type has the text; null if all have it
     ChartFont font;
     short written;
-    short read;  // `chart::none` if the font is read elsewhere
+    short read;  // the object to read the font from; `chart::none` if another row reads it
 };
 
 constexpr FontPlace fontPlaces[] = {
@@ -48,7 +48,7 @@ constexpr FontPlace fontPlaces[] = {
     {chart::isPieType, ChartFont::groupLabel, chart::object::sliceLabel, chart::object::sliceLabel},
 };
 
-// Returns the number of the engine's units for font sizes in a tenth of a point, or none without a graph.
+// Returns the factor that converts tenths of a point to the engine's font units, or none without a graph.
 std::optional<double> unitsOfTenthPoint(chart::Environment* environment, chart::Graph* graph) {
     constexpr double documentUnitsPerInch = 2540;
     RECT whole;

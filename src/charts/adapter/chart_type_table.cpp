@@ -56,7 +56,7 @@ constexpr ChartTypeRow chartTypeRows[] = {
     {{ChartFamily::gantt, 130}, {chart::specialMajor, 19}},
 };
 
-// Returns how many values make one point, in addition to the first.
+// Returns the number of values that make one point, minus 1.
 short extraValuesOf(const ChartTypeRow& row) {
     switch (row.type.family) {
         case ChartFamily::scatter:

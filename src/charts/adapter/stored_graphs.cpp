@@ -24,8 +24,8 @@ private:
     CZErrorInfoPtr before_ = getCurrentError();
 };
 
-// Returns the cipher of the report's records, but with the graph's number in the initial vector: the same key
-// must never be used twice with the same vector. Returns none if the file isn't encrypted.
+// Returns the cipher of the report's records, with the graph's number mixed into its initialisation vector:
+// the same key must never be used twice with the same vector. Returns none if the file isn't encrypted.
 std::optional<SectionCipher> cipherOfGraph(const CZDoc& document, WORD headerVersion,
                                            const TslvStream& records, DWORD number) {
     if (headerVersion == 0 || !document.sectionKey()) return std::nullopt;

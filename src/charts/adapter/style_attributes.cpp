@@ -347,7 +347,8 @@ void DSChartInterface::applyStyle(const RDChartStyle& style) {
 void DSChartInterface::readStyle(RDChartStyle& style) const {
     if (!graph_->handle()) return;
     ChartType found = getChartType();
-    // Keeps the type for a single pie or doughnut, because the chart has no data for several.
+    // Keeps a single pie or doughnut, even if the graph's type is for several, because the chart has data for
+    // only one.
     if (style.type.isSinglePie()) {
         if (found.subtype == chart_subtype::severalDoughnuts) found.subtype = chart_subtype::doughnut;
         if (found.subtype == chart_subtype::severalPies)
@@ -366,8 +367,8 @@ void DSChartInterface::readStyle(RDChartStyle& style) const {
 void DSChartInterface::applyUsersCurrencySymbol(const RDChartStyle& style) {
     const auto apply = [this](chart::Attribute<chart::NumberFormat> attribute, ChartNumberFormat named) {
         const auto format = toEngineFormat(named);
-        // Changes a format only if it is for currency both in the style and in the graph. The two may differ
-        // in formats that the chart doesn't use.
+        // Leaves the graph's format alone if it isn't for currency: a format that the chart doesn't use may
+        // differ from the style's.
         if (format && format->kind == chart::FormatKind::currency &&
             graph_->get(attribute).kind == format->kind)
             graph_->set(attribute, *format);
@@ -399,7 +400,8 @@ void DSChartInterface::setMarkerShape(ChartMarkerShape shape) {
     const chart::EngineType type = graph_->type();
     const MarkerAttributes markers = markerAttributesOf(type);
     const auto code = static_cast<short>(shape);
-    // Sets the first series even if there are no data, because the shape is read from it.
+    // Sets the marker shape of the first series even if the graph has no data, because the style's shape is
+    // read from there.
     for (short series = 0, count = std::max<short>(graph_->drawnCounts().series, 1); series < count; ++series)
         graph_->set(markers.shape, code, {markers.object, series});
     if (!chart::is3DType(type)) graph_->set(chart::attribute::seriesMarkerShape, {chart::allSeries, code});

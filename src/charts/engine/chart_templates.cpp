@@ -5,7 +5,8 @@
 namespace varnock {
 namespace {
 
-// A line "a attribute object series group word..." sets an attribute: see engine_attributes.inc.
+// Lines of a graph file. Each one sets an attribute: after the letter "a" come the numbers of the attribute,
+// the object, the series and the group, then the value. The attributes are in engine_attributes.inc.
 constexpr std::string_view templateFonts = R"(
 a 583 5 -3 -3 140
 a 584 5 -3 -3 1

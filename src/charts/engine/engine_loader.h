@@ -12,7 +12,8 @@ bool loadChartEngine();
 // Unloads the engine. Every chart function then returns its default, and remaining graphs can't be freed.
 void unloadChartEngine();
 
-// Sets `name` to the file's name for the engine function `IOopen`. Leaves it unchanged without an engine.
+// Sets `name` to the name by which `chart::IOopen` opens the file in memory. Leaves it unchanged without an
+// engine.
 void GetRamFileName(chart::RamFile* file, CString& name);
 
 }  // namespace varnock

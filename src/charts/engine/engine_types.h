@@ -32,7 +32,7 @@ inline constexpr int titleBufferLength = 300;
 inline constexpr short graphFileNumber = 0x5647;
 
 // Positions in a graph range from 0 to `virtualExtent` in both directions, whatever its size.
-// `GetGraphDocSize` returns `documentExtent`, which means that font sizes are in tenths of a point.
+// `documentExtent`, the result of `GetGraphDocSize`, is chosen so that font sizes are in tenths of a point.
 inline constexpr LONG virtualExtent = 14400;
 inline constexpr double documentExtent = virtualExtent * 2540.0 / 720;
 

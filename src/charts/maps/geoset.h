@@ -11,7 +11,7 @@ namespace varnock {
 
 class RecordFields;
 
-// In whole metres to the east and north.
+// A rectangle on the map, in whole metres to the east and north of the data layer's centre.
 struct MapBounds {
     LONG left = 0;
     LONG bottom = 0;

@@ -172,7 +172,7 @@ void DSMapControl::fillCombinedLayer(const MapPart<IMapLayer>& combined, const M
 }
 
 void DSMapControl::showWholeLayer(const MapPart<IMapLayer>& layer) {
-    // Points on one line, or a single point, don't give useful proportions.
+    // Limits the ratio of width to height, which would be extreme for points on one line.
     constexpr double flattest = 10;
     DSMapInstance& map = instance();
     control_.call(&IMapControl::put_CoordSys, defaultCoordSys_);

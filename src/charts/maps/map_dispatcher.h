@@ -15,8 +15,9 @@ namespace varnock {
 
 class DSMapControl;
 
-// In thread-safe mode, the control is created, called and deleted on a worker thread, otherwise on the
-// threads of its callers. The mode is determined when the dispatcher is created.
+// A queue of jobs for the map control. In thread-safe mode (`locksAreOn`), a worker thread creates, calls and
+// deletes the control, otherwise the callers' threads do. The mode is determined when the dispatcher is
+// created.
 class DSMapJobDispatcher {
 public:
     using Job = std::function<ErrorNumber(DSMapControl& control)>;

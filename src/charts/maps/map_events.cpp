@@ -44,7 +44,7 @@ HRESULT DSMapControl::Events::onResolveDataBind(std::int16_t, std::int16_t count
     return answerMapEvent([&] {
         const MapPart offered(queryInterface<IMapCandidates>(candidates.dispatch).detach());
         const bool listsNames = instance_->candidateLayers.empty();
-        // Prefers the instance's own layer to all others.
+        // Prefers the layer that the map names, then the one with the most matched names.
         std::tuple<bool, LONG, LONG> best{false, -1, -1};
         for (LONG number = 1; number <= count; ++number) {
             const auto candidate = offered.get(&IMapCandidates::Item, number);

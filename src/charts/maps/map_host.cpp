@@ -171,7 +171,7 @@ std::vector<MapPart<IMapLayer>> DSMapControl::allLayers() const {
     return all;
 }
 
-// Removes the dataset and the theme too, so that no instance sees those of another.
+// Removes the layers with their dataset and theme, so that the next map instance doesn't use them.
 void DSMapControl::removeAllLayers() {
     theme_ = {};
     dataset_ = {};

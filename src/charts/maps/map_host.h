@@ -13,8 +13,8 @@ namespace varnock {
 
 class CZDrawContext;
 
-// Points, sizes and rectangles are in twips. If the control refuses a call, the operation ends there without
-// an error, and the map keeps what it had.
+// A map control with the map instance that it shows. Points, sizes and rectangles are in twips. If the
+// control refuses a call, the operation ends there without an error, and the map keeps what it had.
 class DSMapControl {
 public:
     DSMapControl();

@@ -36,7 +36,7 @@ class DSMapInstance final : public DSObjectInstance {
     // group has no region.
     CString regionNameOf(const CString& groupName) const;
     // Returns a weak pointer that expires when the instance is deleted, or when `releaseCache` drops its
-    // pictures. Unlike a dependant, it can be stored and released by any thread.
+    // pictures. Any thread can store and release it.
     std::weak_ptr<DSMapInstance> observe() const { return identity_; }
 
     // --- The pictures. DSMapControl creates missing ones.
@@ -56,8 +56,8 @@ class DSMapInstance final : public DSObjectInstance {
     CString name;
     std::vector<CString> candidateLayers;
     std::vector<CString> unmatchedNames;
-    // Groups that have other names on the map. Each source has its replacement at the same index. If both are
-    // equal, the group has no region.
+    // Names of groups whose regions have other names on the map. `renamingReplacements` has the region's name
+    // at the same index, or the group's own name if the group has no region.
     std::vector<CString> renamingSources;
     std::vector<CString> renamingReplacements;
 
@@ -71,7 +71,7 @@ class DSMapInstance final : public DSObjectInstance {
     double legendAspect = 1;
     // The share of the object's width that the legend has, on the right.
     double legendFraction = 0.25;
-    // The factors by which zooming has changed the size and the width of pies and bars.
+    // The factors by which zooming has changed the size of pies and bars, and the width of bars.
     std::array<double, 2> themeScales{1, 1};
 
     // Returns the share of the object's width that the legend leaves for the map; 1 if no legend is shown.

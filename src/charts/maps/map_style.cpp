@@ -11,7 +11,7 @@ VARNOCK_CLASS_RECORD(RDMapStyle, CZObject)
 namespace {
 
 constexpr RecordKind mapStyleRecord{.tag = 283, .width = LengthWidth::four, .stopTag = RDMapObject::endTag};
-// The tag of the record for ranges. Those for the other kinds of theme follow in the order of MapThemeKind.
+// The record tag of the first MapThemeKind. The other kinds have the tags that follow.
 constexpr WORD firstMapThemeTag = 298;
 
 }  // namespace

@@ -96,7 +96,7 @@ class RDMapStyle final : public CZObject, public Counted<RDMapStyle>, public Map
 
     void copyFrom(const MapSettings& other) { static_cast<MapSettings&>(*this) = other; }
 
-    // Both fail with notSupported for an unknown kind of theme.
+    // `save` and `load` fail with notSupported for an unknown kind of theme.
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream);
 

@@ -1,4 +1,4 @@
-// Shows a dataset with the theme that the map's style says.
+// Shows a dataset with the theme of the map's style.
 #include "charts/maps/map_host.h"
 #include "charts/maps/map_instance.h"
 #include "charts/maps/map_object.h"
@@ -71,8 +71,8 @@ void DSMapControl::applyTheme() {
     for (LONG field = 2; field <= count; ++field)
         fields.call(&IMapFields::Add, field, CString(), LONG{map::keepValues}, Variant::missing());
 
-    // Shows ranges instead of pies or bars if a map of the report's groups has no second condition field,
-    // whose groups they would compare.
+    // Replaces pies and bars by ranges if a map of the report's groups has only one group field: pies and
+    // bars compare the groups of a second field.
     const RDMapObject& object = instance().mapObject();
     MapThemeKind& kind = instance().getMapStyle().themeKind;
     if (object.hasValueGridKind(ValueGridKind::group) &&

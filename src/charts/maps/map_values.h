@@ -22,8 +22,9 @@ struct MapValues {
         WORD group = 0;  // its index in the value grid
     };
 
-    // Reads the values of an instance that has a value grid, without groups that have no value. If the
-    // columns have no labels, uses the names of the summaries. Fails with notSupported if there are none.
+    // Reads the values of an instance that has a value grid, and leaves out groups without values. The
+    // columns are the groups of the second field or, without one, the summaries. Fails with notSupported if
+    // there are no summaries either.
     static ErrorNumber read(const DSMapInstance& instance, MapValues& values);
 
     std::vector<CString> columns;
@@ -40,13 +41,13 @@ MapValues makeGroupGrid(const MapValues& groups, const RegionLists& members);
 
 // Returns the quoted texts behind the field in a condition such as {Orders.Region} in ["North", "South"].
 std::vector<CString> parseNamedGroupMembers(TextView condition);
-// Returns the regions of each group: those that its definition lists or, without a list, the region of that
-// name.
+// Returns the regions of each group: those that its definition lists or, without a list, the region with the
+// group's name.
 RegionLists namedGroupMembers(const RDAnalysisObject& map, const MapValues& groups);
 
-// For maps of an OLAP grid: the number of levels below the one that the map shows, and the members of each
-// group on a deeper level.
+// Returns the number of levels below the one that a map of an OLAP grid shows.
 WORD deeperOlapLevelCount(const RDAnalysisObject& map);
+// Lists for each group of an OLAP grid its members that are `levelsDown` levels deeper.
 ErrorNumber olapGroupMembers(const RDAnalysisObject& map, const MapValues& groups, WORD levelsDown,
                              RegionLists& members);
 

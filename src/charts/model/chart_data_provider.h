@@ -35,7 +35,7 @@ public:
     IChartDataProvider(const IChartDataProvider&) = delete;
     IChartDataProvider& operator=(const IChartDataProvider&) = delete;
 
-    // Both return null if the chart has none.
+    // These two functions return null if the chart has no style or no value grid.
     virtual RDChartStyle* getStyle() = 0;
     virtual DSGridValueBase* getValueGrid() = 0;
     // Returns the subtitle, which may name the group that contains the chart.

@@ -34,8 +34,8 @@ class RDChartDefinition : public RDAnalysisObjectDefinition {
     // Loads a chart of the report's groups. Charts of other values have their own classes in archives.
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber finishReading() override;
-    // Makes the summaries the slices of a single pie, because older files don't store
-    // `summariesAsCategories`.
+    // Sets `summariesAsCategories`, which older files don't store, for a single pie whose slices are
+    // summaries.
     void fixSinglePieLayout();
 
 protected:

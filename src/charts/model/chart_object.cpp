@@ -121,7 +121,7 @@ ChartDataRange RDChartObject::getRange() {
     ChartDataRange range{0, 0, grid->getRowCount() - 1, grid->getColumnCount() - 1};
     const ChartType type = getStyle()->type;
     if (type.isSinglePie() && !getValueGridDefinition()->isSingleSeries()) range.lastColumn = 0;
-    // Uses only as many rows as make one point.
+    // Leaves out further rows: in these charts, two or three values make one point.
     if (type.family == ChartFamily::gantt || type.family == ChartFamily::scatter) range.lastRow = 1;
     if (type.family == ChartFamily::bubble) range.lastRow = 2;
     return range;

@@ -76,7 +76,8 @@ class RDChartStyle final : public CZObject,
     void applyTemplate();
     // Applies the template, then the layout for the values and all settings, including the markers.
     void rebuildGraph(const RDValueGridDefinitionBase& values);
-    // Makes this graph the current one of its adapter, and returns the adapter. Returns null without a graph.
+    // Makes the style's graph the current one of its adapter, and returns the adapter. Returns null if the
+    // style has no graph.
     DSChartInterface* adapterOnOwnGraph();
     // Lays out a graph that has just been loaded. Later calls do nothing.
     void prepareGraph(IChartDataProvider& chart);
@@ -85,7 +86,7 @@ class RDChartStyle final : public CZObject,
     HighlightingItems highlightingItems() const noexcept { return highlightingItems_; }
     // Stores copies of the rules.
     void setHighlightingItems(HighlightingItems items);
-    // Makes rules without a field test the first summary.
+    // Sets the first summary as the field of all rules that have none.
     void fillHighlightingFields(const RDStandardValueGridDefinition& values);
     // Removes all rules if one of them tests something that the chart doesn't show.
     void checkHighlightingItems(const RDValueGridDefinitionBase& values);

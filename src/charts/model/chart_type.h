@@ -57,8 +57,8 @@ struct ChartType {
         return family != ChartFamily::keptByGraph && family != ChartFamily::untyped;
     }
 
-    // Whether hosts may choose this type for so many conditions and summaries. A point for each record counts
-    // as one condition.
+    // Whether hosts may choose this type for a chart with so many group fields (`conditions`) and summaries.
+    // A chart with a point for each record counts as having one group field.
     bool suitsData(LONG conditions, LONG summaries) const;
 
     friend bool operator==(const ChartType&, const ChartType&) = default;

@@ -55,8 +55,8 @@ CString DSChartInstance::getSubtitle() {
     if (level == 0 || !(subtitle.isByDefault || getStyle()->hasMadeTitle(ChartTitle::subtitle)))
         return subtitle.text;
     const std::vector<CString>& names = key().strings;
-    // Names no group in a special order: for a combined group such as "Others", `names` has only the value of
-    // its first record.
+    // Doesn't name groups that may combine several others, such as "Others", because `names` has only the
+    // value of their first record.
     const bool namesGroup =
         fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty() &&
         !values->report().getGroupAreaPair(values->groupLevel() - 1)->groupOptions().hasSpecialGroupOrder();
@@ -85,7 +85,7 @@ ChartDataRange DSChartInstance::getRange() {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid) return {};
     ChartDataRange range{0, 0, grid->getRowCount() - 1, grid->getColumnCount() - 1};
-    // Shows only the first group if there are several series, because each slice is then a series.
+    // If there are several series, a single pie shows only the first group, with a slice for each series.
     if (type.isSinglePie() && !chart().getValueGridDefinition()->isSingleSeries())
         range.lastColumn = std::min(range.lastColumn, 0);
     return range;
@@ -97,7 +97,7 @@ ErrorNumber DSChartInstance::checkRange() {
     const ChartType type = getStyle()->type;
     const ChartDataRange range = getRange();
     const std::int64_t rows = range.lastRow - range.firstRow + 1;
-    // With a numeric axis, each column becomes two groups, x and y.
+    // With a numeric axis, a column of the grid needs two groups of the graph, one for x and one for y.
     const int groupsOfColumn = type.family == ChartFamily::numericAxis ? 2 : 1;
     const std::int64_t groups = std::int64_t{range.lastColumn - range.firstColumn + 1} * groupsOfColumn;
     if (std::max(rows, groups) > chart::maximumCount)

@@ -32,8 +32,8 @@ class DSChartInstance final : public DSObjectInstance, public IChartDataProvider
     ChartDataRange getRange() override;
     // Fails if the part of the values to draw is larger than a chart can show.
     ErrorNumber checkRange();
-    // Sets the part of the values to draw. Leaves out rows beyond the grid, but moves the range of columns
-    // back into it, so that their number stays the same.
+    // Sets the part of the values to draw. Cuts off rows outside the grid. If columns are outside, moves the
+    // range instead, so that it keeps its number of columns.
     bool setRange(const ChartDataRange& range) override;
     bool isSplitStyle() override;
     // Whether the cell shows a group of the report: other values have nothing to drill down to.

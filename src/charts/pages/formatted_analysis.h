@@ -11,7 +11,8 @@ namespace varnock {
 class DSDrillDownParameters;
 class RDAnalysisObject;
 
-// Draws only its frame if there are no values to show, and in the details, which belong to single records.
+// A chart or map on a page. Draws only its frame if there are no values to show, or if it is in a details
+// section, which shows a single record.
 class PFFormattedAnalysisObject : public PFFormattedPictureObject {
 public:
     RDAnalysisObject& analysisObject() const noexcept;
@@ -44,8 +45,8 @@ protected:
     // Sets `group` to the group at the point, or leaves it null if there is none.
     virtual ErrorNumber hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
                                          CString& name) const = 0;
-    // Helps `hitTestDrillDown`. Without a `row`, sets `group` to the child group number `index`; with one, to
-    // the group behind the chart's cell in this row and the column `index`.
+    // Finds the group that `hitTestDrillDown` has hit. With a `row`, `index` is a column of the chart's value
+    // grid; otherwise, it is the number of the inner group.
     ErrorNumber findChildGroup(DWORD index, std::optional<DWORD> row,
                                std::unique_ptr<DSDrillDownParameters>& group) const;
 
