@@ -44,8 +44,8 @@ public:
     bool isEquivalentConnection(const QEObjectRef& one) const {
         return connection_->isEquivalent(*one.connection_);
     }
-    // Whether a report would save both connections in the same way. Equivalent connections may still name the
-    // database's file by different paths, or only one may have a logon from a host.
+    // Whether a report would save both connections in the same way. Unlike `isEquivalentConnection`, returns
+    // false if they name one file by different paths, or if a host has logged on to only one of them.
     bool isWrittenAs(const QEObjectRef& other) const;
 
     CString getDllName() const { return connection_->driverName(); }
@@ -65,9 +65,9 @@ public:
     LogOnInfo readLogOnInfo() const;
     // Returns a text that identifies where the rows come from: it is the same for the same database and user.
     CString getOrigin() const;
-    // Copies the user and the passwords of `other`, and settings that a host has made for `other` but not for
-    // this connection. If `former` has the state of `other` before a change, copies the changed settings
-    // instead, and the location of the database.
+    // Copies the user and the passwords of `other`. Without `former`, also copies settings that a host has
+    // made only for `other`. With `former`, an earlier state of `other`, also copies the location of the
+    // database and the settings that have changed since then.
     void takeLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;
     // Sets the values that aren't empty. With `writeEmptyPassword`, an empty password deletes the current
     // one.
@@ -129,8 +129,8 @@ void setMatchLogOnInfo(bool on) noexcept;
 QEMatchMode logOnMatchMode() noexcept;
 
 enum class LogonSheetAnswer { accepted = 1, cancelled = 2, notShown = 3, nobodyThere };
-// Shows a dialog in which the user completes the connection's properties. Without a dialog or a user, the
-// logon's own error is reported.
+// Shows a dialog in which the user completes the connection's properties. If there is no dialog or nobody can
+// see it (`nobodyThere`), the caller gets the error of the failed logon.
 Hook<LogonSheetAnswer(QEConnection&)>& logonSheetHook();
 
 }  // namespace varnock

@@ -13,7 +13,7 @@ struct DriverWord {
     TextView word;
 };
 
-// In both tables, the first matching entry is used.
+// In this table and the next one, the first matching entry is used.
 constexpr DriverWord serverTypeWords[] = {
     {u"ODBC - ", u"odbc"},
     {u"FDSN - ", u"odbc"},

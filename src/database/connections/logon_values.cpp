@@ -57,8 +57,8 @@ CString QEObjectRef::getOrigin() const {
     for (const QEPropertyPtr& property : getProperties()->items) {
         const CString text = property->text();
         const auto isNamed = [&](TextView name) { return isSameEngineName(name, property->name); };
-        // Leaves out properties that only repeat the server's or the database's name, because a logon may add
-        // them.
+        // Leaves out properties that only repeat the server's or the database's name: a logon may add them,
+        // but the rows still come from the same place.
         if (text.empty() || text == info.serverName || text == info.databaseName || isNamed(serverType) ||
             isNamed(sessionUserId))
             continue;
@@ -67,8 +67,7 @@ CString QEObjectRef::getOrigin() const {
     return origin;
 }
 
-// Includes the settings that a host has made for a session, because the rows that a user gets may depend on
-// them.
+// Also copies settings that a host has made, because the rows that a user gets may depend on them.
 void QEObjectRef::takeLogonOf(const QEObjectRef& other, const QEObjectRef* former) const {
     std::vector<QEPropertyPtr>& own = getProperties()->items;
     const std::vector<QEPropertyPtr>& others = other.getProperties()->items;
@@ -100,8 +99,8 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
             moveTo(place, !info.serverName.empty());
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     } else if (!getProperty(dataFile).empty()) {
-        // Stores the server's and the database's name only if the property "Data File" names the file.
-        // Otherwise, the connection would read them as the file's name.
+        // Stores both names only if the property "Data File" names the file. Without that property, the
+        // connection would take the server's name for the file's.
         if (!info.serverName.empty()) setProperty(serverName, info.serverName);
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     }
@@ -117,20 +116,20 @@ bool QEObjectRef::isForOthers(const LogOnInfo& info, const CString& place) const
     const LogOnInfo present = readLogOnInfo();
     const bool isLogon = (!info.serverName.empty() && !info.databaseName.empty()) || !info.userId.empty() ||
                          !info.password.empty();
-    // A name without a logon is that of another file, unless it is the connection's current name, which hosts
-    // pass back.
+    // If a host passes only a name, it is that of another file, unless the connection already has this name:
+    // hosts often pass back what they have read.
     const bool mayBeServer = isLogon || place == present.serverName || place == present.databaseName;
     return !place.empty() && mayBeServer && !namesFile(place) && !leavesFileFor(place);
 }
 
 void QEObjectRef::moveTo(const CString& place, bool isServer) {
     using namespace property_name;
-    // Doesn't add a missing property "Data File", because it would override names that are set later.
-    // Commands that read a file have none.
+    // Sets "Data File" only if the connection already has this property. A new one would override names that
+    // are set later.
     const TextView name = isServer || !getProperties()->find(dataFile) ? serverName : dataFile;
     const auto change = [&] { setProperty(name, place); };
-    // If a host passes back the server's name from `readLogOnInfo`, leaves related properties unchanged,
-    // because that name may be the database's.
+    // Changes no related properties if a host passes back the server's name that it has read: without a
+    // server, `readLogOnInfo` returns the database's name instead.
     if (isServer && place == readLogOnInfo().serverName) return change();
     changeProperty(name, change);
 }
@@ -199,9 +198,9 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
         }
         return;
     }
-    // Updates both properties that can name the file, because a different value in one of them would be read
-    // as a server's name. This is also needed if the changed property names a data source or another file,
-    // because some drivers would otherwise continue to read the old file.
+    // Updates the server's name and "Data File", which can both name the file, if one of them has changed or
+    // if another property now names a data source or file. Otherwise, the connection could still read the old
+    // file, or take its name for a server's.
     constexpr TextView namesOfFile[] = {serverName, dataFile};
     if (!isAmong(namesOfFile, changed) && !isAmong(sourceNames, changed) &&
         !(isAmong(databaseNames, changed) && namesFile(now))) {
@@ -209,9 +208,8 @@ void QEObjectRef::followFile(TextView changed, const CString& former, const CStr
     }
     setNamesakes(namesOfFile, changed, now);
     if (former.empty()) return;
-    // Updates other properties with the old file's path. If the old value is a name without a folder or
-    // extension, updates only `databaseName`, because elsewhere the same name may be that of a database on a
-    // server.
+    // Replaces the old file's path in other properties, too. If the old value is a name without a folder or
+    // extension, replaces it only in `databaseName`, because elsewhere it may name a database on a server.
     const bool isForAll =
         splitPath(former).found & (path_part::drive | path_part::folder | path_part::extension);
     for (const QEPropertyPtr& property : getProperties()->items) {

@@ -53,7 +53,7 @@ inline constexpr DWORD fieldsChanged = 131072;
 struct VerifyOptions {
     bool silent = true;           // no message at the end
     bool checkOnly = false;       // the report stays as it is
-    bool onlyWhenNeeded = false;  // only tables that the report wants verified
+    bool onlyWhenNeeded = false;  // skips tables that needn't be verified before a run
     bool isForRun = false;        // fails if columns are missing that the run relies on
     LONG tableIndex = -1;         // negative: all tables
     const ProcedureParameterValues* values = nullptr;
@@ -135,9 +135,9 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber openConnections();
     ErrorNumber openTableConnection(const QETableRef& table);
     void closeIdleConnections(bool onlyIdle);
-    // Finds out whether the databases have a capability, and connects if necessary. `answer` is false for
-    // tables of several databases, for look-up links and, with most capabilities, for procedures and
-    // commands.
+    // Finds out whether the databases have a capability, and connects if necessary. `answer` is false if the
+    // tables are in several databases or have look-up links (see `QEJoinType`), and with most capabilities
+    // also for procedures and commands.
     ErrorNumber getCapability(DatabaseCapability capability, bool& answer) const;
     // Whether a single query, written by the library, reads all tables. Never connects.
     bool readsByOneQuery() const;
@@ -162,9 +162,9 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber convertDatabaseDriver(const CString& driverName);
 
     // --- Companions: tables that share a logon (see the rules at the top of table_companions.cpp).
-    // Returns the connection whose logon is to be set for the table. If tables to which the logon doesn't
-    // apply share this connection, makes a copy first. `isSetting`: only a part of the logon is set, such as
-    // its user.
+    // Returns the table's connection for a host that is about to set its logon. If tables to which this logon
+    // won't apply share the connection, replaces it by a copy first. `isSetting`: the host sets only a part
+    // of the logon, such as the user.
     ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection, bool isSetting = false);
     // Finds the companions of tables that have none yet: tables that currently read with the same logon.
     void noteCompanions();
@@ -172,12 +172,11 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // Applies `moves` to the tables of this database that share a logon with the moved ones. Returns the
     // resulting moves.
     ConnectionChange::Moves follow(const ConnectionChange::Moves& moves);
-    // Separates a moved table from its companions, the tables that shared its logon. If none of them remain
-    // in the main report, those in subreports stay with the moved table, unless a host has moved them
-    // separately. Returns whether none remained.
+    // Separates a moved table from its companions. If it was the only one of them in the main report, returns
+    // true and lets the companions in subreports follow it, except those that a host has moved separately.
     bool leaveCompanions(std::size_t index);
-    // Copies the table's new schema to its companions in subreports that have the `former` one, unless a
-    // companion in the main report still has it. Returns the databases of these subreports.
+    // After a change of the table's schema, also changes the `former` schema of its companions in subreports,
+    // unless a companion in the main report still has it. Returns the databases of the changed subreports.
     std::vector<DBDatabaseDefinition*> followSchema(std::size_t index, const CString& former);
 
     // --- Adding tables (tables/adding_tables.cpp); see also connections/server_logon.h.
@@ -269,7 +268,7 @@ private:
 
     // This and the next two members are for reports with an older description of their database.
     bool fromOlderDescription_ = false;
-    bool queryFileReport_ = false;  // reads a query file; formulas may call its only table by any name
+    bool queryFileReport_ = false;  // reads a query file; formulas can use any name for its only table
     std::unordered_map<CString, ValueCopy> legacyParameterValues_;
     // Unused, but kept in the report's file.
     CString storedText_;

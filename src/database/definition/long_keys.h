@@ -8,9 +8,9 @@ namespace varnock {
 
 class RDFieldDefinition;
 
-// Called if a field that groups, selects, links or counts records has a number that may be several keys in
-// the database. Fails, except for columns with a binary floating-point type and formulas that use only these:
-// reports store such numbers exactly.
+// Called if a field that groups, selects, links or counts records contains a number so long that different
+// keys may have become equal. Fails unless the field's values come only from floating-point columns, whose
+// numbers reports store exactly.
 ErrorNumber checkLongKeys(RDFieldDefinition& field);
 
 }  // namespace varnock

@@ -60,9 +60,9 @@ void beginNextUser(const Databases& all) {
     forEachTable(all, [](QETableRef& each, auto&&) { each.logon = std::min(each.logon, OwnLogon::former); });
 }
 
-// Joins the companions of `table` with those of another table that reads with the same logon. Considers only
-// tables to which a host has logged on: for the previous user or, if `table` is in a subreport, in the main
-// report.
+// Merges the companions of `table` with those of other tables that read with the same logon: tables to which
+// a host logged on for the previous user and, if `table` is in a subreport, all tables of the main report to
+// which a host has logged on.
 void unite(const Databases& databases, const QETableRef& table, const DBDatabaseDefinition& in) {
     forEachTable(databases, [&](const QETableRef& other, const DBDatabaseDefinition& ofOther) {
         const auto joining = table.companions;
@@ -185,8 +185,8 @@ std::vector<DBDatabaseDefinition*> DBDatabaseDefinition::followSchema(std::size_
         return following;
     forEachTable(databasesOfReport(document_), [&](const QETableRef& each, DBDatabaseDefinition& database) {
         if (each.hasOwnLocation || !isLeftBehind(each)) return;
-        // If the tables had no schema, sets the new one only for tables that it contains, because the server
-        // may have found the others elsewhere.
+        // If the tables had no schema, sets the new schema only for tables that exist in it, because the
+        // server may have found the others elsewhere.
         QETablePtr found;
         if (former.empty() &&
             table.getConnection().findTable(now + u"." + each.getName(), each.getKind(), found))

@@ -38,8 +38,8 @@ public:
         };
         if (isGiven) setPath(moved);
         connection_ = definition_.ownEquivalentOf(moved);
-        // Sets the path again, because `ownEquivalentOf` may return a connection that names the file by
-        // another path, and a saved report must keep this one.
+        // Sets the path again, because `ownEquivalentOf` may return a connection that names the same file by
+        // another path, which the report would then save.
         if (isGiven) setPath(connection_);
         table_.table()->connection = connection_.connection();
         return errors::none;

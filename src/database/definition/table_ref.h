@@ -17,8 +17,9 @@ struct TableCompanions final : Counted<TableCompanions> {
     const bool isGiven;
 };
 
-// Whether a host has logged on to the table itself since the last run: for the previous user (`former`) or
-// for the current one (`present`). `latest` is the last logon of all, which the host may still be completing.
+// The host's logon to the table itself since the last run: none, one for a user whom another has replaced
+// (`former`), one for the current user (`present`), or the most recent logon to any table (`latest`), which
+// the host may still be completing.
 enum class OwnLogon { none, former, present, latest };
 
 // A table of a report's database. Cheap to copy, but must not outlive its database definition. The object in
@@ -58,8 +59,8 @@ public:
     CountedPtr<const TableCompanions> companions;
     OwnLogon logon = OwnLogon::none;
     bool hasOwnLocation = false;
-    // Whether the table has followed its companions to another database. From then on it always follows them,
-    // even to a database that lacks it, because its data may be that of a single customer.
+    // Whether the table has followed its companions to another database. From then on, it follows them even
+    // to a database that lacks the table: if it stayed, it could show the data of a previous customer.
     bool hasFollowed = false;
 
 private:

@@ -17,8 +17,8 @@ class DebugXmlFile {
 public:
     using Attributes = std::initializer_list<std::pair<const char*, std::string>>;
 
-    // Always creates a new file that only its owner can read, and follows no link, because all users can
-    // write to the folder.
+    // Always creates a new file that only its owner can read, and follows no symbolic link, because all users
+    // can write to the folder.
     DebugXmlFile(const char* fileName, const char* root) {
         std::error_code noFolder;
         const std::filesystem::path path = std::filesystem::temp_directory_path(noFolder) / fileName;

@@ -38,8 +38,8 @@ struct QETableChanges {
 // `sameLogon` only equal ones.
 enum class QEMatchMode { anyUser = 0, sameLogon = 1 };
 
-// Open connections with the same settings share one live link to their database. A changed property or driver
-// takes effect at the next use.
+// The settings of a connection to a database and, while it is open, a live link, which connections with the
+// same settings share. A changed property or driver takes effect at the next use.
 class QEConnection : public Counted<QEConnection> {
 public:
     virtual ~QEConnection() = default;
@@ -91,21 +91,21 @@ public:
     // Whether a host has set a password or a user. A user from a report's file doesn't count, because it is
     // only that of the report's designer.
     virtual bool namesReader() const = 0;
-    // Returns the user who has read the report's records, to be named in its file. Empty if several users may
-    // have read them; none if the file should name the connection's own user.
+    // Returns the user whom the report's file should name as the reader of its records. Returns an empty text
+    // if several users may have read them, and no value if the file should name the connection's own user.
     virtual std::optional<CString> readerName() const = 0;
     // Returns a number that identifies who has read records through this connection. It changes when another
     // user reads them, and copies of the connection have the same number.
     virtual DWORD readersNumber() const = 0;
     // Treats the records that `other` has read as read by this connection.
     virtual void takeReadersOf(const QEConnection& other) = 0;
-    // Whether this connection would use the logon with which the report's records were read through `former`.
-    // If the records came from the report's file, the file names their user.
+    // Whether this connection would read as the user who has read the report's current records through
+    // `former`. If the records came from the report's file, the file names that user.
     virtual bool hasReadersOf(const QEConnection& former, QEMatchMode mode) const = 0;
     // Called before a run. Closes the connection if it would now read as another user or from another
-    // database, because its settings or the logon for all reports have changed. Returns whether this makes
-    // the records that it has read out of date. `holdsRecords`: whether the report has records, which may
-    // come from its file.
+    // database, because its settings or the logon for all reports have changed. Returns whether records that
+    // were read through this connection are now out of date. `holdsRecords`: whether the report has records,
+    // which may come from its file.
     virtual bool closeForNextReader(QEMatchMode mode, bool holdsRecords) = 0;
     // Whether both connections have the same database and settings. Their logons may differ.
     virtual bool hasSamePlace(const QEConnection& other) const = 0;

@@ -34,8 +34,8 @@ constexpr EngineResultRange engineResults[] = {
     {0x80049210, 0x80049210, errors::engineError},
 };
 
-// Replaces a general error by `engineError` if there is a text, and else by `unknownEngineError`, whose
-// message has no place for one.
+// Chooses between the two general errors: `engineError`, whose message contains the text, or
+// `unknownEngineError` if the text is empty. Returns any other error unchanged.
 ErrorNumber generalErrorFor(const CString& text, ErrorNumber error) {
     if (error != errors::engineError && error != errors::unknownEngineError) return error;
     return text.empty() ? errors::unknownEngineError : errors::engineError;
@@ -74,7 +74,8 @@ ErrorNumber reportQueryEngineError(HRESULT result) {
             if (error) recorded = setError(error, recorded, record.description);
         }
     }
-    // Puts `answer` above the recorded errors, because callers name it as the cause of their own error.
+    // Makes `answer` the outermost error, with the recorded ones as its causes, because callers pass the
+    // returned error on as the cause of their own.
     if (recorded) return recorded == answer ? answer : setError(answer, recorded);
 
     const CString description = textOfErrorInfo(*info, &IErrorInfo::GetDescription);

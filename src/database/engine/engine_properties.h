@@ -80,7 +80,7 @@ using QEPropertySetPtr = CountedPtr<QEPropertySet>;
 class QEProperty : public Counted<QEProperty> {
 public:
     // Bits of `flags`.
-    static constexpr DWORD readOnly = 1;  // stays when secrets are cleared
+    static constexpr DWORD readOnly = 1;  // the value remains when secrets are cleared
     static constexpr DWORD secret = 8;
     static constexpr DWORD hidden = 64;
 

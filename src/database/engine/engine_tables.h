@@ -16,9 +16,8 @@ struct QEField {
     // The database's name for the type, in lower case. Empty if the column has no declared type.
     CString nativeType;
 
-    // Whether the column has whole numbers. Also checks the database's type name, because some databases have
-    // whole numbers that are too wide for a report's integer types, and a driver calls automatically numbered
-    // keys "bigserial".
+    // Whether the column has whole numbers. Also looks for "int" and "serial" in the database's type name,
+    // because numbers that are too wide for a report's integer types have another `type`.
     bool holdsWholeNumbers() const {
         return isIntegerType(type) || nativeType.find(u"int") >= 0 || nativeType.find(u"serial") >= 0;
     }
@@ -132,7 +131,8 @@ enum class QEJoinType : LONG {
     leftOuter = 2,
     rightOuter = 4,
     fullOuter = 8,
-    // Look-ups, which run as left outer joins.
+    // Look-ups: older programs searched the second table for each row of the first. All three kinds now run
+    // as left outer joins.
     lookupParallel = 64,
     lookupSeries = 128,
     lookupProduct = 256

@@ -35,9 +35,9 @@ public:
     virtual ~QEEngine() = default;
 
     virtual QEConnectionPtr createConnection() = 0;
-    // Lets the connection share the open link to the database of another one that matches. Returns S_FALSE if
-    // there is none. After a failure, the connection must not be opened with its own settings, because it
-    // would then read as another user.
+    // If a matching connection is open, shares its link to the database with `connection`. Returns S_FALSE if
+    // there is none. After a failure, `connection` must not be opened with its own settings, because it would
+    // then read as another user.
     virtual HRESULT matchConnection(QEConnection& connection, QEMatchMode mode) = 0;
     // Closes all connections that match, and those that use their logon. Returns false if there are none. An
     // empty password matches any.

@@ -45,9 +45,9 @@ void DBSessionCache::registerConnection(const QEConnectionPtr& connection) {
     forgetClosedConnections();
     const std::lock_guard hold(lock_);
     if (std::ranges::find(entries_, connection, &Entry::connection) != entries_.end()) return;
-    // Removes what the new connection replaces: the connections of closed reports or, for a logon for all
-    // reports, an earlier one of the same user to the same database. Otherwise the cache would grow with each
-    // report.
+    // Removes connections that the new one replaces, so that the cache doesn't grow with each report. The
+    // connection of a report replaces those of closed reports. A logon for all reports replaces an earlier
+    // one of the same user to the same database.
     std::erase_if(entries_, [&](const Entry& entry) {
         const QEConnection& known = *entry.connection;
         if (known.isShared() || (known.report() == 0) != (connection->report() == 0)) return false;

@@ -202,8 +202,8 @@ private:
         return found == old_.tables.end() ? nullptr : &*found;
     }
 
-    // Returns a left outer join for tables that older programs didn't join but looked up row by row: all that
-    // aren't on the same server.
+    // Returns `stated` or, if older programs looked up the second table row by row instead of joining it, an
+    // outer join. They joined only tables on the same server.
     QEJoinType joinTypeOf(const LegacyTableLink& old, QEJoinType stated, const LegacyConnection& from,
                           const LegacyConnection& to) {
         const bool isFromFile = startsWithAnyOf(from.serverType, {u"p7b", u"pqb", u"p7ir", u"pqir"});
@@ -226,7 +226,8 @@ private:
         return type;
     }
 
-    // Returns null for an index that the description doesn't list.
+    // Returns the field at position `number` of the index or, if it has fewer fields, its first one. Returns
+    // null if the description doesn't list the index.
     static const QEField* fieldOfIndex(const LegacyTable& table, WORD index, std::size_t number) {
         if (index >= table.indexes.size()) return nullptr;
         const std::vector<WORD>& places = table.indexes[index];

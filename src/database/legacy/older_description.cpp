@@ -169,7 +169,7 @@ private:
         table.isProcedure = size >= 4 && record.word(0) == 2;
         if (has(4)) table.btrieveServer = text(tag::btrieveServer);
         if (has(6)) {
-            // The texts are read in the file's order, because braces are evaluated from left to right.
+            // Reads the texts in the file's order, because C++ evaluates a braced list from left to right.
             table.connection = findOrAddLegacyConnection(out_.connections, {driverFile,
                                                                             text(tag::serverType),
                                                                             text(tag::server),

@@ -21,7 +21,7 @@ constexpr WORD heading = 0x5029, secondHeading = 0x502A, formulaText = 0x5038;
 constexpr WORD link = 0x502B, linkText = 0x502C, sort = 0x502F, condition = 0x5031, conditionValue = 0x5032;
 constexpr WORD firstSavedData = 0x5033, lastSavedData = 0x5035, sqlText = 0x5036, columnNames = 0x5041;
 constexpr WORD columns = 0x601E, column = 0x601F, columnName = 0x6020, prompt = 0x1042;
-// Each chunk with one of these tags contains the number of the following chunks that a report doesn't need.
+// A chunk with one of these tags counts the entries that follow it, which reports don't need.
 constexpr WORD afterItem = 0x4028, afterItems = 0x4026, afterDefinition = 0x4021, trailerPairs = 0x401E,
                trailer = 0x402A;
 constexpr WORD unreadableTrailer = 0x402C;
@@ -155,8 +155,8 @@ private:
         skipExtension(tag::afterItem);
     }
 
-    // Reads the query's references to tables. Returns, by the number of each reference, the number of its
-    // table and the fields and formulas selected there.
+    // Reads the query's references to tables. Maps the number of each reference to its table's number, and to
+    // the fields and formulas that the query selects from this table.
     std::map<DWORD, std::pair<DWORD, Items>> readReferences(WORD count) {
         std::map<DWORD, std::pair<DWORD, Items>> references;
         for (; count > 0; --count) {

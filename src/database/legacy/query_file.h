@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-// The contents of a query file. They refer to each other by numbers.
+// The contents of a query file. Its tables, fields and indexes refer to each other by numbers.
 struct LegacyQuery {
     struct Table {
         CString name;
@@ -56,7 +56,7 @@ struct LegacyQuery {
     std::vector<Sort> sorts;
     std::vector<Condition> conditions;
 
-    // The columns of the result when the query last ran. The first element isn't a column.
+    // The columns of the result when the query last ran, from the second element on.
     std::vector<QEField> columns;
     CString columnNames;  // one per line
     std::vector<QEParameter> prompts;

@@ -56,9 +56,9 @@ public:
     // Finds the column of each field in the rowset. A field without a column stays null, and the error is
     // recorded. The fields can be used only with this binding.
     void bind(std::span<BoundField> fields) const;
-    // Writes the current row to `record`. Writes strings only up to their terminating zero. If `longTexts` is
-    // null, the record needs room for the whole length of strings. Only marks memos and blobs as present,
-    // which the next two functions read.
+    // Writes the current row to `record`. Long strings go to `longTexts` or, if that is null, also to the
+    // record, which must have room for them. Leaves the bytes after a string's terminating zero unchanged.
+    // Only marks memos and blobs as present: the next two functions read them.
     ErrorNumber readRowValues(std::span<const BoundField> fields, BYTE* record,
                               LongTextSink* longTexts) const;
     // Returns a memo of the current row, which is valid until the next row, or nothing if it is null.

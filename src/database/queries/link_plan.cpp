@@ -21,8 +21,9 @@ bool isInnerJoin(const QELink* link) {
     return link->joinType == QEJoinType::inner;
 }
 
-// Returns where the link belongs in `placed`: behind links between the same tables or from the same source,
-// behind a link to its source, or before one from its target. Returns nothing if `placed` has none of these.
+// Returns where to insert the link into `placed`, by the first rule that applies: after links between the
+// same tables, after links from the same source, after a link to its source, or before a link from its
+// target. Returns nothing if no rule applies.
 std::optional<LinkOrder::iterator> placeForLink(const QELink* link, LinkOrder& placed, bool innerJoinsFirst) {
     const auto samePair = [&](const QELink* other) {
         return sourceOfLink(other) == sourceOfLink(link) && targetOfLink(other) == targetOfLink(link);
@@ -62,8 +63,8 @@ LinkOrder linksInPaths(LinkOrder pending, bool innerJoinsFirst) {
     return placed;
 }
 
-// Appends the link. With `innerJoinsFirst`, puts an inner join before the outer joins of the same source and,
-// if it compares for equality, before the inner joins that don't.
+// Appends the link. With `innerJoinsFirst`, moves an inner join before the outer joins of the same source. If
+// it compares for equality, also moves it before inner joins with other comparisons.
 void appendToLevel(const QELink* link, LinkOrder& result, bool innerJoinsFirst) {
     const auto givesWay = [&](const QELink* other) {
         return sourceOfLink(other) == sourceOfLink(link) &&

@@ -38,8 +38,8 @@ public:
     ErrorNumber setSelection(const SelectionConditionTree& selection);
     // Adds all links of the definition, in the order that its databases need.
     ErrorNumber addLinks();
-    // Sets the parameter for each table that has an input parameter of the field's name. Fails if there is
-    // none.
+    // Passes the values of a parameter field to each table that has an input parameter of the field's name.
+    // Fails if no table has one.
     ErrorNumber setParameterValue(const DSPromptingVarValue& value);
     ErrorNumber setDistinct(bool distinct);
 

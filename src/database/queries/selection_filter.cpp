@@ -63,7 +63,7 @@ private:
         if (hasRanges) return convertRanges(set, filter);
 
         const bool isTruth = set.kind() == isTrue || set.kind() == isFalse;
-        // Takes only the first bound of each pair, because both are the same pattern or prefix.
+        // Takes only the first bound of each pair, because patterns and prefixes are pairs of the same text.
         for (std::size_t i = 0; i < (isTruth ? 1 : set.bounds().size()); i += 2) {
             const RangeBound bound = set.getBound(i);
             if (bound) condition.values.emplace_back().value = toEngineValue(bound->value.get(), bound->type);
@@ -85,8 +85,8 @@ private:
             condition.ranges.push_back(std::move(range));
         }
         if (!hasAllValues && !condition.ranges.empty()) return errors::none;
-        // Replaces ranges that contain every value, or none, by a test for null or by a filter that selects
-        // no rows. Null never passes, because it is neither inside nor outside a range.
+        // If every value passes the condition, only tests that the value isn't null. If no value passes,
+        // selects no rows. Null never passes, because it is neither inside nor outside a range.
         if (hasAllValues != (condition.comparison == QEOperator::in)) filter.kind = QEFilter::Kind::any;
         condition = {condition.operand, QEOperator::isNotNull, {}, {}};
         return errors::none;

@@ -109,8 +109,8 @@ Hook<ErrorNumber(RDReportDocument&, FieldMappingEvent&)>& fieldMappingEventHook(
 
 bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databaseType) noexcept {
     if (exact) {
-        // Dates match date-times, because databases differ in which of them they use, and so do the versions
-        // of one database.
+        // Treats dates and date-times as the same kind, because another database, or another version of the
+        // same one, may use the other type for a column.
         const auto hasDay = [](ValueType type) {
             return type == ValueType::date || type == ValueType::dateTime;
         };

@@ -51,7 +51,8 @@ struct FieldMappingEvent {
         CString tableName;
         CString name;
         ValueType valueType;
-        // The host's answer for a field of the report: an index in `databaseFields`, or -1 to use its name.
+        // For a field of the report, the host's choice: an index in `databaseFields`, or -1 to match the
+        // field by its name.
         LONG mappingToFieldIndex = -1;
     };
 

@@ -111,8 +111,8 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
         return replaceTable(oldTable, newTable, {});
     }
     connection = ownEquivalentOf(connection);
-    // Sets the path again, because `ownEquivalentOf` may return a connection that names the file by another
-    // path, and a saved report must keep this one.
+    // Sets the path again, because `ownEquivalentOf` may return a connection that names the same file by
+    // another path, which the report would then save.
     if (isInFile) connection.setProperty(property_name::dataFile, dataFile);
     if (ErrorNumber error = connection.connect()) return error;
     // Ignores the name if it is only the path of the file.

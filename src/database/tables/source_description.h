@@ -13,7 +13,7 @@ struct QESourceDescription {
     QETableKind kind = QETableKind::table;
     CString alias;  // empty: made from the name
     CString tableName;
-    // A command has either this text or, for the rows of a host, the next member.
+    // A command has either an SQL text or a host's object with rows (`dataObject`).
     CString commandText;
     CountedPtr<IUnknown> dataObject;
     // Whether the table is in a data file. Without a table name, all tables of the file are added.

@@ -30,7 +30,7 @@ public:
     std::vector<QEColumn> columnsOf(const QETablePtr& table) const;
     // Returns the tables to which the table is linked, each once.
     std::vector<QETablePtr> neighboursOf(const QETablePtr& table) const;
-    // Whether any link is a look-up.
+    // Whether any link is a look-up (see `QEJoinType`).
     bool hasSpecialJoins() const noexcept;
 
     // Fails if the link joins a table to itself.
@@ -43,8 +43,8 @@ public:
     // Replaces a table in all links. Columns that the new table lacks stay in their links.
     void replaceTable(const QETablePtr& old, const QETablePtr& present);
 
-    // Fails if a linked column is missing from its table, or has another type there. Without the link, each
-    // record of one table would be combined with all of the other.
+    // Fails if a linked column is missing from its table, or has another type there. A run without this link
+    // would combine each record of one table with all of the other.
     ErrorNumber checkColumns() const;
     // Returns the first linked column that has changed from a date to a date-time, or back, while the column
     // at the other end hasn't. Returns null if there is none.

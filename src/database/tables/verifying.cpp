@@ -174,7 +174,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     // Maps the columns for a run even with `checkOnly`, to find those that are lost.
     if (!options.checkOnly || options.isForRun) {
         if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
-        // Maps the columns even if only unused fields differ, which don't count as differences of the report.
+        // Maps the columns even if only fields that the report doesn't use differ from the table.
         if (live.fields != snapshot->fields || changes.fields != 0 ||
             checkTableFields(reportFieldsOf(table.table(), false), table, *fieldManager(), *this) != 0) {
             mapping.emplace(QETableRef(snapshot, this), table);
