@@ -102,8 +102,9 @@ std::optional<QEMoment> momentOfDigits(std::int64_t number) {
 }
 
 // Reads numbers such as 20240102, and the milliseconds since 1970 of Java programs. Java stores a day as its
-// beginning in the local time zone, and a time as that time on 1 January 1970. Small numbers could also mean
-// seconds, so they count as milliseconds only if a day begins at that millisecond, but none at that second.
+// beginning in the local time zone, and a time as that time on 1 January 1970. A small number may also be
+// meant as seconds. So it is read as milliseconds only if this gives the beginning of a day, and reading it
+// as seconds wouldn't.
 std::optional<QEMoment> momentOfInteger(std::int64_t number, ValueKind wanted) {
     const auto isWithin = [number](std::int64_t days) {
         return number > -days * millisecondsInDay && number < days * millisecondsInDay;

@@ -140,7 +140,7 @@ bool Connection::isResolved() const {
         return known.name == property->name && known.isFromFile == property->isFromFile() &&
                known.value == (value.vt == VT_BSTR ? value.textView() : property->text().view());
     };
-    // Also checks whether a file that was missing exists by now.
+    // The settings are out of date once `missingFile_` exists.
     return resolved_.kind != DriverKind::missing && !resolvedFrom_.empty() &&
            resolvedFrom_.front() == Setting{driverName_, reportFolder_} && !isFileThere(missingFile_) &&
            std::ranges::equal(std::span(resolvedFrom_).subspan(1), properties_->items, isSame);
@@ -148,8 +148,8 @@ bool Connection::isResolved() const {
 
 const Settings& Connection::settings() const {
     if (isResolved()) return resolved_;
-    // Stores a failure instead of throwing it, because callers that only ask about the connection can't
-    // report it to the library.
+    // Stores a failure, which `open` and `link` throw later, because callers that only ask about the
+    // connection have no way to report it.
     unresolved_.reset();
     try {
         resolved_ = resolveSettings(driverName_, *properties_, reportFolder_, missingFile_);
@@ -228,8 +228,8 @@ HRESULT Connection::setConnectionString(TextView text) {
         const std::vector<Setting> given = parseConnectionText(text);
         const bool hasPassword = std::ranges::any_of(given, isNameOfSecret, &Setting::name);
         const std::vector<QEPropertyPtr> before = properties_->items;
-        // Removes all properties, but secrets only if the new text has a password: an old password with
-        // another name, such as "PWD", could take precedence.
+        // Keeps old secrets if the new text has no password. Otherwise removes them, because an old
+        // "Password" would take precedence over a new "PWD".
         std::erase_if(properties_->items,
                       [&](const QEPropertyPtr& one) { return hasPassword || !one->isSecret(); });
         for (const Setting& setting : given) {
@@ -288,8 +288,8 @@ HRESULT Connection::open() {
 }
 
 bool Connection::shareMatchingLink(QEMatchMode mode) {
-    // Keeps an open link only if the connection has its own logon. Otherwise, a newer logon for all reports
-    // may have to be used.
+    // Keeps the open link, unless the connection may use another connection's logon: a newer logon may apply
+    // by now.
     if (!settings().mayBeLent() && isOpen()) return true;
     try {
         if (LinkPool::SharePtr other = pool_->share(settings(), report_, mode)) share_ = std::move(other);
@@ -312,8 +312,8 @@ void Connection::noteReader() {
 bool Connection::hasReadersOf(const QEConnection& former, QEMatchMode mode) const {
     if (isFileConnection()) return true;
     const Settings &own = settings(), &before = of(former).settings();
-    // Requires the same user, because the report may still have records from its file, which were read by the
-    // user whom the file names.
+    // Requires the user of `former`, because records that came from the report's file were read by the user
+    // whom the file names.
     const bool isNamed = before.hasPassword() ? own.hasSameLogon(before) : own.user == before.user;
     return isNamed && std::ranges::none_of(of(former).kept_.readers, [&](const LinkPool::Reader& one) {
                return pool_->hasOtherReader(one, own, mode);
@@ -342,8 +342,8 @@ bool Connection::hasSamePlace(const QEConnection& other) const {
     if (this == &other) return true;
     const Settings& own = settings();
     const Settings& others = of(other).settings();
-    // Returns false if a file couldn't be read, because it isn't known yet to which database that connection
-    // leads.
+    // Returns false if the settings of either connection couldn't be resolved, because its database is then
+    // unknown.
     return !unresolved_ && !of(other).unresolved_ && own.hasSamePlace(others);
 }
 

@@ -1,4 +1,5 @@
-// The only implementation of `QEConnection`, so that `of` can cast to it without a check.
+// A connection to a database or to a host's rows. This is the only implementation of `QEConnection`, so that
+// `Connection::of` can cast to it without a check.
 #pragma once
 
 #include <atomic>
@@ -89,13 +90,13 @@ private:
     DWORD report_ = 0;
     const QEPropertySetPtr properties_{new QEPropertySet};
     LinkPool::SharePtr share_;
-    // The users who have read the records that the report may still have. Another logon that only looks at
-    // the tables doesn't change them.
+    // Who has read the records that the report may still have. A logon that reads no records doesn't change
+    // this.
     struct Kept {
         DWORD number = nextNumber();
         // Usually just one.
         std::vector<LinkPool::Reader> readers;
-        // Whether some records may still come from the report's file, because a search or a failed run
+        // Whether some of the report's records may still come from its file. A failed run, for example,
         // doesn't replace them.
         bool areOfFile = false;
     } kept_;

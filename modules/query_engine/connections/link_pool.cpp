@@ -12,14 +12,14 @@ struct LinkPool::Share : Reader {
 
     // Whether the connection logged on itself. A connection that uses another one's logon doesn't pass it on.
     bool ownsLogon() const { return settings.isEquivalent(logon); }
-    // Whether the `wanted` settings alone lead to the same user. False if the logon has further settings,
-    // because these may tell customers apart.
+    // Whether the `wanted` settings alone lead to the logon's user. False if the logon has further settings,
+    // because they may also decide whose data is read.
     bool isOfReader(const Settings& wanted) const {
         return wanted.user == logon.user && logon.others.empty();
     }
     bool mayServe(const Settings& wanted, DWORD wantedBy, QEMatchMode mode) const {
-        // A report that uses the logon for all reports takes over all its settings, so the report's own
-        // settings needn't be complete.
+        // A report that uses a logon for all reports takes over the logon's settings, so its own settings
+        // needn't be complete.
         const bool takesSettings = report == 0 && mode == QEMatchMode::anyUser && !wanted.hasPassword();
         const bool leadsThere = takesSettings ? wanted.isWithin(logon) : wanted.hasSamePlace(logon);
         if (!ownsLogon() || !leadsThere) return false;

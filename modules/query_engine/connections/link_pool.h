@@ -1,16 +1,17 @@
-// The live links of one engine, and the connections that share them. A link ends with its last share and
-// cursor.
+// The open links of an engine to databases. Several connections can share a link, which ends when no
+// connection or cursor uses it any more.
 //
 // A connection reads with the first of these logons that exists. If the server refuses it, no other one is
 // tried.
 // 1. The logon that a host has given to the connection, or to its report for the same database (see
 //    DBDatabaseDefinition). If the host has given no password, this may be the user's open logon for all
 //    reports.
-// 2. The last logon for all reports. If it lacks settings that the report's file has, or if hosts want to
-//    keep logons apart (`QEMatchMode::sameLogon`), the connection fails, unless it names the user of this
-//    logon: it may then use that user's account of the data source or the machine.
+// 2. The last logon for all reports. It can't be used if it lacks settings of the report's file, or if hosts
+//    want to keep logons apart (`QEMatchMode::sameLogon`). The connection then fails, unless it names the
+//    same user: it may then log on as in 4.
 // 3. Another report's logon for the user whom the report's file names.
-// 4. An account of the data source or the machine.
+// 4. A new logon without a password, which works if the data source contains one or the server accepts the
+//    system's user.
 #pragma once
 
 #include "query_engine/connections/settings.h"
@@ -20,7 +21,7 @@ namespace varnock::engine {
 
 class LinkPool {
 public:
-    // One connection's share of a link, until the connection releases it.
+    // The use of a link by one connection. Several connections can share a link.
     struct Share;
     using SharePtr = std::shared_ptr<Share>;
     // The logon that a connection reads with, and the settings and report for which it was chosen.
@@ -29,8 +30,8 @@ public:
         DWORD report;
         Settings logon;
 
-        // Whether the logon was chosen for these settings. A user named by a file isn't the same as one of
-        // that name given by the host.
+        // Whether the logon was chosen for equal settings. The user must also have been named by the same
+        // side: the host or the report's file.
         bool isFor(const Settings& wanted) const {
             return settings == wanted && settings.namesReader() == wanted.namesReader();
         }
@@ -43,9 +44,9 @@ public:
     // Adds a new link and returns a share of it. Here and in `share`, `report` is the number of the
     // connection's report, or 0 for a logon for all reports.
     SharePtr add(const Settings& settings, DWORD report, const LinkPtr& link);
-    // Returns a share of an open link that the settings may use, or null. Logs on again if that link is lost,
-    // unless the settings themselves contain its logon. Fails if the logon for all reports should be used but
-    // can't be.
+    // Returns a share of an open link that the settings may use. If the server has ended that link, logs on
+    // again. Returns null if the connection must log on with its own settings. Fails if the logon for all
+    // reports should be used but can't be.
     SharePtr share(const Settings& settings, DWORD report, QEMatchMode mode);
     // Whether the settings would now lead to another logon or database than `former`, because they have
     // changed or another logon has become available.
@@ -76,7 +77,7 @@ private:
     SharePtr lastForAll(const Settings& settings, DWORD report) const;
     // Returns the links that the settings may use, all with the same logon.
     std::vector<Offer> offersFor(const Settings& settings, DWORD report, QEMatchMode mode) const;
-    // Logs on again and replaces the lost link in all its shares.
+    // Logs on again and gives the new link to all connections that share the lost one.
     LinkPtr replaceLost(const Offer& lost);
 
     const Connect connect_;

@@ -5,10 +5,11 @@
 
 namespace varnock::engine {
 
-// Returns copies of the connection's properties, and the dialog's two pages, which refer to the copies that
-// they show. The copies replace the properties when the user accepts the dialog.
+// Returns the two pages of a logon dialog, and copies of the connection's properties for the user to edit
+// there. The copies replace the properties when the user accepts the dialog.
 QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile);
-// Returns the rows of the advanced page, which requests them from this handler; null for other requests.
+// Returns the contents of the dialog's advanced page if `handler` is the number with which the dialog
+// requests them, otherwise null.
 QEPropertySetPtr answerLogonRequest(DWORD handler, const QEPropertySet& dialog);
 // Removes the pages, which the dialog returns with the properties, because neither a database nor a report's
 // file should get them.

@@ -23,7 +23,7 @@ constexpr TextView ownNames[] = {
 
 constexpr TextView odbcDrivers[] = {u"qvdb_odbc.dll", u"qvdb_ado.dll", u"qvdb_oracle.dll"};
 constexpr TextView sqliteDriver = u"qvdb_sqlite.dll";
-// Drivers whose source may be a file. The empty name is for tables that were added by their file alone.
+// Drivers whose source may be a file. The name is empty if a host has added a table by naming only its file.
 constexpr TextView fileDrivers[] = {u"", u"qvdb_ado.dll", u"qvdb_dao.dll"};
 
 CString valueOf(const QEPropertySet& properties, std::span<const TextView> names, bool& isFromFile) {
@@ -75,8 +75,8 @@ Settings settingsWithoutDriver(const QEPropertySet& properties, TextView what, c
     return settings;
 }
 
-// Whether the library's own driver is used instead of this one if the data file is a SQLite database, which
-// may have replaced a file of another format.
+// Whether the library's own SQLite driver can replace this driver. It does so if the data file is a SQLite
+// database, even if the report was made for a file of another format.
 bool mayReadSqlite(TextView driverName) {
     constexpr TextView startOfOlderDrivers = u"qvdb_p7";
     return isAmong(odbcDrivers, driverName) || isAmong(fileDrivers, driverName) ||

@@ -56,8 +56,8 @@ public:
     // Returns a link with the same logon for one report, because the SQL of its author may change the state
     // of a session, which must not affect other reports.
     virtual std::shared_ptr<Link> forReport(DWORD /*number*/) { return shared_from_this(); }
-    // Called when no report uses the link. Ends its sessions, but keeps its logon: the next report logs on
-    // again.
+    // Called when no report uses the link. Ends its sessions, but remembers the user and password, so that
+    // the next report can log on again.
     virtual void rest() {}
     // Whether the link may make other programs wait until it ends, even if no report uses it.
     virtual bool keepsOthersOut() const { return false; }

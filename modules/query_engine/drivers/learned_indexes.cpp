@@ -14,7 +14,7 @@ namespace {
 
 // Building an index takes about as long as this many scans.
 constexpr int scansBeforeLearning = 3;
-// For all indexes of a link together, which then take 128 MiB.
+// The most rows that all indexes of a link may have together. They then take 128 MiB.
 constexpr std::size_t mostLearnedRows = 8 << 20;
 constexpr std::size_t mostLearnedIndexes = 64;
 // An index helps only if it finds fewer than one in this many rows; otherwise a scan is as fast.
@@ -63,7 +63,7 @@ std::int64_t firstNumberOf(Cursor& rows) {
 }
 
 // Whether the table's rowids can be read. Views, virtual tables and tables "without rowid" have none, and a
-// column of that name hides them.
+// column named `_rowid_` hides them.
 bool hasRowids(const CString& table, const LearnedIndexes::Opener& open) {
     Sql question =
         u"SELECT count(*) FROM pragma_table_list(?) AS t WHERE type = 'table' AND NOT wr AND NOT EXISTS "

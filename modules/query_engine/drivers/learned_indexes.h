@@ -1,7 +1,7 @@
-// Indexes that a link to a SQLite file builds in memory. The file's own indexes can't be used for the
-// report's comparison of texts and dates, many files have none for their numbers, and files are only read. So
-// after several scans of a table for the same kind of lookup, the link learns which rows have which key. This
-// only narrows down the rows of a statement: its conditions still decide. The order of the rows may change.
+// Indexes that a link to a SQLite file builds in memory, after it has scanned a table several times for the
+// same kind of lookup. The file's own indexes often don't help, because they don't compare texts and dates as
+// the report does, and the library never writes to the file. A learned index only reduces the rows that a
+// statement must test. It may change their order.
 #pragma once
 
 #include <map>
@@ -30,7 +30,7 @@ public:
 
 private:
     struct Entry {
-        std::size_t key;  // a hash
+        std::size_t key;  // hash of the row's values in the indexed columns
         std::int64_t rowid;
         auto operator<=>(const Entry&) const = default;
     };

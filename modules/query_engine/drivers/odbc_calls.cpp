@@ -19,15 +19,15 @@ UsualLetters::~UsualLetters() {
 constexpr TextView generalState = u"HY000";
 
 bool OdbcSession::isAlive() {
-    // Doesn't ask the server after a cancel, because the job may have been waiting for it. The next statement
-    // ends the job.
+    // Assumes after a cancel that the server is alive: the job may have been cancelled because the server
+    // takes too long to answer.
     if (isJobCancelled()) return true;
     // For this time after a call, the server counts as alive, so that queries in quick succession don't ask
     // it each time.
     constexpr std::chrono::milliseconds longestTrust{50};
     const bool isCurrent = Clock::now() - lastCall_ < longestTrust;
-    // Doesn't read SQL_ATTR_CONNECTION_DEAD so soon if the driver has no `probe`, because such a driver may
-    // ask its server for this attribute.
+    // Doesn't read SQL_ATTR_CONNECTION_DEAD within `longestTrust` if the driver has no `probe`, because such
+    // a driver may ask its server for this attribute.
     if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);

@@ -68,7 +68,7 @@ public:
         std::swap(session_, other.session_);
         return *this;
     }
-    // Disconnects a connection.
+    // Frees the handle. A connection is disconnected first.
     ~OdbcHandle();
 
     operator SQLHANDLE() const noexcept { return handle_; }

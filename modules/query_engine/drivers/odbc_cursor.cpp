@@ -93,8 +93,8 @@ T valueAt(std::span<const BYTE> bytes) {
 void takeOdbcDecimal(std::string_view digits, QEValue& value) {
     parseNumber(digits, value);
     if (!value.isNull()) return;
-    // Reads the number again, because some drivers write the locale's comma and a decimal may be infinite or
-    // NaN.
+    // Also reads numbers that `parseNumber` rejects: some drivers write a decimal comma, and a decimal may be
+    // infinite or NaN.
     std::string plain(digits);
     std::ranges::replace(plain, ',', '.');
     if (std::from_chars(plain.data(), plain.data() + plain.size(), value.real).ec == std::errc())
@@ -236,7 +236,8 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) cons
         case SQL_FLOAT:
         case SQL_DOUBLE:
             return choose(SQL_C_DOUBLE, sizeof(double));
-        // Reads these as texts, which can have any size and sign.
+        // Reads 64-bit integers and decimals as texts, because no numeric C type can represent all their
+        // values.
         case SQL_BIGINT:
         case SQL_NUMERIC:
         case SQL_DECIMAL:
@@ -375,9 +376,9 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         const std::size_t announced =
             hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
         size += std::min(announced, partBytes);
-        // Stops when the text is longer than any report reads: in UTF-8, a text may take half as many bytes
-        // again as in UTF-16. Continues if it may have pictures or other invisible markup, which is removed
-        // later.
+        // Stops when no report would read more of the text. The limit allows for UTF-8, which may need half
+        // as many bytes again as UTF-16. Continues if there may be invisible markup, such as pictures, which
+        // is removed later.
         constexpr std::size_t mostRead = longestColumnText * 3 / 2;
         const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
         hasMore = announced > partBytes &&

@@ -26,8 +26,8 @@ public:
     // Returns a statement that every server answers, to test the connection. Empty if the driver notices by
     // itself that its server is lost.
     virtual TextView probe() const { return {}; }
-    // Returns a query for the statement with which another connection can end this connection's queries, such
-    // as "KILL QUERY 5". Empty if SQLCancel does this safely.
+    // Returns a query whose result is a statement such as "KILL QUERY 5", with which another connection can
+    // end this connection's queries. Empty if SQLCancel does this safely.
     virtual TextView cancelQuestion() const { return {}; }
     // Returns the quotation mark for names, if it is known before the server has answered; otherwise 0.
     virtual char16_t usualQuote() const { return 0; }
@@ -47,10 +47,10 @@ public:
     // Whether texts are sent and received as UTF-8, because the driver miscounts the units of UTF-16.
     virtual bool usesUtf8() const { return false; }
 
-    // Returns a query that has a row if the server ignores letter case when it compares texts of the
-    // statement's column. Empty if the server can't be asked. `originOf` returns the database, table and name
-    // that ODBC knows of the column.
+    // Returns the database, table and name of a column, as ODBC reports them.
     using OriginOf = std::function<std::vector<CString>()>;
+    // Returns a query that has a row only if the server ignores letter case in the column at `place` of the
+    // statement's result. Empty if the server can't be asked.
     virtual Sql caseQuestion(const Sql& /*statement*/, std::size_t /*place*/, const OriginOf&) const {
         return {};
     }
@@ -73,7 +73,8 @@ public:
     virtual void correct(QEField& field, std::uint64_t size) const;
 };
 
-// Returns the driver for the name of its file or of the server's system.
+// Returns the driver with this file name or, for the name of a database system such as "PostgreSQL", the
+// driver for that system.
 const OdbcDriver& odbcDriverNamed(const CString& name);
 const OdbcDriver& postgresOdbcDriver();
 const OdbcDriver& mySqlOdbcDriver();

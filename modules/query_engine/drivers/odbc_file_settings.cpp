@@ -103,8 +103,8 @@ bool asksForFiles(const Setting& setting) {
 FileSettingRules::FileSettingRules(const Settings& settings, const OdbcDriverEntry& driver)
     : settings_(settings), driver_(driver), words_(wordsOf(driver)) {}
 
-// Whether the setting leads to no other machine. If the connection names a driver, allows the connection's
-// server and any port, otherwise only values in the data source's own settings.
+// Whether the setting leads to no machine except the connection's server. If the connection uses a data
+// source, the value must be one that the data source itself has for a machine.
 bool FileSettingRules::isKnownMachine(const Setting& setting) const {
     if (settings_.driver()) {
         return settings_.source.empty() || setting.name == u"port" ||
@@ -140,8 +140,9 @@ bool FileSettingRules::passes(const Setting& setting) const {
              engine_result::cannotOpen);
     }
     if (isSafe(setting)) return true;
-    // Leaves out OLE DB names, which have blanks, and settings for the driver of a former server. Fails for
-    // "database" instead, because without it the report would read another database.
+    // Leaves out settings that mean nothing to this driver: OLE DB names, which have blanks, and settings for
+    // a former server's driver. Never leaves out "database", because the report would then read another
+    // database.
     const bool namesOracle = name == u"dbq" && driver_.hasInFileName(u"sqora");
     const bool isIdle = name.find(u' ') >= 0 || isAmongWords(idleWords, name) ||
                         (isAmongWords(desktopWords, name) && !namesOracle) ||

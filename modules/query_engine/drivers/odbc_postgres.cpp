@@ -52,8 +52,8 @@ public:
             }
             return CString();
         };
-        // Also tries the tag with the script, because languages with several scripts are listed only in that
-        // form.
+        // Also tries names such as "zh-Hans-CN-x-icu", because the server lists languages with several
+        // scripts only with their script.
         const CString order = firstCollation({language + u"-x-icu", tagWithScript(language) + u"-x-icu"});
         return std::make_shared<PostgresDialect>(
             order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
@@ -71,9 +71,9 @@ public:
                integerText(static_cast<std::int64_t>(place)) + u"}\" FROM (" + statement + u") columns (" +
                names + u")), NULL))";
     }
-    // The server can compare two collations only if one of them is the database's default, number 100. The
-    // collation of a command's column isn't known here, so the other column's is named, unless that is the
-    // default.
+    // The server refuses to compare columns with different collations, unless one of them is the database's
+    // default, number 100. Returns the second column's collation or, if that column belongs to a command and
+    // its collation is unknown, the first column's.
     TextView collationQuestion() const override {
         return u"SELECT (array_agg(quote_ident(nspname) || '.' || quote_ident(collname) ORDER BY place "
                u"DESC))[1] "

@@ -24,8 +24,8 @@ public:
     // Returns the SQL that fetches the next part. `longBytes` is the average size of a row's long values in
     // the last part.
     std::u16string nextPart(std::size_t longBytes);
-    // Keeps what functions in the query have written. Without this call it is undone, so that a failed or
-    // cancelled report leaves nothing half done.
+    // Keeps what functions in the query have written to the database. Without this call, their changes are
+    // undone, so that a failed or cancelled report leaves nothing half done.
     void markReadToEnd() noexcept { wasReadToEnd_ = true; }
 
 private:

@@ -114,9 +114,9 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
     for (QEField& field : fields) {
         if (!isDeclaredFigure(field)) continue;
         const QEField* const before = known ? known->findField(field.name) : nullptr;
-        // Keeps a column as text if it is text in the report, because the table may be empty. For a new
-        // column, looks in the query for a word, as in 'Total' AS name, because a command whose parameters
-        // are null may return no rows.
+        // A column that is text in the report stays text, because the table may be empty now. A new column
+        // becomes text if the query itself has a word for it, as in 'Total' AS name, because a command whose
+        // parameters are null may return no rows to look at.
         if (before ? before->type == ValueType::string && before->nativeType.empty()
                    : isWord(QEValue::ofText(text.textNamed(field.name)), field.type)) {
             makeText(field);
@@ -141,13 +141,13 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
     }
 }
 
-// Checks declared numbers and dates against the values. Clears the native type of numbers that SQLite can't
-// compare as they are stored.
+// Checks the values of columns that are declared as numbers or dates, because SQLite accepts any value there.
+// Clears the native type of a number column if conditions can't compare its stored values directly.
 void checkDeclaredFigures(SqliteDatabase& database, const Sql& statement, const QETable* known,
                           std::vector<QEField>& fields) {
     if (std::ranges::none_of(fields, isDeclaredFigure)) return;
-    // Uses the table itself if possible: in a nested query, one column with an unknown collation would make
-    // the tests of all others fail.
+    // Tests the columns in the table itself if possible. In a nested query, one column with an unknown
+    // collation would make the test of every column fail.
     constexpr std::u16string_view start = u"SELECT * FROM ";
     const Sql source = statement.text.starts_with(start) ? Sql(TextView(statement.text).substr(start.size()))
                                                          : u"(" + statement + u")";

@@ -149,9 +149,9 @@ void reportWithin(sqlite3_context* context, sqlite3_value** arguments) {
 // The state of a summary while its rows are read. SQLite allocates it filled with zeros.
 struct RunningSummary {
     double count;
-    DecimalSum total;  // of the values times 100, as the report has them
+    DecimalSum total;  // the sum of the values times 100, as reports store numbers
     double mean;
-    double squares;  // of the distances from the mean
+    double squares;  // the sum of the squared distances from the mean
 };
 
 void addToSummary(sqlite3_context* context, sqlite3_value** arguments) {

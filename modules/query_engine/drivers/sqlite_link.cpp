@@ -254,8 +254,8 @@ void SqliteLink::configure() {
         nullptr);
     sqlite3_db_config(database_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
     sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
-    // Removes `fts3_tokenizer`, because it calls any address that it is given. SQLite's own switch for it
-    // still lets bound parameters through.
+    // Removes `fts3_tokenizer`, because it calls any address that it is given. SQLite's own switch isn't
+    // enough: it still allows addresses in bound parameters.
     for (const int arguments : {1, 2}) {
         database_.check(sqlite3_create_function(database_, "fts3_tokenizer", arguments, SQLITE_UTF8, nullptr,
                                                 nullptr, nullptr, nullptr));
@@ -320,9 +320,8 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     const auto held = lockForJob(lock_);
     Sql declarations, marks;
     for (const QEField& column : columns) {
-        // Declares types, so that a number can be linked with a text of digits, as between tables of a
-        // database file. Only columns of whole numbers may store 5 as an integer, because SQLite rounds the
-        // division of integers.
+        // Declares types, so that a link can compare a number with a text of digits. Columns with decimals
+        // must be REAL: in a NUMERIC column, SQLite would store 5.0 as an integer, and 5 / 2 would be 2.
         const TextView type = isNumericType(column.type)
                                   ? (column.holdsWholeNumbers() ? u" NUMERIC" : u" REAL")
                               : column.type == ValueType::string ? u" TEXT"
@@ -340,9 +339,9 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     for (std::vector<QEValue> row(columns.size()); rows.fetch(row);) {
         if (isJobCancelled()) failAsCancelled();
         for (std::size_t i = 0; i < row.size(); ++i) {
-            // First converts the value to the type in which the report reads it, so that a date loses the
-            // time that SQLite may store with it. Doesn't convert dates from servers: only an infinite one
-            // has a time, which it needs to equal an infinite date-time.
+            // First converts the value to the type that the report reads: if SQLite stores a date with a
+            // time, the time must be lost before the date becomes a date-time. Dates from servers have no
+            // time, except infinite ones, which need it to equal infinite date-times.
             if (read[i].type != columns[i].type && !row[i].isMoment())
                 convertValue(row[i], read[i].type, read[i].length);
             convertValue(row[i], columns[i].type, lengthInRows(columns[i].type, columns[i].length));

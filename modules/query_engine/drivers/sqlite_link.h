@@ -19,8 +19,9 @@ public:
     // rowid can't be used, because SQLite doesn't pass it out of a join in parentheses.
     static constexpr TextView rowNumberColumn = u"{row}";
 
-    // Adds a table with all rows of the cursor, converted to the types of `columns`. `read` has the types
-    // with which reports read the same columns.
+    // Adds a table with all rows of the cursor. `columns` has the types in which the values are stored, and
+    // `read` those in which the report reads them: a date is stored as a date-time if the query links it with
+    // one.
     virtual void addTable(const CString& name, const std::vector<QEField>& columns,
                           std::span<const QEField> read, Cursor& rows) = 0;
 };

@@ -106,7 +106,7 @@ SqliteQueryText::Column SqliteQueryText::columnIn(Range text) const {
     if (isAny(last - 1, {u"AS"})) return {nameIn(tokens_[last]), {text.begin, last - 1}};
     if (isAny(last - 1, {u")", u"END"}) && !isAny(last, {u")"}))
         return {nameIn(tokens_[last]), {text.begin, last}};
-    // SQLite names the column after its text.
+    // Without an alias, SQLite names the column after its text in the query.
     const char16_t* const start = tokens_[text.begin].text.data();
     return {{start, tokens_[last].text.data() + tokens_[last].text.size()}, text};
 }

@@ -81,7 +81,7 @@ Request requestForCopy(const QEQuery& query, const QETablePtr& table, const std:
     return request;
 }
 
-// Returns the column's value in a join. If the join finds no row of the table, this is the value in
+// Returns SQL for the column's value in a join. If the join finds no row of the table, the value comes from
 // `missingRow`, a copy of the table with a single row of nulls.
 Sql valueInJoin(const SqlWriter& joining, const QEColumn& column, const CString& missingRow) {
     const Dialect& dialect = *sqliteDialect();

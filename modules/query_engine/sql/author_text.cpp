@@ -92,7 +92,7 @@ private:
             mark = u"'";
         }
         text = mark + text + mark;
-        // Fails if a backslash before a parameter's mark would escape the closing quote.
+        // Fails if the part ends with a backslash that would escape the closing quote added here.
         const SqlToken whole = dialect_.firstToken(text);
         if (!whole.isClosed || whole.text != text.view()) failAsNotClosed();
         return text;

@@ -104,9 +104,8 @@ private:
         return !dialect_.hasLooseTypes() && (native.find(u"num") >= 0 || native.find(u"dec") >= 0);
     }
 
-    // Whether the condition could wrongly exclude a row whose value isn't of the declared type, like
-    // conditions on dates and tests for null. Other conditions at most let too many rows pass, because a text
-    // is greater than all numbers.
+    // Whether the condition could wrongly exclude a row if the column has values of another type than the
+    // declared one. This is so for conditions on dates and tests for null.
     bool dependsOnTypes() const {
         return isMomentType(condition_.operand.field().type) || condition_.comparison == QEOperator::isNull ||
                condition_.comparison == QEOperator::isNotNull;
@@ -129,16 +128,17 @@ private:
     }
 
     std::optional<Terms> among(Use use, std::vector<QEBound> values, std::vector<QERange> ranges) {
-        // Uses the bare term if that is safe. If it may be a text that the report reads as null, a negated
-        // condition would let that text pass.
+        // Uses the term without a conversion if possible, so that an index can be used. But if the column may
+        // have values that the report reads as null (see `Dialect::openEnd`), a negated condition on the
+        // plain term would let them pass.
         if (use == Use::plain || dialect_.openEnd(term_).empty()) subject_ = dialect_.indexable(term_);
         isBare_ = subject_.has_value();
         isNegated_ = use == Use::negated;
         if (!isBare_) subject_ = dialect_.comparable(term_);
         if (!subject_) return {};
 
-        // Replaces the first moment with an open range, because it stands for all earlier moments in the
-        // database.
+        // Replaces the calendar's first moment with an open range, because the report also reads minus
+        // infinity as this moment.
         std::erase_if(values, [&](const QEBound& value) {
             if (value.value.moment != firstMoment) return false;
             ranges.push_back({{}, value});
@@ -155,16 +155,17 @@ private:
             if (isOneValue) values.push_back(low);
             return isOneValue;
         });
-        // Looks up the value in a long list first. If no index can be used, each row would otherwise be
-        // compared with all members of the list.
+        // For a long list, a single test that searches the whole list for the value. Without it, each row
+        // would be compared with all members of the list if no index can be used.
         Sql quickTest;
         const std::size_t count = values.size() + ranges.size();
         if (const std::vector<ValueCell> cells =
                 count > longestRun ? cellsOf(values, ranges) : std::vector<ValueCell>();
             !cells.empty()) {
             quickTest = dialect_.isWithin(term_, cells, write_).value_or(Sql());
-            // Adds conditions for the list's members only if an index can use them, which works for up to
-            // `mostRanges` members. For whole numbers, `quickTest` itself can use the index.
+            // The quick test is enough if no index could use conditions for the single members: the term is
+            // converted, or there are too many members. For whole numbers, an index can use the quick test
+            // itself.
             const bool isEnough =
                 !isBare_ || count > mostRanges || (ranges.empty() && holdsWholeNumbers(condition_.operand));
             if (!quickTest.empty() && isEnough)
@@ -204,7 +205,8 @@ private:
     // Returns the joined cells (value_cells.h) of all members of the list, or none if any member has no cell.
     std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
                                    const std::vector<QERange>& ranges) const {
-        // Lowers the edges of decimals slightly, for the same reason as `beyond`.
+        // Lowers the edges of decimals slightly, because the report reads a decimal just below an edge as the
+        // number at the edge.
         const bool hasNeighbours = holdsDecimals(condition_.operand) && !dialect_.isExact();
         std::vector<ValueCell> cells;
         const auto add = [&](const QEBound& low, const QEBound& high) {
@@ -225,8 +227,8 @@ private:
         return joinedCells(std::move(cells));
     }
 
-    // Like `cellOf`, but also returns a cell if the database stores just this value. Returns none for texts,
-    // open ends and bounds that are fields.
+    // Returns the stored values that the report reads as the bound's value, even if there is only one. None
+    // for texts, open ends and bounds that are fields.
     std::optional<ValueCell> exactCellOf(const QEBound& bound) const {
         const QEValue& value = bound.value;
         if (bound.field || value.isNull()) return {};
@@ -248,8 +250,8 @@ private:
         return order ? *order + sign + u"0" : *subject_ + sign + constant(value);
     }
 
-    // Returns a rough test to put before the exact ones. There is none for a negated condition, because it
-    // would let all rows pass that fail the rough test.
+    // Returns a rough test to put before the exact ones. Empty for a negated condition: all values that fail
+    // the rough test would pass, even those that the report reads as null.
     Sql roughTest(const QEBound& low, const QEBound& high) const {
         return isNegated_ ? Sql() : dialect_.roughly(term_, low, high, write_);
     }
@@ -281,8 +283,8 @@ private:
         // edge. One row too many does no harm.
         if (holdsDecimals(condition_.operand) && edge.kind == QEValue::Kind::real && isLower != isNegated_)
             edge.real = std::nextafter(edge.real, -HUGE_VAL);
-        // A null edge is the end of the calendar: no value comes after it, and every value except null before
-        // it.
+        // Without an edge, the cell extends to the end of the calendar: no value comes after it, and all
+        // values except null come before its end.
         if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;
         return *subject_ + (isLower ? u" >= " : u" < ") + write_(edge);
     }
@@ -319,7 +321,8 @@ private:
             return {};
         const std::optional<QEMoment> next =
             momentAfter(value.moment, hasTimes && !term_.isFolded() ? 1 : oneDay);
-        // Returns none for a date unless it is the last one, as which the report reads all later dates.
+        // In a column of dates, each day is stored as a single value, except the last day: the report reads
+        // all later dates as this one.
         if (!hasTimes && next) return {};
         return ValueCell{QEValue::ofMoment(hasTimes ? QEValue::Kind::dateTime : value.kind, value.moment),
                          next ? QEValue::ofMoment(QEValue::Kind::dateTime, *next) : QEValue()};
@@ -339,7 +342,8 @@ private:
     std::optional<Sql> subject_;
     bool isBare_ = false;
     bool isNegated_ = false;
-    // The latest number and its cell, because both ends of a range ask for the same one. 0 has no cell.
+    // The latest number and its cell, because a single value is tested as a range, both ends of which ask for
+    // the same cell. Begins with 0, which has no cell.
     mutable double latestNumber_ = 0;
     mutable std::optional<ValueCell> latestCell_;
 };
@@ -420,10 +424,10 @@ private:
         return any;
     }
 
-    // Tells the database that few rows meet the condition, because it would expect nearly all rows to pass a
-    // computed test. Says that a tenth of the rows do: SQLite then begins with the condition's table, which
-    // it might not do for a fifth. Marks only one condition per table: with several, SQLite would expect a
-    // single row, and scan all of another table for each row that it finds.
+    // Tells SQLite that at most a tenth of the rows meet the condition, so that it begins with the
+    // condition's table. Otherwise, it would expect nearly all rows to pass a computed test, and even a fifth
+    // may be too many. Marks only one condition per table: with several, SQLite would expect a single row,
+    // and scan all of another table for each row that it finds.
     void tellOf(const QEFilter& filter, Sql& term) {
         if (told_.insert(tableOf(filter)).second)
             term = dialect_.rare(term, admitsOneNumber(filter) ? u"0.01" : u"0.1");

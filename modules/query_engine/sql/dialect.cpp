@@ -56,7 +56,8 @@ std::optional<Sql> Dialect::indexable(const Term& term) const {
     return term.sql;
 }
 
-// Writes the edges out, because many servers accept only some thousand bound values.
+// Writes the edges of the cells into the SQL text, because many servers accept only some thousand bound
+// values.
 std::optional<Sql> Dialect::isWithin(const Term& term, std::span<const ValueCell> cells,
                                      const ValueWriter&) const {
     const std::optional<Sql> subject = indexable(term);

@@ -59,17 +59,17 @@ public:
     virtual QEValue unquoted(const QEValue& value) const { return value; }
     // Returns the end of a query that only has to show its columns, so that it gives no rows.
     virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
-    // Returns a query for tables of which the user may read only some columns. Its result is the text of a
-    // SELECT statement with the table's columns, or null for other tables. Empty if the database can't be
-    // asked.
+    // Called if the user may not read all columns of the table. Returns a query whose result is a SELECT
+    // statement that shows the table's columns nevertheless, or null if there is none. Empty if the database
+    // can't be asked.
     virtual Sql columnsByCatalogue(const QETable&, TextView /*source*/) const { return {}; }
     // Whether the statement of `columnsByCatalogue` lacks the columns that the user may not read.
     virtual bool hidesColumns() const { return false; }
 
     // Returns the term as it is written in the list of columns.
     virtual Sql selected(const Term& term) const { return term.sql; }
-    // Returns what a link compares in place of the column, if the database would refuse to compare it with
-    // the other one or would do so differently from reports.
+    // Returns what a link compares in place of the column. None if the column itself can be compared with
+    // `other`.
     virtual std::optional<Sql> linked(const Term&, const QEField& /*other*/) const { return {}; }
     // Returns a column to add to a query for distinct rows. Its values differ for texts that the column's
     // collation treats as equal, but the report shows as different.
@@ -85,7 +85,8 @@ public:
     virtual std::optional<Sql> orderAgainst(const Term&, const QEValue&, const ValueWriter&) const {
         return {};
     }
-    // Like `comparable`, for a number that is compared with another field.
+    // Returns SQL for a number that is compared with another field, rounded to the digits that reports
+    // compare.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
     // Returns a test whether the term is in one of many cells (value_cells.h). It is faster than comparing
     // the term with each cell.
@@ -106,7 +107,7 @@ public:
     // Returns a condition to add if an indexable term has a lower but no upper bound. It excludes stored
     // values that aren't numbers, but sort after them.
     virtual Sql openEnd(const Term&) const { return {}; }
-    // Returns SQL for a text that is compared with a comparable term.
+    // Returns SQL for a constant text, converted in the same way as `comparable` converts the term.
     virtual Sql comparableText(const Term&, TextView text, const ValueWriter& write) const {
         return write(QEValue::ofText(text));
     }

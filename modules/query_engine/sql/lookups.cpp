@@ -11,7 +11,8 @@ namespace {
 
 bool canLookUp(const QEOperand& operand, const QEValue& value) {
     if (operand.expression || operand.summary != QESummary::none) return false;
-    // Below this limit, a number that is whole in its first 15 digits also rounds to that whole number.
+    // Lookups compare rounded numbers. Below this limit, all numbers that the report treats as equal to a
+    // whole number are also rounded to it.
     constexpr double largestKey = 1e14;
     switch (value.kind) {
         case QEValue::Kind::text:

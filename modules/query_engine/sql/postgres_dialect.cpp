@@ -221,8 +221,8 @@ std::optional<Sql> PostgresDialect::isWithin(const Term& term, std::span<const V
     };
     if (const CString numbers = wholeNumbersOf(field, cells); !numbers.empty())
         return term.sql + u" = ANY(" + arrayOf(numbers, u"int8") + u")";
-    // Counts the edges of cells before the value: inside a cell, the number is odd. The server does this by a
-    // binary search.
+    // Cells are ranges of values (value_cells.h). `width_bucket` counts the edges of cells up to the value by
+    // a binary search. The count is odd if the value is inside a cell.
     const bool areNumbers = isNumericType(term.operand.type);
     const TextView type = areNumbers ? u"float8" : field.type == ValueType::date ? u"date" : u"timestamp";
     const Sql value = areNumbers ? u"CAST(" + postgresNumber(term) + u" AS float8)" : postgresMoment(term);
@@ -258,10 +258,9 @@ Sql PostgresDialect::openEnd(const Term& term) const {
     return isBinary(term) ? postgresNumber(term) + u" < 'NaN'" : Sql();
 }
 
-// Converts columns of different or special types. The server has no "=" for a text and a UUID, a number and
-// money, or two documents, and its "=" for boxes compares their areas. Other columns stay as they are, so
-// that their indexes can be used, and because a `char` that was converted to `text` isn't equal to a
-// `varchar` with blanks at its end.
+// Converts columns that the server can't compare as reports do, such as a text and a UUID, a number and
+// money, documents or boxes. Other columns stay as they are, so that their indexes can be used, and because a
+// `char` that was converted to `text` wouldn't equal a `varchar` with blanks at its end.
 std::optional<Sql> PostgresDialect::linked(const Term& term, const QEField& other) const {
     constexpr auto isPlain = [](const CString& type) {
         return type == u"bpchar" || type == u"char" || type == u"text" || type == u"varchar";
@@ -309,19 +308,20 @@ std::optional<Sql> PostgresDialect::startsWith(const Term& term, TextView prefix
     return inReportOrder(start, term.matchCase) + u" = " + comparableText(term, prefix, write);
 }
 
-// Returns the least and greatest text as it is written, not in lower case. Adds binary numbers as the
-// decimals that they stand for: 0.3 - 0.1 - 0.2 is 0. Keeps the summaries of other numbers simple, because a
-// server that reads its tables from other servers can leave only simple ones to them.
 Sql PostgresDialect::summary(const Term& term, QESummary operation) const {
     if (isNumericType(term.operand.type) && operation != QESummary::distinctCount) {
         const Sql number = postgresNumber(term);
+        // Writes a simple call, because a server that reads its tables from other servers can let these
+        // compute only simple summaries.
         if (!isBinary(term)) return callOf(operation, number);
+        // Adds binary numbers as decimals, so that 0.3 - 0.1 - 0.2 is 0.
         const bool isTotal = operation == QESummary::sum || operation == QESummary::average;
         return callOf(operation, isTotal ? u"CAST(" + number + u" AS numeric)" : number) +
                u" FILTER (WHERE " + number + u" <> 'NaN')";
     }
     if (!term.isText() || (operation != QESummary::minimum && operation != QESummary::maximum))
         return Dialect::summary(term, operation);
+    // Compares the texts by their keys, but returns the text itself, because a key may be in lower case.
     const bool greatest = operation == QESummary::maximum;
     return u"(" + Sql(greatest ? u"MAX" : u"MIN") + u"(ARRAY[" + key(term) + u", " +
            postgresTextAsRead(term) + order_ + u"]) FILTER (WHERE " + term.sql + u" IS NOT NULL))[2]";

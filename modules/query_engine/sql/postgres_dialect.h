@@ -46,7 +46,7 @@ public:
 private:
     Sql inReportOrder(const Sql& text, bool matchCase) const;
 
-    // These are complete COLLATE clauses.
+    // COLLATE clauses, or empty if the server lacks ICU's collation of the user's locale.
     Sql order_;
     Sql letters_;
 };

@@ -54,7 +54,7 @@ TextView joinWords(QEJoinType type, bool backwards) {
 
 struct JoinStep {
     QETablePtr table;
-    TextView words;  // empty if no link leads here from the tables before
+    TextView words;  // the join's SQL; empty if the table begins a new group
     std::vector<const QELink*> links;
 };
 
@@ -218,13 +218,12 @@ SqlWriter::JoinedTables SqlWriter::from(const QEQuery& query, bool fromCopies) c
     const std::vector<QETablePtr> tables = tablesOf(query);
     struct LinkedTables {
         Sql text;
-        bool joinsRight = false;  // by a right or full outer join
+        bool joinsRight = false;  // whether there is a right or full outer join
     };
-    // Without a selection, SQLite may begin with the smaller of two tables and slowly fetch each row of the
-    // larger one through its index. It doesn't do so if it expects many matching rows, so the link's
-    // condition is marked below as met by a tenth of them. Not marked are queries of three tables, because
-    // SQLite might then join two that no link joins, and written-out texts, because hosts see these and may
-    // set them again with another selection.
+    // Without a selection, SQLite may begin with the smaller of two tables, and slowly fetch each row of the
+    // larger one through its index. To prevent this, the link's condition is marked below as met by a tenth
+    // of the rows. Queries of three tables aren't marked, because SQLite might then join two tables without a
+    // link. Written-out statements aren't either, because hosts may set them again with another selection.
     const bool mayBeginWrongly = tables.size() == 2 && form_ == ValueForm::bound &&
                                  query.selection.kind == QEFilter::Kind::all &&
                                  query.selection.parts.empty() && !query.hostClauses.where;

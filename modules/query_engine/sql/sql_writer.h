@@ -57,9 +57,10 @@ public:
     // allowed to read them.
     Sql describe(const QEColumn& column, const QEArguments& arguments) const;
     Sql describe(const QEExpression& expression) const;
-    // Whether the table is a command or procedure that can only run by itself. `source` returns its statement
-    // or, for all other tables, the SQL that stands for the table in a statement.
+    // Whether the table is a command or procedure that can only run by itself, not inside another statement.
     bool standsAlone(const QETable& table) const;
+    // Returns the SQL that stands for the table in a statement, or the whole statement of a table that
+    // `standsAlone`.
     Sql source(const QETable& table, const QEArguments& arguments) const;
     Sql column(const QEColumn& column) const;
     // Whether the link compares converted values instead of its columns.

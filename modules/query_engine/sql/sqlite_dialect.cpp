@@ -90,7 +90,8 @@ std::optional<Sql> SqliteDialect::comparable(const Term& term) const {
     return sqliteValueAsRead(term) + withCaseRule(u" COLLATE report_order", term);
 }
 
-// Calls a single function for each row. It returns a number, because SQLite would have to store a text.
+// Calls one function that compares the stored value with the constant. If a function only converted the
+// value, SQLite would have to store the resulting text for each row.
 std::optional<Sql> SqliteDialect::orderAgainst(const Term& term, const QEValue& value,
                                                const ValueWriter& write) const {
     if (term.isText() && value.kind == QEValue::Kind::text)
@@ -130,10 +131,10 @@ Sql SqliteDialect::openEnd(const Term& term) const {
     return term.sql + u" < ''";
 }
 
-// Compares dates as texts, which saves most rows the function call of the exact test. Dates may also be
-// stored as numbers, which are less than all texts, or with blanks at the start, which sort before "0" or
-// after "9", so these values pass too. The "+" keeps SQLite from using an index of the file: fetching each
-// row of a long period through it takes several times as long as reading the table.
+// Compares dates as texts first, so that most rows don't need the slower exact test. Values in other forms
+// pass too: numbers, which are less than all texts, and texts with blanks at the start, which sort before "0"
+// or after "9". The "+" keeps SQLite from using an index of the file: for a long period, this takes several
+// times as long as reading the whole table.
 Sql SqliteDialect::roughly(const Term& term, const QEBound& low, const QEBound& high,
                            const ValueWriter& write) const {
     const ValueType type = term.operand.type;

@@ -11,8 +11,9 @@ namespace varnock::engine {
 std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
     if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
     if (std::abs(number) >= exactLimit && number == std::trunc(number)) {
-        // Whole numbers with more than 15 digits, such as keys, are compared exactly. But a report may read
-        // two binary numbers as the same one, which then needs a cell.
+        // Whole numbers with more than 15 digits, such as keys, are compared exactly. But in a column of
+        // binary numbers, the report may read two neighbouring values as the same number. Both are then in
+        // its cell.
         const double reports = withPointMoved(number, 2);
         if (!isBinary || !standsForSeveral(reports)) return {};
         const auto isSame = [reports](double other) { return withPointMoved(other, 2) == reports; };
@@ -25,7 +26,8 @@ std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
     // Returns half a unit of the 15th digit. Just below a power of ten, this digit is one place further to
     // the right.
     const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
-    // Returns the first value that is beyond the edge. `guess` must be only a few values away from it.
+    // Returns the least number for which `isBeyond` is true. The search begins at `guess`, which must be
+    // close to it.
     const auto first = [](double guess, auto isBeyond) {
         while (isBeyond(std::nextafter(guess, 0))) guess = std::nextafter(guess, 0);
         while (!isBeyond(guess)) guess = std::nextafter(guess, HUGE_VAL);
@@ -44,7 +46,8 @@ std::optional<ValueCell> cellOfNumber(double number, bool isBinary) {
 
 std::optional<ValueCell> cellOfWholeNumber(double number) {
     constexpr double greatest = 9e18;
-    // Whole numbers need no cell. Cells take long to compute, and queries may have thousands of numbers.
+    // In a column of whole numbers, a whole number equals only itself. Returns early, because cells take long
+    // to compute, and queries may have thousands of numbers.
     if (number == std::floor(number)) return {};
     const std::optional<ValueCell> cell = cellOfNumber(number, false);
     if (!cell || std::abs(number) > greatest) return cell;
