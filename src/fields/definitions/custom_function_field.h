@@ -38,8 +38,8 @@ class RDCustomFunctionFieldDefinition : public RDFormulaFieldDefinitionBase {
     void copyArgumentInfo(const std::vector<FLFunctionArgumentInfo>& other) { argumentInfo_ = other; }
     // Returns the index of the argument with this type and name, ignoring case; -1 if there is none.
     LONG findArgumentInfo(const FLFunctionArgument& argument) const;
-    // Copies this function to the one of the same name in the owner's list, which is created if needed.
-    // Returns null if that fails.
+    // Puts a copy of this function into the owner's list, or overwrites the function that has its name there.
+    // Returns the function in the list; null if that fails.
     RDCustomFunctionFieldDefinition* cloneCustomFunction() const;
     // Copies the text, info and signature of another function, but not its name.
     void copyFrom(const RDCustomFunctionFieldDefinition& other);

@@ -19,8 +19,8 @@ constexpr ErrorNumber noDatabaseInformation{31820};
 }  // namespace
 
 CString RDDatabaseFieldDefinitionBase::getShortName() const {
-    // Without a short name, `RDFieldDefinition` returns the column's name. Uses the column's description
-    // instead if the database options say so.
+    // If the field has no short name of its own, returns the column's name, its description or both, as the
+    // database options say.
     const CString name = RDFieldDefinition::getShortName();
     if (name != getBraceName()) return name;
     const CString displayed = getDatabaseDisplayName(false);

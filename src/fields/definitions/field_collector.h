@@ -31,9 +31,8 @@ public:
         }
         return true;
     }
-    // Collects the fields in `used` and the fields that these use. Fields call this function for the fields
-    // that they use. It works through a list, because recursion into a long chain of running totals would
-    // need a deep stack.
+    // Collects the fields in `used` and all fields that these use. Nested calls only add to a list of open
+    // fields, because recursion into a long chain of running totals would need a deep stack.
     void follow(const std::vector<RDFieldDefinition*>& used) {
         open_.insert(open_.end(), used.rbegin(), used.rend());
         if (std::exchange(isFollowing_, true)) return;

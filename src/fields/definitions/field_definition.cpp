@@ -63,7 +63,8 @@ void RDFieldDefinition::addUse() {
 
 void RDFieldDefinition::releaseUse() {
     if (useCount_ > 0 && --useCount_ == 0) {
-        // Doesn't notify a report that is closing, because closing must not need memory.
+        // Doesn't notify a closing report, because closing must work even if there is no memory left for a
+        // notification.
         if (ReportInterface* report = listenerToUses()) {
             // Holds the field while the document is notified, because a listener that holds and releases it
             // would otherwise delete it.
@@ -151,7 +152,8 @@ void RDFieldDefinition::collectFields(FieldCollector& collector) {
 void RDFieldDefinition::fields(RecordFields& record) {
     record.string(name_);
     record.packed15(valueType_);
-    // Stores the length in the older form first: 255 at most, and in characters for strings.
+    // Stores the length twice: here as in older files, which allow at most 255 and count the characters of
+    // strings, and in full at the end of the record.
     const DWORD unit = valueType_ == ValueType::string ? sizeof(char16_t) : 1;
     auto shortLength = static_cast<WORD>(std::min<DWORD>(valueLength_ / unit, 255));
     record.int16(shortLength);

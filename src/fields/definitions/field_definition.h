@@ -75,7 +75,8 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // The field's names: as stored, with the prefix of its kind, as written in formulas, and as shown to
     // users.
     const CString& storedName() const noexcept { return name_; }
-    // Notifies the dependants of a new name if the kind has a prefix (`namePrefixOf`).
+    // Notifies the dependants of a new name if the field is of a kind that authors name, such as a formula or
+    // a parameter.
     void setName(const CString& name);
     CString getName() const;
     virtual CString computeName() const;

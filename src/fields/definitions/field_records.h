@@ -43,7 +43,7 @@ inline ErrorNumber resolveOperand(const StoredFieldReference& reference, const R
 }
 
 // Writes the description of a field for saved data: the part that all fields share, then what `own` writes.
-// Without `own`, that is whether the field is in use.
+// Without `own`, writes whether the field is in use.
 template <class Own>
 ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDefinition& field, Own&& own) {
     return saveRecord(stream, {.tag = tag, .version = 0x0550}, [&](RecordFields& record) {

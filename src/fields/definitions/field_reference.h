@@ -11,8 +11,8 @@ class RDFieldDefinition;
 // claims nothing.
 enum class FieldClaim : BYTE { use, hold, observe };
 
-// Adds its use or hold to the field when set, and removes it when cleared or destroyed. Becomes empty if the
-// field is deleted first. If there is a dependant, it is notified of the field's changes.
+// A reference that claims its field until it is cleared or destroyed, and becomes empty if the field is
+// deleted first. `dependant`, if any, is notified of the field's changes.
 class FieldReference {
 public:
     explicit FieldReference(FieldClaim claim = FieldClaim::use, CZObject* dependant = nullptr) noexcept

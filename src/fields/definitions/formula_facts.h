@@ -1,5 +1,4 @@
-// Facts that the compiler finds out about a formula. They decide when it can run and who must be notified of
-// it.
+// Facts that the compiler finds out about a formula. Among other things, they decide when it can run.
 #pragma once
 
 #include "fields/value_types.h"
@@ -13,7 +12,8 @@ struct FormulaFacts {
     bool needsPrintTime = false;
     bool usesParameters = false;
     bool usesPreviousOrNext = false;
-    // Also set if the formula only asks whether there is a previous or next record.
+    // Whether the formula depends on the previous record (`looksBack`) or the next one (`looksAhead`). This
+    // includes calls of OnFirstRecord and OnLastRecord.
     bool looksBack = false;
     bool looksAhead = false;
     bool usesCurrentDateTime = false;

@@ -59,8 +59,8 @@ RDFormulaFieldDefinition* RDFormulaFieldDefinition::cloneFormulaField() const {
                                                 formattedField_.get(), formattedObject())) {
         return nullptr;
     }
-    // Copies the name: `createFormulaField` names a condition formula after its format option, which the
-    // formula doesn't store.
+    // Restores the name: `createFormulaField` names a condition formula after its format option, which isn't
+    // known here.
     copy->setName(storedName());
     copy->setFormulaText(text_, syntax_);
     copy->setLinkedField(linkedField_.get());

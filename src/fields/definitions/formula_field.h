@@ -23,8 +23,8 @@ class RDFormulaFieldDefinition : public RDFormulaFieldDefinitionBase {
 
     // Creates a formula with the same owner and text. Returns null if that fails.
     RDFormulaFieldDefinition* cloneFormulaField() const;
-    // Sets a field with which all fields of this formula must be compatible, such as an alert's condition for
-    // its message.
+    // Sets the other formula of the same alert while this one is compiled: for a condition, the message, and
+    // for a message, the condition.
     void setLinkedField(RDFieldDefinition* field) { linkedField_.set(field); }
     RDFieldDefinition* getLinkedField() const noexcept { return linkedField_.get(); }
     const std::vector<CountedPtr<ReportAlert>>& alerts() const noexcept { return alerts_; }

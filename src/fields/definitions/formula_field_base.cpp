@@ -209,7 +209,8 @@ void RDFormulaFieldDefinitionBase::claimVariables(const std::vector<FLFormulaVar
     // Adds the new references before it releases the old ones, so that a variable in both lists never loses
     // its last reference.
     std::vector<FLFormulaVariable*> claimed = variables;
-    // Registers format conditions for printing, because they run on pages, even if they could run earlier.
+    // Registers the variables of format conditions for printing: these formulas run on pages, even if they
+    // could run earlier.
     const EvaluationTime time =
         formulaKind_ == FormulaKind::condition ? EvaluationTime::whilePrinting : getEvaluationTime();
     for (FLFormulaVariable* variable : claimed) {

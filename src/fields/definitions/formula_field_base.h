@@ -89,8 +89,9 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context = {});
     const FLValue& result() const noexcept { return result_; }
     // Run the formula and convert its result. If the formula returns none, `context.valueSource` supplies the
-    // value; if that has none either, `out` is 0 or empty. Numbers out of bounds fail with "Bad formula
-    // result" (28931). So do fractions, but a `double` can hold them, and `evaluateToInt16` cuts them off.
+    // value; if that has none either, `out` is 0 or empty. Fractions and numbers out of bounds fail with "Bad
+    // formula result" (28931). However, `evaluateToInt16` truncates fractions, and `evaluateToDouble` returns
+    // any number, multiplied by 100.
     ErrorNumber evaluateToDouble(DSRecordCursor* records, const EvaluationContext& context, double& out);
     ErrorNumber evaluateToInt16(DSRecordCursor* records, const EvaluationContext& context, std::int16_t& out);
     ErrorNumber evaluateToString(DSRecordCursor* records, const EvaluationContext& context, CString& out);
@@ -129,7 +130,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     void setValueType(ValueType type);
     void setValueLength(DWORD length);
     // Only custom functions store a signature, and only `RDFormulaFieldDefinition` stores alerts and the
-    // expert value. Other classes ignore them.
+    // expert value, which describes a formula that is a single call of a custom function. Other classes
+    // ignore them.
     virtual const FLFunctionSignature* getCompiledSignature() { return nullptr; }
     virtual void setCompiledSignature(std::unique_ptr<FLFunctionSignature> signature);
     virtual void setAlerts(std::vector<CountedPtr<ReportAlert>> alerts);

@@ -89,8 +89,8 @@ void RDGroupNameFieldDefinition::setConditionFormula(RDFormulaFieldDefinition* f
     conditionFormula_.set(formula);
 }
 
-// Clears the reference to the formula, because a formula sends `deleted` even if it has only lost its last
-// use.
+// Clears the reference when the formula sends `deleted`. A formula that has lost its last use does so even if
+// another reference still keeps it alive.
 void RDGroupNameFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::deleted && sender == conditionFormula_.get()) conditionFormula_.set(nullptr);
 }

@@ -61,9 +61,8 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void setGroupNumber(WORD number) noexcept { options_.groupNumber = number; }
     void setExclusiveGroup(bool exclusive) noexcept { options_.exclusiveGroup = exclusive; }
     void setDiscreteOrRangeKind(bool discrete, bool range, bool both);
-    // Returns false if the parameter isn't a string, because only strings can have a mask. Password masks
-    // allow only one discrete value, and sort the default values if their order would reveal which ones were
-    // used in runs.
+    // Returns false if the parameter isn't a string, because only strings can have a mask. A password mask
+    // allows only one discrete value, and hides which default values were used in runs.
     bool setEditMask(const CString& mask);
     // With `refresh`, also sorts the stored default values.
     void setPicklistSort(QVParameterPicklistSortMethod method, bool onDescription, bool refresh);
@@ -73,12 +72,13 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     // Returns the default values in the order in which users see them, including those added after
     // `setPicklistSort`.
     std::vector<ParameterValue> picklist() const;
-    // Puts the value first. A value that is already in the list keeps its description. A new value replaces
-    // the old one if that was the only value and had no description, because a single value isn't a list to
-    // choose from.
+    // Puts the value first in the list of default values. A value that is already in the list keeps its
+    // description. If the list has only one value, without a description, a new value replaces it, because
+    // nobody chooses from a single value.
     void setDefaultValue(const ValueCopy& value);
-    // Puts the value of a run first. If it isn't a default value, it isn't saved, and stays only until the
-    // next call. Null only removes the value of the last call.
+    // Puts the value of a run first in the list of default values, so that dialogs suggest it. If it isn't in
+    // the list, it is added only until the next call, and isn't saved. Null removes the value that the last
+    // call added.
     void suggestValueOfRun(const ValueCopy& value);
     // `value` has the stored layout of the parameter's type.
     void addDefaultValue(const void* value, const CString& description);

@@ -9,7 +9,7 @@ struct PicklistOrder {
     QVParameterPicklistSortMethod method = QVParameterPicklistSortMethod::none;
     bool byDescription = false;
     bool ignoreCase = false;
-    bool latestFirst = true;  // reverses the current order of values with equal texts
+    bool latestFirst = true;  // of values with equal texts, the last becomes the first
 };
 
 // Sorts the values. If several values have the same text, keeps only the last.

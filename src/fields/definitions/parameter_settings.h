@@ -30,8 +30,8 @@ struct ParameterMoment {
 struct ParameterValue {
     ValueCopy value;
     CString description;
-    // Whether a host has only set the value for the next run. Such a value isn't saved, because the parameter
-    // may later be marked as a password.
+    // True for a value that a host has set only for the next run. It isn't saved, because the parameter may
+    // later be marked as a password.
     bool isOfRun = false;
 };
 
@@ -56,8 +56,7 @@ struct ParameterOptions : ParameterLimits {
     QVParameterFieldType parameterType = QVParameterFieldType::report;
     DWORD serverTypeCode = 0;
     bool allowNull = true;
-    // 1 if a subreport link supplies the value, so that users aren't asked for it. Files may have other
-    // numbers.
+    // Not 0 if the parameter was made for a subreport link. If it is 1, users aren't asked for the value.
     WORD madeForLink = 0;
     // The database field whose values are offered to users; empty if there is none.
     CString browseFieldName;

@@ -15,8 +15,8 @@ class ReportInterface;
 
 enum class QVRunningTotalCondition : DWORD { none = 0, changeOfField, changeOfGroup, formula };
 
-// Becomes `none` when its group or formula is deleted. When its field is deleted, the condition stays, and
-// runs fail until another field is chosen. Several running totals can share one condition.
+// A condition of one or several running totals. Its kind becomes `none` when its group or formula is deleted.
+// When its field is deleted, the kind stays, and runs fail until another field is chosen.
 class RDRunningTotalCondition : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDRunningTotalCondition)
 

@@ -146,7 +146,7 @@ ErrorNumber RDSQLExpressionFieldDefinition::resolveFieldReferences(const Pending
     for (const StoredFieldReference& reference : references) {
         RDFieldDefinition* field = nullptr;
         if (ErrorNumber error = reference.resolve(*owner(), field)) return error;
-        // Fails for other fields, because expressions can only use columns.
+        // Fails for fields that aren't database columns, because an SQL expression can't use them.
         if (field && field->getKind() != FieldKind::database) return errors::wrongVersion;
         if (field && std::ranges::find(used, field) == used.end()) used.push_back(field);
     }

@@ -21,8 +21,8 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     const CString& sqlText() const noexcept { return sqlText_; }
     // Doesn't check the text; `prepare` does.
     void setSQLText(const CString& text);
-    // Lets the database check the text, and sets the type and length of the values. `isPrepared` is then true
-    // if the field is in use.
+    // Lets the database check the text, and sets the type and length of the values. `isPrepared` becomes true
+    // only if the field is in use; otherwise, its next use prepares it again.
     ErrorNumber prepare();
     bool isPrepared() const noexcept { return prepared_; }
     void setValueType(ValueType type);

@@ -59,8 +59,8 @@ LONG RDSummaryFieldDefinition::getGroupLevel() const {
 WORD RDSummaryFieldDefinition::percentageOfLevel() const {
     if (!areaPair_) return percentageOfLevel_;
     if (!whole_) return 0;
-    // Uses the next outer group if groups were moved, so that `whole_`, whose total is 100%, no longer
-    // contains the summary's own group.
+    // If groups were moved, `whole_`, the group whose total is 100%, may no longer contain the summary's own
+    // group. Uses the next outer group then.
     const bool isOfItself = whole_ == areaPair_ && !isOfGroupAround_;
     const LONG innermost = isOfItself ? getGroupLevel() : getGroupLevel() - 1;
     return static_cast<WORD>(std::max<LONG>(std::min(whole_->groupLevel(), innermost), 0));
@@ -254,8 +254,8 @@ void RDSummaryFieldDefinition::fields(RecordFields& record) {
         storedLocation_ = location;
         storedIndex_ = index;
     }
-    // Also stores the level of `whole_` if groups were moved, so that it is inside the summary's own group.
-    // The record above then has the level of the next outer group (see `percentageOfLevel`).
+    // If groups were moved, `whole_`, the group whose total is 100%, may be inside the summary's own group.
+    // Stores the level of `whole_` here then; `summaryRecord` has stored that of the next outer group.
     record.whileBytesRemain();
     const bool isInside = areaPair_ && whole_ && whole_->groupLevel() > getGroupLevel();
     WORD wholeInside = isInside ? static_cast<WORD>(whole_->groupLevel()) : 0;
@@ -292,8 +292,8 @@ ErrorNumber RDSummaryFieldDefinition::resolveLocation() {
 ErrorNumber RDSummaryFieldDefinition::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, RDFieldDefinition::loadArchive(archive));
     fields.version();
-    // Reads these as general objects and checks their types below, because the file may contain any object
-    // here.
+    // Reads `areaPair` and `crossTab` as general objects and checks their types below, because the file may
+    // contain any object here.
     CZObjectWithDependencies* areaPair = nullptr;
     CZObjectWithDependencies* crossTab = nullptr;
     RDFieldDefinition* summarized = nullptr;

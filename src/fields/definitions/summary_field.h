@@ -45,7 +45,8 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     // unsuitable type now. After `keepOperation`, the count stays.
     bool isStandIn() const noexcept { return interrupted_.has_value(); }
     void keepOperation() noexcept { interrupted_.reset(); }
-    // Returns 0 for the report and -1 for the page or no place; groups count from 1.
+    // Returns the level of the summary's group, from 1, or 0 for the whole report. Returns -1 for all other
+    // summaries, such as those of cross-tabs.
     virtual LONG getGroupLevel() const { return -1; }
 
     bool isEvaluatedWhilePrinting() const override { return true; }
@@ -59,7 +60,7 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
 
 protected:
     virtual void take(const SummarySettings& settings);
-    // Returns the call in formulas up to its operands, such as "NthLargest (5, {Orders.Amount}".
+    // Returns the call in formulas without groups and closing bracket, such as "Sum ({Orders.Amount}".
     CString operationCall() const;
     void announceChange(ValueType oldType, DWORD oldLength);
     // Reads or writes the record that summaries and running totals share. Running totals store
@@ -87,7 +88,7 @@ private:
     std::optional<Operation> interrupted_;
 };
 
-// The position in a run at which record processing asks for a summary.
+// A place in the report where a summary's value may be needed (see `isAvailableAt`).
 struct SummaryPosition {
     AreaPairKind kind = AreaPairKind::none;
     LONG groupLevel = 0;

@@ -114,7 +114,8 @@ void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
 namespace {
 
 // Limits the recursion when summaries notify each other, because a file may have a chain of thousands of
-// running totals. Stopping early does no harm: a total of totals never has a value.
+// running totals. Ignoring the rest of the chain does no harm: a running total of another running total never
+// has a value.
 class ChangeInRow {
 public:
     static bool isTooLong() noexcept { return length_ == 200; }
@@ -203,7 +204,7 @@ void RDSummaryFieldDefinitionBase::summaryRecord(RecordFields& record, PendingFi
         inner.packed15(crossTabPercentageKind_);
         if (crossTabPercentageKind_ != 0) inner.int16(level);
         if (inner.loading()) percentageOfLevel_ = level;
-        // Adds the replaced operation at the end. Other programs know only the count that replaces it.
+        // Ends the record with the operation that a count replaces. Other programs read only the count.
         if (inner.loading() ? !inner.more() : !interrupted_) return;
         Operation operation = interrupted_.value_or(Operation{});
         inner.int16(operation.type);

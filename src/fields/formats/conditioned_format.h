@@ -41,9 +41,9 @@ public:
     ErrorNumber bind(ReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
-    // Runs the formulas. They get the options of `values` as their defaults, and set the options of `result`.
-    // If `settles` returns true for the option that was just set, the remaining formulas don't run.
+    // Whether the remaining formulas needn't run after a formula has set the option `decided` in `result`.
     using Settles = bool (*)(const FormatOption& decided, const RDFormatOptionsBase& result);
+    // Runs the formulas. They get the options of `values` as their defaults, and set the options of `result`.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
                          const RDFormatOptionsBase& values, RDFormatOptionsBase& result,
                          Settles settles = nullptr) const;

@@ -14,7 +14,7 @@ struct Token {
     enum class Kind : BYTE { literal, day, month, year, dayOfWeek, era };
 
     Kind kind;
-    LONG value = 0;  // the option's value for the element
+    LONG value = 0;  // how the element is written, such as YearType::longYear
     CString text;    // of a literal
 
     bool isLiteral() const { return kind == Kind::literal; }

@@ -231,8 +231,8 @@ bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType
     RDNumericFieldFormat& number = format.number();
     RDCommonFieldFormat& common = format.common();
     const bool wasWhole = isIntegerType(oldType) && number.roundingType() == RoundingType::toUnit;
-    // Whether the values get back their former type, and nobody has edited the format since. The options for
-    // that type then still apply, because amounts and other numbers have separate ones.
+    // Whether the values return to their former type, from plain numbers to amounts or back, and nobody has
+    // edited the format meanwhile. The format then still has the options for that type.
     const bool returns = format.former && format.former->type == newType && isNumericType(oldType) &&
                          isNumericType(newType) &&
                          (oldType == ValueType::currency) != (newType == ValueType::currency) &&
@@ -254,7 +254,7 @@ bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType
         return true;
     }
     // Keeps the existing options for the new type if they were set for that type or a similar one. Options
-    // for amounts don't suit plain numbers.
+    // for amounts aren't kept for plain numbers, which they don't suit.
     if (former && (former->type == newType || (isText(former->type) && isText(newType)) ||
                    (former->type != ValueType::currency &&
                     !convertFormatForValueType(format, former->type, newType)))) {

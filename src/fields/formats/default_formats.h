@@ -21,8 +21,8 @@ public:
     const RDFieldFormat& systemFormat() const noexcept { return system_; }
     const RDFieldFormat& systemLongDateFormat() const noexcept { return systemLongDate_; }
 
-    // Returns the user's currency symbol for the side on which `format` shows it. If the user wants a blank,
-    // the symbol includes it on the side of the number.
+    // Returns the user's currency symbol for the side of the number on which `format` shows it. Includes the
+    // blank between symbol and number if the user wants one.
     const CString& currencySymbolFor(const RDNumericFieldFormatInstance& format) const noexcept {
         return format.isCurrencyLeading() ? leadingSymbol_ : trailingSymbol_;
     }

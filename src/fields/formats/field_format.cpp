@@ -115,7 +115,8 @@ ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationCon
                                     CountedPtr<const RDFieldFormatInstance>& out) const {
     out.reset();
     if (!result_ || result_->isShared()) result_ = makeCounted<RDFieldFormatInstance>();
-    // Releases the parts' last results, so that the parts can reuse those that nobody else holds.
+    // Releases the options that the last call returned, so that `newResult` can reuse them if nobody else
+    // holds them.
     result_->clearParts();
     RDFieldFormatInstance& result = *result_;
     bool changed = false;

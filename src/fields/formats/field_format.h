@@ -36,15 +36,15 @@ class RDFieldFormatInstance : public RDFormatOptionsBase {
     const RDTimeFieldFormatInstance* time() const noexcept { return time_.get(); }
     const RDDateTimeFieldFormatInstance* dateTime() const noexcept { return dateTime_.get(); }
     const RDStringFieldFormatInstance* string() const noexcept { return string_.get(); }
-    // Whether numbers of the type may lose digits if there is too little room. Otherwise, marks replace the
-    // number.
+    // Whether numbers of the type may lose digits if there is too little room. Otherwise, "###" is shown
+    // instead of the number.
     bool mayCutNumbers(ValueType type) const noexcept;
 
     // Writes the record for a report's formatted pages. Without `withParts`, writes only the text options.
     ErrorNumber writePageRecord(TslvStream& stream, bool withParts) const;
 
-    // Exports the parts to the format of an outside component. Returns the result of creating the last part's
-    // object.
+    // Exports the parts to the format of an outside component. Returns only the result for the last part, and
+    // ignores other failures.
     HRESULT exportToObject(IOutsideFieldFormat& target) const;
 
 protected:
@@ -95,7 +95,7 @@ class RDFieldFormat : public RDFieldFormatInstance {
     ErrorNumber bindConditions(ReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
-    // Replaces each part that the outside format has, and removes its formulas. Returns the result of reading
+    // Replaces each part that the outside format has, and removes its formulas. Returns only the result for
     // the last part.
     HRESULT importFromObject(IOutsideFieldFormat& source);
 

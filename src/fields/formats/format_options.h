@@ -121,7 +121,7 @@ struct FormatDescription {
     RecordKind valuesRecord;
     RecordKind record;
     std::span<const ConditionId> storedConditions;  // in the order of their references in the record
-    std::size_t oldestConditions;                   // how many of these references the oldest files have
+    std::size_t oldestConditions;                   // how many references to formulas the oldest files have
     RecordKind pageRecord;                          // for the formatted pages of a report
     bool takesOnlyConditions = false;               // ignores ordinary formulas to which a file refers
 };
