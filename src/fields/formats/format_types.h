@@ -9,7 +9,7 @@ enum class NegativeType : LONG { notNegative, leadingMinus, trailingMinus, brack
 
 // The unit that numbers are rounded to, 10 to the power of (type - 11).
 enum class RoundingType : LONG {
-    ofDecimalPlaces = 0,  // asks `setRoundingType` to round to the decimal places
+    ofDecimalPlaces = 0,  // as many decimals as are shown; only for `setRoundingType`
     toTenBillionth = 1,
     toBillionth,
     toHundredMillionth,

@@ -10,7 +10,7 @@ namespace {
 
 constexpr TextView groupsOfThree = u"3;0";
 
-// Returns the text or, if the user has emptied it, a default for symbols that numbers need.
+// Returns the text of a setting or, if the user has emptied it, `otherwise`.
 CString textOr(const CString& text, const char16_t* otherwise) {
     return text.empty() ? CString(otherwise) : text;
 }
@@ -83,7 +83,8 @@ void RDDefaultFieldFormats::readLocale() {
     setDecimals(currency, numberOr(item(locale_item::moneyDecimals), 2));
     currency.useLeadingZero = number.useLeadingZero;
     applyMoneyPattern(numberOr(item(locale_item::negativeMoneyPattern), 0), currency);
-    // Puts the symbol before plain numbers in all locales, in case a host gives them one.
+    // Plain numbers have no currency symbol, but a host may add one. Puts it before the number in all
+    // locales.
     number.setCurrencyPosition(true, currency.isCurrencyInsideNegative());
     constexpr LONG firstSpacedPositivePattern = 2;
     const bool hasBlank = numberOr(item(locale_item::positiveMoneyPattern), 0) >= firstSpacedPositivePattern;

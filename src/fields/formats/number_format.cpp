@@ -26,7 +26,8 @@ RoundingType roundingToDecimals(WORD decimals) {
 const FormatDescription& RDNumericFieldFormatInstance::description() {
     using Self = RDNumericFieldFormatInstance;
     using Id = ConditionId;
-    // The rounding's formula runs before that of the decimal places, which therefore overrides it.
+    // The formula for rounding runs before the one for the decimal places, which may change the rounding
+    // again.
     static constexpr FormatOption rounding = [] {
         FormatOption option =
             withConditionBit(formatOption<&Self::roundingType_>(0x0080, Id::roundingType, -6, 10), 0x400000);

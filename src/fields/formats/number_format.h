@@ -10,7 +10,7 @@ class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatIns
     VARNOCK_RUNTIME_CLASS(RDNumericFieldFormatInstance)
 
     static constexpr WORD mostDecimalPlaces = 10;
-    // The default text for zero, which writes zero like any other number.
+    // The default of `zeroValueString`: zero is written like any other number.
     static constexpr char16_t zeroLikeAnyNumber[] = u"<Default Format>";
 
     static const FormatDescription& description();
@@ -48,9 +48,9 @@ class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatIns
     void setCurrencyPosition(bool leading, bool insideNegative);
     bool isCurrencyLeading() const;
     bool isCurrencyInsideNegative() const;
-    // Updates the text of the currency symbol after its type or position has changed. Uses the user's symbol
-    // if none was shown before and the text is empty. Keeps the blank of the user's symbol next to the
-    // number.
+    // Adapts the currency symbol to its new type or position: the blank of the user's default symbol must be
+    // next to the number. Other symbols don't change, but an empty one becomes the default symbol if the
+    // format showed none before.
     void followChangedSymbol(const RDNumericFieldFormatInstance& former);
     bool isRoundedToItsDecimals() const;
     // Updates the rounding after the number of decimals has changed, so that new decimals show their digits.

@@ -46,8 +46,8 @@ const FormatDescription& RDReportObjectFormatInstance::description() {
         formatOption<&Self::flagA>(0x200),
         formatOption<&Self::flagB>(0x400),
         formatOption<&Self::secondText>(0x800)};
-    // Includes the vertical alignment, because files have a reference for its formula. The formula itself is
-    // dropped.
+    // Includes the vertical alignment, because files have a place for its formula. Loading drops this
+    // formula, as the vertical alignment never changes.
     static constexpr ConditionId stored[] = {Id::objectVisibility,   Id::horAlignment,   Id::verAlignment,
                                              Id::keepObjectTogether, Id::splitAdornment, Id::expand,
                                              Id::toolTipText,        Id::hyperlinkText,  Id::rotation,

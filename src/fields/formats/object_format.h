@@ -28,17 +28,17 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
 
     bool visible = true;
     QVAlignment horAlignment = QVAlignment::standard;
-    LONG verAlignment = usualVerAlignment;  // never changes
+    LONG verAlignment = usualVerAlignment;  // never changes, but files contain it
     bool keepTogether = true;
     bool openAtPageBreak = false;  // whether the border stays open at a page break
     bool canGrow = false;
-    CString toolTipText;  // not stored
+    CString toolTipText;  // from a formula or an old file; not saved
     CString hyperlinkText;
     LONG hyperlinkSetting = 6;
     WORD rotation = 0;  // in degrees: 0, 90 or 270
     CString cssClass;
     CString displayString;
-    // The tool tip that files and outside components have. It is shown if `toolTipText` is empty.
+    // The tool tip that is saved with the report. It is shown if `toolTipText` is empty.
     CString secondText;
     bool flagA = false;
     bool flagB = false;
@@ -54,8 +54,8 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
     // the pages' list, or noCssClass.
     ErrorNumber writePageRecord(TslvStream& stream, WORD cssClassIndex) const;
 
-    // Exchange the options with the format object of an outside component. The first failed call ends the
-    // exchange.
+    // Exchange the options with the format object of a COM component outside the library. The first failed
+    // call ends the exchange.
     HRESULT readFromComponent(IOutsideObjectFormat* component);
     HRESULT writeToComponent(IOutsideObjectFormat* component) const;
 };

@@ -1,4 +1,4 @@
-// Exchanges the format of a report object with an outside component.
+// Exchanges the format of a report object with a COM component outside the library.
 #include "fields/formats/component_properties.h"
 #include "fields/formats/object_format.h"
 #include "fields/formats/outside_formulas.h"

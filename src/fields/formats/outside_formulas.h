@@ -1,4 +1,5 @@
-// Exchanges the formulas of format options with an outside component, which has them in a collection.
+// Exchanges the formulas of format options with a COM component outside the library, which has them in a
+// collection.
 #pragma once
 
 #include <span>

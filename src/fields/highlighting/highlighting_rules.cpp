@@ -37,14 +37,15 @@ double readNumberText(TextView text) {
     return isValid && std::isfinite(number) ? number : 0;
 }
 
-// Used for three different forms of rules, which are distinguished by their place in the file.
+// The content of this record depends on its place: alone, inside one of the next three records, or in a
+// chart.
 constexpr RecordKind ruleRecord{.tag = 191, .width = LengthWidth::four};
 constexpr RecordKind fieldValueRecord{.tag = 340, .width = LengthWidth::four};
 constexpr RecordKind gridCellRecord{.tag = 341, .width = LengthWidth::four};
 constexpr RecordKind otherFieldRecord{.tag = 342, .width = LengthWidth::four};
 
-// Reads or writes a value of a rule. The record can't omit it, so a null `value` is written as the default
-// value for the type of `other`, the rule's other value.
+// Reads or writes one of a rule's two values; `other` is the other one. The record needs a value here, so a
+// null `value` is written as the default value for the type of `other`.
 void valueFields(RecordFields& record, std::unique_ptr<HighlightingValue>& value,
                  const HighlightingValue* other) {
     record.custom(

@@ -95,7 +95,7 @@ protected:
     std::unique_ptr<HighlightingValue> secondValue_;
 };
 
-// Tests the value that is being drawn.
+// A rule that tests the value that is being drawn.
 class FieldValueHighlightingItem : public HighlightingItem {
     VARNOCK_RUNTIME_CLASS(FieldValueHighlightingItem)
 
@@ -112,7 +112,7 @@ class FieldValueHighlightingItem : public HighlightingItem {
     ErrorNumber loadTextForm(TslvStream& stream, ValueType ownType);
 };
 
-// Tests the value of a row or column of the cross-tab that contains the drawn value.
+// A rule that tests the value of a row or column of the cross-tab that contains the drawn value.
 class GridCellHighlightingItem : public HighlightingItem {
     VARNOCK_RUNTIME_CLASS(GridCellHighlightingItem)
 
@@ -148,7 +148,7 @@ private:
     FieldReference field_{FieldClaim::hold};
 };
 
-// Colours the data points of a chart.
+// A rule that colours the data points of a chart.
 class ChartHighlightingItem : public HighlightingItem {
     VARNOCK_RUNTIME_CLASS(ChartHighlightingItem)
 

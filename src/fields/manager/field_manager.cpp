@@ -71,7 +71,7 @@ void RDFieldManager::endUnclaimedFields(FieldKind kind, End&& end) {
 RDFieldManager::~RDFieldManager() {
     close();
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
-        // Ends the database's use of its parameters.
+        // Ends the use that `refreshDatabaseParameters` has added for the database.
         const auto& parameter = static_cast<const RDPromptingVarFieldDefinition&>(*field);
         if (parameter.options().parameterType != QVParameterFieldType::report) field->releaseUse();
     }

@@ -35,7 +35,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     // True while the report is being loaded, and after `close`.
     bool defersCompiling() const override;
     bool isLive() const override { return !closing_; }
-    // Called when the report closes. After this, the report isn't notified of the uses of its fields.
+    // Called when the report closes. After this, the report isn't notified when the use of a field begins or
+    // ends.
     void close() noexcept { closing_ = true; }
     ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field) override;
 
@@ -150,8 +151,8 @@ private:
     void endUnclaimedFields(FieldKind kind, End&& end);
     // Returns all formulas that may name other fields, including the selections.
     std::vector<RDFormulaFieldDefinition*> formulasWithText() const;
-    // Passes every reference in `formulasWithText`, and in the formulas that select the records of specified
-    // groups, to `rewrite`.
+    // Passes every reference in the report's formulas to `rewrite`. Includes the formulas of specified
+    // groups, which the report's author has made by hand.
     void rewriteFormulas(const ReferenceRewrite& rewrite);
     void renameTableInFormulas(const CString& oldAlias, const CString& newAlias);
 

@@ -26,8 +26,8 @@ struct SummarySettings {
     DWORD hierarchicalType = 0;
     // The group whose total is 100% for a percentage; null for the report.
     ReportAreaPair* whole = nullptr;
-    // Whether the next outer group is 100% instead of `whole`. Only used if `whole` is the summary's own
-    // group.
+    // Whether 100% is the total of the next outer group instead of that of `whole`. Only used if `whole` is
+    // the summary's own group.
     bool isOfGroupAround = false;
     // The number of the group whose total is 100%, in cross-tabs, charts and maps only; 0 is the grand total.
     WORD percentageOfLevel = 0;
@@ -67,15 +67,16 @@ class RDFieldManagerBase : public CZObject {
     virtual void setNameCaching(bool) {}
     virtual bool allowsNameCaching() const { return false; }
 
-    // Deletes a field. Fields with `endsWithLastClaim` call this when they are no longer used or held.
+    // Deletes a field. If a field's `endsWithLastClaim` is true, the field calls this itself as soon as its
+    // `isClaimed` is false.
     virtual void deleteField(RDFieldDefinition&) {}
     virtual void deleteFormulaField(RDFormulaFieldDefinitionBase& field);
 
     // --- References in records (fields/manager/stored_references.h)
     virtual WORD getFieldIndex(const RDFieldDefinition&) const { return 0xFFFF; }
     virtual RDFieldDefinition* getFieldByKindAndIndex(FieldKind, WORD) const { return nullptr; }
-    // Called by a loaded field with its references. Calls its `resolveFieldReferences` at once or when all
-    // fields are loaded.
+    // Called by a loaded field with the references that it has read. Calls the field's
+    // `resolveFieldReferences`: at once or, while a whole report is being loaded, after its last field.
     virtual ErrorNumber resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references);
 };
 

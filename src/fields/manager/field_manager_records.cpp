@@ -50,8 +50,8 @@ constexpr SavedKind savedKinds[] = {
     {FieldKind::olapGeneration, makeEmpty<RDOlapGenerationFieldDefinition>},
     {FieldKind::olapGridSummary, makeEmpty<RDOlapGridSummaryFieldDefinition>},
 };
-// The number of OLAP kinds, which are the last in `savedKinds`. The numbers of their fields are stored
-// separately.
+// The number of OLAP kinds, which are the last in `savedKinds`. Their field counts are stored apart from the
+// others.
 constexpr std::size_t olapKinds = 3;
 
 }  // namespace
@@ -144,7 +144,8 @@ ErrorNumber RDFieldManager::finishLoadingFields() {
     for (RDFieldDefinition* field : getFields(FieldKind::runningTotal)) {
         static_cast<RDRunningTotalFieldDefinition*>(field)->finishLoading();
     }
-    // Releases the columns of unused expressions, because loading has claimed the columns of all expressions.
+    // Loading marks the columns of all SQL expressions as used. Ends this for expressions that aren't in use
+    // themselves.
     for (RDFieldDefinition* field : getFields(FieldKind::sqlExpression)) {
         if (!field->isClaimed()) field->releaseUse();
     }

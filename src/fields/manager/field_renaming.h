@@ -20,7 +20,7 @@ struct ColumnReference {
     TextView table;
     TextView column;
 };
-// Returns none for references to other kinds of fields.
+// Splits a reference such as "Orders.Amount". Returns none if it doesn't refer to a column.
 std::optional<ColumnReference> readColumnReference(TextView reference);
 
 }  // namespace varnock

@@ -70,7 +70,8 @@ void RDFieldManager::addDatabaseParameter(const DatabaseParameter& declared) {
     add(std::move(parameter)).addUse();
 }
 
-// Updates the parameters of stored procedures and queries, and keeps them in use for the database.
+// Updates the report's parameters for stored procedures and queries. Marks them as used, because the database
+// needs their values even if no formula does.
 ErrorNumber RDFieldManager::refreshDatabaseParameters() {
     if (!getReport() || !getDatabase()) return errors::none;
     std::vector<std::unique_ptr<DatabaseParameter>> declared;

@@ -15,9 +15,9 @@ namespace {
 
 enum class Place { none, known, listed };
 
-// Returns how the manager registers a new field: not at all (`none`) for selections and alerts, which are
-// stored elsewhere, and for the summaries of charts and maps. With `whenRemoved`, returns `none` only for
-// fields that can't be removed.
+// Returns how a new field is registered. `none` means not at all, as for the summaries of charts and maps,
+// and for selections and alerts, which are stored elsewhere. With `whenRemoved`, `none` means that the field
+// can't be removed.
 Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
     switch (field.getKind()) {
         case FieldKind::formula:
@@ -45,8 +45,8 @@ Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
             return Place::listed;
         case FieldKind::specialVariable:
         case FieldKind::parameter:
-            // Registers a new field without listing it, because `copySpecialVarsAndParameters` lists all
-            // fields of these kinds at once.
+            // Registers new special variables and parameters without listing them, because
+            // `copySpecialVarsAndParameters` lists all of them at once.
             return whenRemoved ? Place::listed : Place::known;
         default:
             return Place::known;

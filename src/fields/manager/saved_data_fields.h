@@ -33,10 +33,11 @@ class DSFieldManagerInterface : public RDFieldManagerInterface {
     LONG getSummaryCountWithExtras(bool ownOnly) const;
     RDFieldDefinition* getSummaryOrExtra(LONG index, bool ownOnly) const;
 
-    // Return or take a column's index in the report's manager.
+    // Convert a column to its index in the report's manager, and back.
     LONG getDatabaseFieldPosition(const RDFieldDefinition& field) const override;
     RDFieldDefinition* getDatabaseFieldByIndex(LONG index) const;
-    // Returns the n-th column, from 0, among those in use or held that contain memos or blobs.
+    // Returns the n-th column, from 0, that contains memos or blobs. Ignores columns for which `isClaimed` is
+    // false.
     RDFieldDefinition* getUsedMemoOrBlobField(LONG n) const;
 
     bool containsDatabaseField(const RDFieldDefinition& field) const {

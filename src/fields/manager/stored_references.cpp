@@ -13,7 +13,8 @@ namespace {
 
 constexpr ErrorNumber badReference{28971};
 
-// `write` and `read` transfer one 16-bit value per call.
+// Write and read a reference as 16-bit values: whether it is empty, the field's kind and its index. `write`
+// and `read` transfer one value per call.
 template <class Write>
 ErrorNumber writeWords(const RDFieldDefinition* field, Write&& write) {
     const StoredFieldReference stored(field);

@@ -1,5 +1,5 @@
-// References to fields in records: by kind and index, because the file has the fields of a report in their
-// order.
+// How records refer to fields: by the field's kind, and by its index among the report's saved fields of that
+// kind.
 //
 //     void MyField::fields(RecordFields& record) {
 //         StoredFieldReference used(used_.get());
@@ -42,7 +42,8 @@ struct StoredFieldReference {
     WORD index = noIndex;
 };
 
-// References without a name, outside of records. Writing fails for a field that has no index in its manager.
+// Write and read a reference without the field's name, for files that don't consist of records. Writing fails
+// for a field that has no index in its manager.
 ErrorNumber writeFieldReferenceToArchive(CArchive& archive, const RDFieldDefinition* field);
 ErrorNumber readFieldReferenceFromArchive(CArchive& archive, const RDFieldManagerBase& manager,
                                           RDFieldDefinition*& field);
@@ -50,7 +51,8 @@ ErrorNumber writeFieldReferenceToRawStream(CZFileBase& stream, const RDFieldDefi
 ErrorNumber readFieldReferenceFromRawStream(CZFileBase& stream, const RDFieldManagerBase& manager,
                                             RDFieldDefinition*& field);
 
-// The references of one field, in the order of its record, until all fields are loaded.
+// The references that a field has read from its record, in the record's order. They are resolved when all
+// fields are loaded.
 class PendingFieldReferences {
 public:
     void add(StoredFieldReference reference) { references_.push_back(std::move(reference)); }

@@ -87,7 +87,8 @@ public:
     // Find a column by "table.column" or by both names. Return columnNotFound if there is none.
     virtual ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column);
     virtual ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column);
-    // Whether `findColumn` accepts `written` as the name of the table or column.
+    // Whether `findColumn` would take `written`, a name in a formula, for the table `alias` or the column
+    // `name`.
     virtual bool isTableName(TextView written, TextView alias) const;
     virtual bool isColumnName(TextView written, TextView name) const;
     virtual ColumnDisplay getColumnDisplay() const { return ColumnDisplay::name; }
@@ -110,8 +111,8 @@ public:
 
     // Gets the input parameters of stored procedures and queries, in the database's order.
     virtual ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters);
-    // Returns the parameter fields that the database has created from settings stored with it. The caller
-    // owns them.
+    // Returns parameter fields that the database itself has created from stored settings. The caller owns
+    // them.
     virtual std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields();
 
 protected:

@@ -80,7 +80,7 @@ void RDOlapCubeInfo::upgradeConnectionText(WORD fileVersion) {
 ErrorNumber RDOlapCubeInfo::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    fields.skipObject();  // the list that contains the cube
+    fields.skipObject();  // a reference to the list that contains the cube
     for (CString* text : {&source_.serverType, &source_.driverTextA, &source_.driverName,
                           &source_.driverTextB, &source_.cube, &source_.userName, &source_.connectionText}) {
         fields.optionalString(*text);
@@ -125,7 +125,7 @@ ErrorNumber RDOLAPCubeManager::load(TslvStream& stream, WORD fileVersion) {
 ErrorNumber RDOLAPCubeManager::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    fields.skipObject();  // the report
+    fields.skipObject();  // a reference to the report
     fields.objects(cubes_);
     std::erase(cubes_, nullptr);
     return fields.error();

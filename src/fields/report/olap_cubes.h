@@ -60,7 +60,7 @@ class RDOlapCubeInfo : public CZObject {
     void closeConnections() noexcept { connection_ = formerConnection_ = nullptr; }
     void setConnectionText(const CString& text) { source_.connectionText = text; }
 
-    void fields(RecordFields& record);  // record 106
+    void fields(RecordFields& record);
     // Converts the loaded connection text to the current form. `fileVersion` is the version of the program
     // that wrote the file.
     void upgradeConnectionText(WORD fileVersion);
@@ -81,8 +81,8 @@ class RDOLAPCubeManager : public CZObject {
 
     const std::vector<OlapCubePtr>& cubes() const noexcept { return cubes_; }
     void add(OlapCubePtr cube) { cubes_.push_back(std::move(cube)); }
-    // Returns the index by which the records of fields refer to the cube: that of the first equal cube, or
-    // the number of cubes if there is none.
+    // Returns the index of the first equal cube, or the number of cubes if there is none. Fields in report
+    // files refer to their cube by this index.
     WORD getIndex(const RDOlapCubeInfo* cube) const;
     // Returns null past the end.
     RDOlapCubeInfo* getCube(WORD index) const;

@@ -120,8 +120,8 @@ public:
     virtual bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const = 0;
 
     virtual void removeFieldFromPlaces(RDFieldDefinition& field) = 0;
-    // Calls `rewrite` for the references in the formulas that select the records of specified groups, in the
-    // report, its cross-tabs and its charts.
+    // Calls `rewrite` for each reference in the formulas of specified groups: groups that the author has made
+    // by hand, in the report itself, a cross-tab or a chart.
     virtual void rewriteSpecifiedGroups(const ReferenceRewrite& rewrite) = 0;
     // Renames a parameter in the conditions of OLAP grids.
     virtual void renameParameterInGrids(const CString& oldName, const CString& newName) = 0;

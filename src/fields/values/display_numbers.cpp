@@ -80,9 +80,9 @@ char16_t* copyTo(char16_t* next, TextView text) {
     return std::copy(text.begin(), text.end(), next);
 }
 
-// Joins the pieces into the text of the number. Includes leading symbols if the number is aligned right, and
-// trailing ones if it is aligned left. Other symbols stay separate, so that the digits of several numbers are
-// aligned.
+// Joins the pieces into the text of the number. Includes the symbols before a right-aligned number, or after
+// a left-aligned one. All other symbols stay separate: they get the same room beside each number, so that the
+// digits of several numbers are aligned.
 void compose(FormattedParts& parts, const Format& format, const NumberPlacement& placement,
              const NumberPieces& pieces) {
     const TextView whole = pieces.whole;

@@ -27,7 +27,7 @@ void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned,
 void addSymbols(FormattedParts& parts, const RDNumericFieldFormatInstance& format,
                 const NumberPlacement& placement, bool isSigned, bool isNegative);
 
-// Rounds an engine number. Halves are rounded away from 0.
+// Rounds an engine number, which is a value times 100. Halves are rounded away from 0.
 double roundEngineNumber(double engineNumber, RoundingType type) noexcept;
 
 // Raises the number of decimals until the whole value is shown, and rounds to that number.

@@ -6,8 +6,9 @@
 
 namespace varnock {
 
-// `plain` literals call Date, Time and DateTime. Those for formulas in the Varnock syntax (`first`) and in
-// Basic call CDate, CTime and CDateTime. Basic has no currency sign, so its literals call CCur.
+// How literals call functions: `plain` ones call Date, Time or DateTime, all others CDate, CTime or
+// CDateTime. `first` is for the Varnock syntax. `basic` is for Basic, which has no currency sign, so amounts
+// of money call CCur.
 enum class LiteralForm { plain = 0, first = 1, basic = 2 };
 
 // Writes texts without quotes. Returns false, and changes nothing, if the type has no literals.

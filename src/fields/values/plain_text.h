@@ -26,8 +26,8 @@ private:
     char16_t* first_ = std::end(characters_);
 };
 
-// Returns how many of the given characters are certain to fit into `room`, or 0 if the font doesn't simply
-// place them side by side. The font must be selected in `context`.
+// Returns the length up to which every text that consists of `characters` fits into `room`, or 0 if the font
+// doesn't simply place characters side by side. The font must be selected in `context`.
 std::size_t countFitting(CZDrawContext& context, TextView characters, LONG room);
 
 // Whether the text would have the same width with other digits. The font must be selected in `context`.

@@ -104,7 +104,7 @@ private:
     }
     void drawAt(LONG left, TextView text) { drawText(left, text, textAlign::left); }
     void drawUpTo(LONG right, TextView text) { drawText(right, text, textAlign::right); }
-    // Draws symbols from left to right, like the number next to them.
+    // Draws symbols from left to right, even if they begin with an Arabic or Hebrew letter.
     void drawAt(LONG left, const SymbolPart& part) {
         drawText(left, part.shown, textAlign::left, {}, textOption::tellsOrder);
     }
@@ -208,9 +208,8 @@ bool ValueFormatter::getOneText(CZDrawContext& context, LONG boxWidth, OneText& 
     const LONG spare = boxWidth - before - widthOf(context, parts_.text) - behind;
     one = {{leading.shown, parts_.text, trailing.shown}, 0, alignment_ == QVAlignment::right};
 
-    // Leaves room for symbols that this value doesn't show, on the side where its text is anchored: on the
-    // right if it is aligned right, otherwise on the left. If only some of these symbols are shown, the value
-    // can't be drawn as one text.
+    // Moves the anchor by the width of hidden symbols: those after a right-aligned value, or those before any
+    // other value. If the value shows some of them, but not all, it can't be drawn as one text.
     const SymbolPart& outer = one.endsAtAnchor ? trailing : leading;
     if (spare < 0 || (!outer.shown.empty() && outer.shown != outer.full)) return false;
     if (one.endsAtAnchor) {

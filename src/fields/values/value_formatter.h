@@ -85,8 +85,9 @@ public:
     // Searches from `position`, which moves to the match.
     bool findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const;
 
-    // Whether the text continues on the next page, which is laid out when the same value is formatted again.
-    // The formatter updates `startOffset`, the caller `linesBefore` and `heightBefore`.
+    // Whether the text continues on the next page. To lay out the rest, format the same value again: it
+    // continues at `continuation`. The formatter updates its `startOffset`, but the caller must update its
+    // `linesBefore` and `heightBefore`.
     bool textContinues() const noexcept { return layout_.continues; }
     TextContinuation continuation;
 
@@ -96,8 +97,8 @@ public:
                        WORD rotation) const;
     void draw(CZDrawContext& context, const RECT& box, RECT& bounds) const;
 
-    // The pieces of a value that can be drawn as one text, as most can, and the position in the box at which
-    // the text begins or ends.
+    // A value that can be drawn as one text: its pieces, and the position in the box at which the text begins
+    // or, with `endsAtAnchor`, ends.
     struct OneText {
         TextView pieces[3];
         LONG anchor = 0;
@@ -115,7 +116,8 @@ private:
                            const RDNumericFieldFormatInstance* number, ValueBox& box);
     ErrorNumber layoutStringLines(TextView text, const RDFieldFormatInstance& format, ValueBox& box);
     LONG lineHeight() const;
-    // Whether to leave room for symbols before the text. Right-aligned text needs none for hidden symbols.
+    // Whether to leave room for symbols before the text. Right-aligned text needs it only if symbols are
+    // shown there.
     bool keepsRoomBefore() const noexcept {
         return alignment_ != QVAlignment::right || !parts_.leadingFloating.shown.empty();
     }

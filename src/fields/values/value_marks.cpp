@@ -98,8 +98,8 @@ bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsE
     std::size_t first = at;
     while (first > 0 && isDigitChar(date[first - 1])) --first;
     if (std::ranges::any_of(date.substr(0, first), isDigitChar)) return losesDigits || looksWhole;
-    // Accepts a day without the name of its month, such as "Friday, 1", because nobody takes it for a whole
-    // date.
+    // Allows the cut if the name of the month is lost, as in "Friday, 1", because nobody takes this for a
+    // whole date.
     return losesDigits && std::ranges::none_of(date.substr(at), isAlphaChar);
 }
 

@@ -41,12 +41,13 @@ bool hidesTime(CZDrawContext& context, FontManager* fonts, LogicalFont& font, Te
 // Whether a line of this width in the selected font must be replaced by marks. Tolerates a small excess,
 // because letters have empty edges and another printer may measure the line that much wider.
 bool needsMarks(CZDrawContext& context, LONG width, LONG room);
-// Whether clipping a date that is too wide cuts a number, such as the year, at the end or, with `showsEnd`,
-// at the beginning. In other places, everybody sees that something is missing.
+// Whether a date that is too wide would lose a part of a number if it were clipped at its end or, with
+// `showsEnd`, at its beginning. Clipping between numbers is harmless, because everybody sees that something
+// is missing.
 bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsEnd = false);
 // Whether a text that is too wide shows its end instead of its beginning.
 bool showsEndOf(TextView text, QVAlignment alignment);
-// Returns as many marks as fit in the selected font, but at least one.
+// Returns as many "#" marks as fit into `room` in the selected font, but at least one.
 CString valueMarks(CZDrawContext& context, LONG room);
 
 // The text to show for a value, which is broken into lines at blanks, and its font.

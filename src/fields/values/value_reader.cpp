@@ -159,8 +159,8 @@ std::optional<Moment> readFreeForm(TextView text) {
                   makeTimeSeconds(fields->hour, fields->minute, fields->second)};
 }
 
-// The two parts of a date with a time. The time begins after the first blank that follows the last number of
-// the date and `suffixSeparator`.
+// The two parts of a text with a date and a time. The date ends with its last number and the format's
+// `suffixSeparator`; the next blank separates the parts.
 struct DateAndTime {
     TextView date;
     TextView time;
