@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-// Returns the height of the area's later sections, for which a mailing label must have room below this one.
+// Returns the height of the area's sections after `section`, for which a mailing label reserves room.
 LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     std::int64_t height = 0;
     for (const PFSectionWorkEntry& later :
@@ -22,9 +22,9 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     return static_cast<LONG>(std::min<std::int64_t>(height, longestLength));
 }
 
-// Whether a section of the area may begin a page or column although it shows nothing. Group headers may,
-// because their height separates groups, and so may sections in columns, where each record has its own cell.
-// All others stay on the previous page, whose footer then shows the values that they have computed.
+// Whether a blank section of the area may begin a page or column. True for group headers, whose height
+// separates groups, and in columns, where each record has its own cell. Other blank sections stay on the
+// previous page, so that its footer can show the values that they compute.
 bool mayBeginPageBlank(const PFAreaWorkEntry& area) {
     const AreaCode& code = area.area->code();
     return area.isInColumns || (code.kind == AreaPairKind::group && code.isHeader);
@@ -102,8 +102,8 @@ LONG PageBuilder::indentOf(const AreaRun& run) const {
 
 ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& entry,
                                        const ResumePoint* continuation) {
-    // Marks this position, so that the page can be cut back to it. Skips hidden areas that can't end a page,
-    // because a report may hide a million records.
+    // Marks where the section begins, so that the page can end there. Hidden areas without page breaks need
+    // no mark, which saves time if a report hides a million records.
     Mark mark;
     if (run.entry.mayEndPage || drillDownLevel_ > 0 || !watched_.empty() ||
         (pendingPage_ && !pendingPage_->start)) {
@@ -138,15 +138,14 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         } else if (endsAfterReportHeader_ && !isReportHeader && !pendingPage_) {
             askForNewPage();
         }
-        // Leaves a page empty if an empty section and the next one both request a new page. Ignores the first
-        // section of an area: it may be empty only because every area must have a section.
+        // Whether this empty section gets a page of its own if page breaks are requested before and after it.
+        // The first section of an area doesn't, because every area must have one, used or not.
         const bool mayStayEmpty = pendingPage_ && pendingPage_->isAskedFor && shown &&
                                   (options->newPageBefore || options->newPageAfter) &&
                                   !options->suppressIfBlank && code.sectionIndex > 0 &&
                                   entry.objects.empty() && entry.section->getHeight() > 0;
-        // Checks whether the section shows anything. If not, it can't begin a page, and the page header waits
-        // for the next section, which may belong to another group. But an empty group header keeps its
-        // height, which separates groups.
+        // Checks whether the section shows anything. If not, it can't begin a page, and the page header is
+        // placed before a later section. But an empty group header keeps its height, which separates groups.
         const bool opensPage = pendingPage_ || (!isPageHeaderDone_ && start_.section);
         const bool keepsDistance = !pendingPage_ && code.kind == AreaPairKind::group && code.isHeader &&
                                    !options->suppressIfBlank && entry.section->getHeight() > 0;
@@ -265,12 +264,12 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
         return error;
     if (entry.usesVariables) variables_.reset();
-    // Clears the stored formats of all fields, because a host may have made some of them conditional in the
-    // events of a subreport.
+    // Clears all stored formats, because a host's event handler may have added format formulas while a
+    // subreport was formatted.
     if (entry.hasSubreports) std::ranges::fill(plans_, FieldPlan());
 
-    // Records the blank section as shown, so that the next record is compared with this one, not with an
-    // earlier one, when repeated values are suppressed.
+    // Treats the blank section as shown: to suppress repeated values, the next record must be compared with
+    // the current one, not with an earlier one.
     if (result.isBlank && cursor_.hasShown(entry.section)) cursor_.noteShown(*entry.section);
     // Leaves out the later sections of a label if they have no room.
     if (result.isBlank || (!result.section && isLabel && run.firstIndex)) {
@@ -353,9 +352,9 @@ void PageBuilder::finishArea(AreaRun& run) {
     const bool isReportFooter = run.entry.level == 0 && !run.entry.area->code().isHeader;
     if (run.options->newPageAfter && !isReportFooter) askForNewPage();
     if (hasEnded() || !run.options->resetPageNumberAfter) return;
-    // Doesn't restart the page numbers if this page has only hidden or blank sections of the area, which has
-    // then ended on the previous page. The report header is checked separately, because it precedes the page
-    // header.
+    // Restarts the page numbers only if this page already shows something: otherwise, the visible part of the
+    // area has ended on the previous page. The report header is checked separately, because it precedes the
+    // page header.
     const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
     if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !start_.section))) {
         restartsNumbering_ = true;

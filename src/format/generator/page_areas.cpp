@@ -16,8 +16,8 @@ bool PageBuilder::showsPageAreas() const {
 
 LONG PageBuilder::pageFooterHeight() const {
     if (!showsPageAreas()) return 0;
-    // Resets what a host has changed in the previous page's footer, which must not decide where this page
-    // ends.
+    // Undoes what a host has changed in the footer for the previous page, because it must not affect the room
+    // on this page.
     for (const PFSectionWorkEntry& entry : lists_->pageFooter().sections) {
         if (!document_.hasFormatListener(*entry.section)) continue;
         entry.section->beginFormatEvent();

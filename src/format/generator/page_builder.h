@@ -139,7 +139,7 @@ private:
     ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
     ErrorNumber findContents(const PFSectionWorkEntry& entry, const Options& options, bool& showsAnything);
     // Requests a new page, which begins with the next section that shows something. If the page requested
-    // last is meant to be empty, ends the current page at once, so that the empty one follows.
+    // before was only for an empty section, that page stays empty.
     void askForNewPage();
     bool isEmptyPage(const PFSectionWorkEntry& entry) const;
     // Whether the requested page begins with sections that are still on this one.
@@ -193,7 +193,7 @@ private:
     // False if no records were found: then the report has no groups or details.
     bool showsDetails_ = true;
 
-    // Where the page begins, after sections that would have made an empty page.
+    // Where the page begins. Moved forward if the page would show nothing otherwise.
     ResumePoint start_;
     // Whether the report header gets a page for itself, without page header and page footer.
     bool endsAfterReportHeader_ = false;

@@ -165,8 +165,8 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
     if (ErrorNumber error = checkCancel()) return error;
     PagedDocument& document = store_->document();
     const TimingScope timing(document.timingStatistics(), TimingCategory::pageGeneration);
-    // Starts a new generation of data sources, so that the last page can release subreport sources that only
-    // earlier runs have used.
+    // Gives this run a new number, so that subreport sources that only earlier runs have used can be released
+    // after the last page.
     if (state.pageNumber == 1 && store_->takeFirstPageFlag()) source_->startGeneration();
 
     // Keeps this state alive, because the page made here may replace it in the list.

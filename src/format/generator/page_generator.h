@@ -21,13 +21,13 @@ struct CountingLimits {
     const bool* stopFlag = nullptr;
 };
 
-// Cheap to create, because everything permanent is in the page store. Paper size and margins are those of the
-// report. If the data source is cancelled or halted, every operation returns userCancelled and keeps the
-// pages reached so far.
+// Makes the pages of a view in the report's paper size and margins. Cheap to create, because everything
+// permanent is in the page store. If the data source is cancelled or halted, every operation returns
+// userCancelled and keeps the pages reached so far.
 class PFPageGenerator {
 public:
-    // Requires a source that has been checked for changes of the report. `parameters` are those of the run,
-    // which subreports need.
+    // `source` must be up to date with the report (see `DataSourceManager::checkForDataSourceChanges`).
+    // `parameters` are those of the run, which subreports need.
     PFPageGenerator(DSDataSourceBase& source, std::shared_ptr<FormattedPageCache> store,
                     const DSReportParameters* parameters);
     ~PFPageGenerator();

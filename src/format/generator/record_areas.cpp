@@ -19,8 +19,8 @@ bool isDetailsSection(const RDSection& section) {
     return section.code().kind == AreaPairKind::details;
 }
 
-// Recomputes the charts and maps in the footer that belongs to the header, because they show running totals
-// and variables with their values after the header.
+// Recomputes the charts and maps of the footer that belongs to `header`, from the running totals and
+// variables as they are after the header.
 ErrorNumber prepareLevelInstances(const RDArea& header, RecordCursor& cursor) {
     const RDAreaPair* pair = header.areaPair();
     for (RDAnalysisObject* object : pair->reportDefinition()->grids().analysisObjects()) {

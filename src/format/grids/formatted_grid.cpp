@@ -372,7 +372,8 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
     CountedPtr<DSFieldDataValue> name;
     if (ErrorNumber error = cell.header->makeShownValue(gridObject(), design.getFieldFormat(), name))
         return error;
-    // Shows nothing if the field can't show a name. The heading may still have such a field from a template.
+    // Leaves the heading empty if its field can't show a group's name: it may be a placeholder that was never
+    // replaced.
     if (!name || !field ||
         (field->getKind() != FieldKind::groupName &&
          plainType(field->recordValueType()) != ValueType::string))

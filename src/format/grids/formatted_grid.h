@@ -22,7 +22,7 @@ public:
     bool hasContentOnPage() const final { return true; }
     bool isLeafObject() const final { return false; }
     bool isGridObject() const final { return true; }
-    // Positions are the numbers of fields and texts in the grid, beginning with those of the headings.
+    // Searches from `position`, which is the number of a field or text in the grid. The headings come first.
     bool findText(const TextSearch& search, LONG& position) const override;
 
     // Returns null if the grid has no values to show.

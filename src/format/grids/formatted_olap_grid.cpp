@@ -67,7 +67,7 @@ ErrorNumber PFFormattedOlapGridObject::placeContent(const FormatArguments& argum
     return errors::none;
 }
 
-// Numbers the labels first, then the fields and texts of the grid.
+// Searches the labels, then the fields and texts of the grid. They are numbered in this order.
 bool PFFormattedOlapGridObject::findText(const TextSearch& search, LONG& position) const {
     const LONG labelCount = heading_ ? static_cast<LONG>(heading_->labels().size()) : 0;
     for (LONG number = position; number < labelCount; ++number) {

@@ -9,7 +9,7 @@ namespace varnock {
 
 class RDOlapGridSectionHeadingObject;
 
-// The positions of the heading and its labels are relative to the corner of the grid.
+// The labels that head an OLAP grid. All positions are relative to the corner of the grid.
 class PFFormattedSectionHeading final : public PFFormattedReportObject {
 public:
     PFFormattedSectionHeading(RDOlapGridSectionHeadingObject& heading, std::size_t firstLine) noexcept;

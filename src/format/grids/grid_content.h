@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// The values of a grid, and which rows and columns are shown. Finding the empty ones takes all cells, so this
-// is done once for all pages and pieces.
+// The values of a grid, and which rows and columns are shown. Computed once for all pages and pieces, because
+// all cells must be read to find the empty rows and columns.
 struct GridContent {
     CountedPtr<DSValueGrid> values;
     // The indexes of visible rows and columns in the value grid, in ascending order.

@@ -120,8 +120,8 @@ private:
             if (header) visit(*header, first, last);
         }
     }
-    // Calls `visit` for each series of rows or columns with the same innermost header in this dimension of
-    // the axis. A cross-tab has one dimension per axis, so this is the header of the row or column itself.
+    // Calls `visit` for each series of rows or columns with the same innermost header in a dimension. An axis
+    // of an OLAP grid can have several dimensions, an axis of a cross-tab has one.
     template <class Visit>
     void forEachRunOfDimension(WORD dimension, Visit visit) {
         const WORD first = grid_.getFirstEntryOfDimension(axis_, dimension);
@@ -143,7 +143,8 @@ private:
             });
     }
 
-    // Adds the captions of a group's totals. Each spans the strips of all inner groups in the same dimension.
+    // Adds the captions of a group's totals. Each extends across the headings of all inner groups in the same
+    // dimension.
     void addTotalLabels(const RDGridGroup& group, LONG edge, WORD line) {
         const WORD dimension = grid_.getDimensionOfEntry(axis_, group.index());
         GridSpan across{edge, depth_.end};
@@ -164,8 +165,8 @@ private:
             });
     }
 
-    // Adds the labels of a dimension whose levels share one strip. Each label is indented by one step for
-    // each outer level that has rows of its own.
+    // Adds the row labels of all levels of a dimension in a single column. Each label is indented by one step
+    // for each outer level that has rows of its own.
     void addIndentedLabels(WORD dimension) {
         const WORD firstLevel = grid_.getFirstEntryOfDimension(axis_, dimension);
         std::vector<WORD> steps(grid_.getEntryCountOfDimension(axis_, dimension));

@@ -120,7 +120,7 @@ struct GridPiece {
 
     const RDGridObject* grid;
     bool hasRowHeadings;
-    std::vector<LONG> headingGrowth;  // by level
+    std::vector<LONG> headingGrowth;  // how much higher than designed the column headings of each level are
     // Where the first row and the first column begin.
     PerAxis<LONG> origin;
     PerAxis<std::vector<PFGridBand>> bands;

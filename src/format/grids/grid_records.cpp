@@ -1,4 +1,4 @@
-// A piece of a grid as page data.
+// Writes a piece of a grid as page data, which viewers read (docs/page-data.md).
 #include "format/grids/formatted_grid.h"
 #include "format/objects/formatted_field.h"
 #include "format/objects/formatted_text.h"

@@ -14,11 +14,11 @@ class CZMapDWordToDWord;
 class DSDataSourceParameters;
 class PFFormattedReportObject;
 
-// Used directly by jobs that need no pages.
+// The context of jobs that need no pages. `ExportPageJobContext` adds the pages.
 class ExportJobContext {
 public:
-    // Requires a source that has been checked for changes of the report. The parameters are those of the run.
-    // Source and parameters identify the view, and the parameters must outlive the job.
+    // `source` must be up to date with the report (see `DataSourceManager::checkForDataSourceChanges`).
+    // `parameters` are those of the run, and must outlive the job.
     ExportJobContext(DSDataSourceBase& source, const DSReportParameters* parameters);
     virtual ~ExportJobContext();
     ExportJobContext(const ExportJobContext&) = delete;
@@ -97,8 +97,8 @@ public:
     // the same place.
     ErrorNumber makeSubreportParameters(const PageRequestContext& view, DSDataSourceParameters& parameters);
 
-    // Write a page as data, to the file's current position or into a new block. Use the options of the
-    // request instead of the job's.
+    // Write the data of a page to the file's current position or into a new block. The options in the request
+    // replace those of the job.
     ErrorNumber writePageState(const PageDataRequest& request, CZFileBase& file, PageDataResult& result);
     ErrorNumber writePageState(const PageDataRequest& request, GlobalBlockPtr& block, PageDataResult& result);
 

@@ -39,12 +39,13 @@ class PagedDocument : public DataDocument {
     // Drops finished pages, including those of subreports; with `discardPages`, also the places where pages
     // begin.
     void resetFormattedPages(bool discardPages);
-    // Called when page event listeners are added or removed, before each export or print, and at the end of
-    // each job. Listeners may change what pages show, so adding or removing one discards all pages. While
-    // there are listeners, finished pages are dropped after each job, and each export or print finds again
-    // where pages begin.
+    // Discards all pages after a listener for page events was added or removed, because it can change what
+    // pages show. During a job, waits for `endJob`.
     void pageListenersChanged();
+    // Called before each export or print. Discards all pages if there are page event listeners, because they
+    // may change the pages each time.
     void beginOutput();
+    // Called at the end of each job. Drops finished pages if there are page event listeners.
     void endJob();
     // Makes the preview picture from page 1 of a view that isn't a drill-down, if that page is in the cache.
     void makePreviewPicture();

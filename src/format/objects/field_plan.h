@@ -27,8 +27,8 @@ struct FittedMoment {
 // records are indented and may reach the right margin.
 struct PlannedTexts {
     LONG width = 0;
-    // Created only if the format is plain, and only at the second value, because the effort doesn't pay for a
-    // single one.
+    // Fast writers for numbers and dates in plain formats. Created at the second value, because they don't
+    // pay for a single one.
     std::optional<PlainNumbers> numbers{};
     std::optional<PlainDates> dates{};
     BYTE valuesSeen = 0;

@@ -1,4 +1,4 @@
-// Field objects in page data.
+// Writes field objects as page data, which viewers read (docs/page-data.md).
 #include "fields/values/stored_parts.h"
 #include "format/objects/formatted_field.h"
 #include "format/objects/shown_parts.h"

@@ -98,8 +98,8 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
     };
     if (ErrorNumber failed = write(format)) return failed;
 
-    // Evaluates the format formulas, which get the group's name in its designed format, and writes the name
-    // again if they change the format.
+    // Evaluates the format formulas, for which the name just written is the current value. If they change the
+    // format, writes the name again.
     const ValueType type = plainType(field.valueType());
     DataValueView designed(field.recordValueType(), value);
     CountedPtr<const RDFieldFormatInstance> decided;

@@ -30,7 +30,8 @@ private:
     CountedPtr<const ScriptTextLayout> layout_;
 };
 
-// `owner` is always the object that has this as a member. Its formats and designed bounds must be set.
+// The text of an object on one page. `owner` is always the object that has this as a member. Its formats and
+// designed bounds must be set.
 class FlowingText {
 public:
     // Lay out the text, or use a given layout, if the owner begins on this page. If it continues here,
@@ -42,8 +43,8 @@ public:
     ErrorNumber resume(PFFormattedReportObject& owner, const FormatArguments& arguments,
                        std::size_t maximumLines);
 
-    // Splits the text between two lines. If only the bottom edge of the border doesn't fit, the last line
-    // moves to the next page with it or, if the object can't grow, only the frame continues there.
+    // Splits the text between two lines. If only the bottom edge of the border has no room, it takes the last
+    // line with it to the next page, unless the object can't grow.
     bool splitAt(PFFormattedReportObject& owner, const FormatArguments& arguments);
     // Narrows the owner's frame to the text if its border is to be tight.
     void fitFrameToText(PFFormattedReportObject& owner) const;

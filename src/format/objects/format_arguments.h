@@ -59,8 +59,8 @@ struct SheetRow {
     LONG corner = 0;
 };
 
-// Lengths are in twips from the top left corner of the slice, which is the part of a section that is on one
-// page.
+// What an object needs to know to be formatted. Lengths are in twips from the top left corner of the slice,
+// which is the part of a section that is on one page.
 struct FormatArguments {
     RecordCursor& cursor;
     FormatEnvironment& environment;

@@ -113,8 +113,7 @@ ErrorNumber PFFormattedFieldObject::evaluateAllFormats(const FormatArguments& ar
                                                                  arguments.environment.fonts(), fontColour_))
             return error;
     }
-    // Stores the formats in the page's plan if they are all the object's own, so that no formula determines
-    // them.
+    // Stores the formats in the page's plan if no formula determines any of them.
     if (arguments.plan && fieldFormat_ == object.getFieldFormat() && fontColour_ == object.getFontColour() &&
         formats().object == &object.getObjectFormat() && formats().border == &object.getBorderFormat()) {
         keepFormats(*arguments.plan);
@@ -133,8 +132,8 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
         return setError(fieldNotFormatted, error);
     }
     takeDesignedBounds(arguments);
-    // Ends the object at the page's margin if its text must be complete or depends on its width: part of it
-    // would be beyond the page otherwise.
+    // Ends the object at the page's margin if its text must be complete or is placed by the object's right
+    // edge. Otherwise, part of the text could be outside the page.
     if (mustStayWhole() || isMomentType(type_) || objectFormat().horAlignment == QVAlignment::right ||
         objectFormat().canGrow) {
         endAtMargin(arguments);

@@ -19,7 +19,7 @@ struct TextPlace;
 
 class PFFormattedFieldObject : public PFFormattedReportObject {
 public:
-    // Creates the object with a copy of `value`, which is null or has the form of a value in a record. In
+    // Creates the object with a copy of `value`, which is null or points to a value as records store it. In
     // grids, `gridCell` is the cell for which formulas run, and must exist until the object is formatted.
     static ErrorNumber create(RDFieldObject& object, RecordCursor& cursor, const void* value,
                               ReportObject* gridCell, std::unique_ptr<PFFormattedFieldObject>& formatted,
@@ -65,12 +65,12 @@ protected:
     virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
     // Whether the object shows a number or date that must not be cut off, possibly as the name of a group.
     bool mustStayWhole() const;
-    // Returns the type by whose rules the text is fitted into the field: that of the numbers or dates in a
-    // group's name, `date` for "Page N of M", `string` for other labels of a grid, and `none` for all other
-    // values.
+    // Returns the type of the number or date that a group's name shows, so that the name is fitted into the
+    // field like that value. Returns `date` for "Page N of M", `string` for other labels of a grid, and
+    // otherwise `none`.
     ValueType namedType() const noexcept { return namedType_; }
-    // Allows the text to be cut off: readers notice that part of a date is missing, and a text that was
-    // fitted to its room is at most slightly too wide, for instance in a browser.
+    // Allows the text to be cut off. Used for dates that aren't cut inside a number, and for texts in a
+    // smaller font, which may still be slightly too wide on another device, such as a browser.
     void allowCut() noexcept { mayBeCut_ = true; }
     bool mayBeCut() const noexcept { return mayBeCut_; }
     // Set the font for this value only.
@@ -133,8 +133,8 @@ private:
     const RDNumericFieldFormatInstance& numberFormat() const;
     // Whether the text is a number without any symbols.
     bool isDigits() const;
-    // Adds the sign for which a plain number leaves room without showing it. Returns false if the text shows
-    // any symbols.
+    // Adds the symbols of negative numbers, for which the format reserves room even if a number is positive.
+    // Returns false if the text shows any symbols.
     bool addHiddenSymbols(FormattedParts& symbols) const;
 
     // Writes the value without a formatter. Returns false if it needs one.

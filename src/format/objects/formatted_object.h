@@ -30,8 +30,8 @@ struct ObjectFormats {
     bool hasBorder = false;  // lines, shadow or background
 };
 
-// Has its own position, size and formats, which `format` copies from the report object: when this object is
-// drawn, the report object may already have those for a later record. Must not outlive the report object.
+// A report object on a page. `format` copies position, size and formats from the report object, which may
+// already have those of a later record when the page is drawn. Must not outlive the report object.
 class PFFormattedReportObject {
 public:
     explicit PFFormattedReportObject(RDReportObject& object) noexcept : object_(&object) {}
@@ -55,7 +55,7 @@ public:
     virtual void takeFormats(const FieldPlan& kept);
     // Cuts the object at the bottom limit. Returns false if no part of it can stay on this page.
     virtual bool splitAt(const FormatArguments& arguments);
-    // Narrows a tight border to the text.
+    // Narrows a tight border to the text. Not needed for counting pages.
     virtual void updateForPage(FormatEnvironment&) {}
     // Returns a further object to the right with the part that is wider than the page, or null.
     virtual std::unique_ptr<PFFormattedReportObject> takeNextPiece() { return nullptr; }

@@ -34,8 +34,8 @@ ErrorNumber PFFormattedTextObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = evaluateFormats(arguments.cursor, context))
         return setError(textNotFormatted, error);
     takeDesignedBounds(arguments);
-    // Ends the object at the page's margin if it can grow or has fields, because numbers beyond it would lose
-    // digits.
+    // Ends the object at the page's margin if it can grow or has fields: otherwise, numbers could lose digits
+    // beyond the margin.
     if (objectFormat().canGrow || !textObject().isPlainText()) endAtMargin(arguments);
     return isVisible() ? layoutText(arguments) : errors::none;
 }
@@ -90,8 +90,8 @@ void PFFormattedTextObject::recordFormatUse(FormatRegistry& registry) const {
 ErrorNumber PFFormattedTextObject::writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const {
     if (!isInPageData(registry)) return errors::none;
     const LineRange lines = text_.lines();
-    // Stores the lines themselves if they differ from the design's, or if their numbers don't fit into 15
-    // bits.
+    // Stores the lines with their text if they differ from those of the design. Otherwise, their numbers are
+    // enough, unless these need more than 15 bits.
     const bool isStored = hasOwnLayout_ || lines.count == 0 || lines.end() > 0x7FFF;
     const WORD tag = cell ? (isStored ? storedCellTextRecordTag : designedCellTextRecordTag)
                           : (isStored ? storedTextRecordTag : designedTextRecordTag);

@@ -10,7 +10,8 @@ namespace varnock {
 struct FieldPlan;
 class RDReportObject;
 
-// Used directly for objects that continue like a picture, which is drawn again, but moved up by the offset.
+// The state of a divided object. This class is enough for objects like pictures, which are drawn again, but
+// moved up by the offset.
 class PFFormattedReportObjectState {
 public:
     PFFormattedReportObjectState(const RDReportObject& object, LONG offset)

@@ -12,10 +12,10 @@ class FormatEnvironment;
 class RDTextObject;
 class RecordCursor;
 
-// Builds the text with the values of its fields and with what a host has set for the record. `replacement`
-// replaces the whole content. Numbers that are wider than `room` and must not lose digits are made smaller or
-// replaced by marks. Texts that are the same for all records don't need this: see
-// `PFFormattedTextObject::isSameForAllRecords`.
+// Builds the text for the current record, with the values of its fields and the changes of a host.
+// `replacement` replaces the whole content. Values that must be complete, such as numbers, are made smaller
+// or replaced by marks (#) if they are wider than `room`. Texts that are the same for all records don't need
+// this function: see `PFFormattedTextObject::isSameForAllRecords`.
 ErrorNumber buildRecordText(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
                             StyledText& text, const std::optional<CString>& replacement = {},
                             LONG room = longestLength);

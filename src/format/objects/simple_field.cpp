@@ -84,8 +84,8 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     text_.assign(one.pieces);
     anchor_ = one.anchor;
     endsAtAnchor_ = one.endsAtAnchor;
-    // Excludes display strings, which reserve no room for signs, and numbers that aren't of the field's type,
-    // which have another format.
+    // Whether the text follows from the value and the field's format alone: not if a formula replaces the
+    // text, or if the value has another type than the field.
     isPlain_ = !displayString() && reportObject().getFieldDefinition()->valueType() == valueType();
     if (isFitted && isPlain_ && planned && size.cy == content.height()) keepFitted(*planned, *context);
     return errors::none;

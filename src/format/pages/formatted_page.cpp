@@ -117,8 +117,8 @@ void PFFormattedPage::drawObjectsInRect(CZDrawContext& context, POINT origin, co
 // --- Page data
 
 void PFFormattedPage::registerFormats(FormatRegistry& registry) const {
-    // For each section of the design, the last printed one whose objects are all registered. Later ones with
-    // the same formats are skipped, as most sections of a list are.
+    // For each section of the design, the last printed section that has registered the formats of all its
+    // objects. Later ones with the same formats needn't register them again, which saves time in long lists.
     std::unordered_map<const RDSection*, const PFFormattedPageContent*> registered;
     for (const auto& section : sections_) {
         section->registerGroupPath(registry);

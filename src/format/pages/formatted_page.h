@@ -27,8 +27,8 @@ struct PagePosition {
     LONG character = 0;
 };
 
-// Lengths are in twips from the corner of the page's content, inside the margins. A page points into the
-// report, so it must not be kept after the job that requested it.
+// A page with everything that it shows. Lengths are in twips from the corner of its content, inside the
+// margins. The page points into the report, so it must not be kept after the job that requested it.
 class PFFormattedPage {
 public:
     using Sections = std::vector<std::unique_ptr<PFFormattedPageContent>>;
