@@ -51,8 +51,8 @@ public:
     }
 };
 
-// Asks for the parameters of a stored procedure that is being added to a report. Without a view, returns
-// true: the procedure is then checked with nulls and default values.
+// Asks for the parameters of a stored procedure that is being added to a report. If dialogs can't be shown,
+// returns true: the procedure is then checked with nulls and default values.
 bool askForProcedureValues(RDReportDocument& document, std::span<DSPromptingVarValue* const> values) {
     return values.empty() || !dialogView() ||
            PromptingDialog::collectValues(hostWindowOf(document), values, nullptr) == PromptAnswer::given;

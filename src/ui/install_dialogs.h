@@ -3,8 +3,7 @@
 
 namespace varnock {
 
-// Installs the dialogs for the rest of the process. Whether there is a view to show them is checked each
-// time.
+// Installs the dialogs for the rest of the process. Whether they can be shown is checked each time.
 void installDialogs();
 
 }  // namespace varnock

@@ -29,7 +29,8 @@ void passCubeSettings(const OlapLogon& logon, QEConnection& connection) {
 void takeCubeSettings(QEConnection& connection, OlapLogon& logon) {
     logon.settings.values = {{driverSetting, connection.driverName()}};
     for (const QEPropertyPtr& property : connection.properties().items) {
-        // Keeps the password as the only secret, because passwords are never saved to files.
+        // Leaves out secrets, because reports save these settings. The password is an exception, because it
+        // is never saved.
         const bool isPassword = isSameEngineName(property->name, property_name::password) ||
                                 isSameEngineName(property->name, u"PWD");
         if (isPassword || !property->isSecret())

@@ -168,7 +168,7 @@ private:
 
     const QEObjectRef& database_;
     const CString& cube_;
-    // Keyed by dimension, then by position.
+    // The levels of each dimension, by position.
     std::map<CString, std::map<LONG, Level>> levels_;
     // Column names, keyed by the name of the measure.
     std::map<CString, CString> measures_;

@@ -1,6 +1,6 @@
-// Reads the one cross-tab that a report of version 4 or earlier may have. The later form has references to
-// its fields. The earlier form is a grid of ordinary items, whose formats are copied to the elements of the
-// new cross-tab.
+// Reads the one cross-tab that a report of version 4 or earlier may have. Later files list the fields of the
+// cross-tab. Earlier files have a grid of ordinary fields and texts, whose formats are copied to the elements
+// of the new cross-tab.
 #include "document/legacy_reader/legacy_line_metrics.h"
 #include "document/legacy_reader/legacy_report_reader.h"
 #include "document/legacy_reader/legacy_section_record.h"
@@ -39,8 +39,7 @@ void takeTextLook(RDTextObject* element, const RDTextObject& item, RDGridObject&
     takeObjectLook(*element, item, grid);
 }
 
-// Shows or hides `target`, the section with the cross-tab. Does this for the whole area if no other section
-// has objects.
+// Shows or hides `target`, the section with the cross-tab, or its whole area if no other section has objects.
 void passVisibility(bool isVisible, RDSection& target) {
     RDArea& area = *target.area();
     std::size_t objects = 0;
@@ -108,8 +107,8 @@ void LegacyReportReader::readOlderCrossTabGrid(PerAxis<WORD> counts) {
     }
     takeCrossTabItems(readCrossTabGroups(counts));
 
-    // Moves the options of the details to the cross-tab, because files of this form store the cross-tab's
-    // options there.
+    // Moves the options of the details to the cross-tab, because earlier files store the cross-tab's options
+    // there.
     RDSectionOptions& details = report().getSection(AreaPairKind::details, 0, 0, true)->ownOptions();
     crossTabSection_->ownOptions() = details;
     details.visible = false;
@@ -136,9 +135,9 @@ LegacyReportReader::CrossTabEntries LegacyReportReader::readCrossTabGroups(PerAx
     return entries;
 }
 
-// Copies the formats of the items to the cross-tab's elements. The items were read row by row: the headings
-// of the columns from the outermost to the innermost, the cells and the totals of the rows from the innermost
-// to the outermost.
+// Copies the formats of the items, which are fields and texts, to the cross-tab's elements. The items were
+// read row by row: group headings and the labels of column totals begin with the outermost group, cells and
+// the labels of row totals with the innermost one.
 void LegacyReportReader::takeCrossTabItems(const CrossTabEntries& entries) {
     const std::size_t rows = entries.rows.size() - 1;
     const std::size_t columns = entries.columns.size() - 1;

@@ -49,8 +49,9 @@ LegacyReportReader::Endpoint LegacyReportReader::resolveEndpoint(const Record& r
         end.section = &sectionBelow(*first, line + underlays);
         y = below == bottomOfLine ? tops[line + 1] - tops[line] : below;
     } else {
-        // Counts the sections that begin up to this line: in each, `tops` starts again at 0. This also counts
-        // lines without a height, so `sectionsBelow` limits the result.
+        // Counts the sections that begin up to this line. `tops` starts again at 0 in each section, so a top
+        // that doesn't increase marks a new one. The top after a line without a height looks the same, so
+        // `sectionsBelow` limits the result.
         std::size_t splits = 0;
         for (std::size_t index = 1; index <= line; ++index) splits += tops[index] <= tops[index - 1];
         const std::size_t sectionsBelow = first->area()->sections().size() - 1 - first->code().sectionIndex;

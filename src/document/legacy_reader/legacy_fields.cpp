@@ -250,9 +250,9 @@ void LegacyReportReader::orderGroupSortFields() {
     report().groupSort().replaceAll(std::move(ordered));
 }
 
-// Converts a group condition to the model's numbers, which start again for each type. Files, like hosts, have
-// one list for all types: first the conditions of dates, then of Booleans, "any value" and those of times.
-// Accepts numbers of both kinds, because none has two meanings for one type.
+// Converts the number of a group condition, such as "each month". Files number the conditions of all types in
+// one list, but the model numbers those of each type separately. Also accepts the model's numbers, which no
+// file uses for another condition of the same type.
 LONG LegacyReportReader::groupConditionFor(const RDFieldDefinition& field, WORD stored) {
     constexpr LONG firstOfBooleans = 8;
     constexpr LONG firstOfTimes = 15;

@@ -91,8 +91,8 @@ std::unique_ptr<SavedRecordFile> LegacyReportReader::load(bool skipsSavedData) {
     }
 
     finishCharts();
-    // Creates the names of sections and objects, by which hosts find them. Otherwise, the first query for a
-    // name would create it.
+    // Creates the names of all sections and objects in the order of the report. Names are numbered when they
+    // are first requested, and hosts may request them in any order.
     for (RDSection* section : report().sections()) {
         section->getName();
         for (const auto& object : section->objects()) object->getName();

@@ -61,8 +61,8 @@ private:
     bool savedDataFitsReport();
 
     // --- Formulas, references to fields, sorting and groups (legacy_fields.cpp).
-    // One record of a reference to a field. A chain of them begins with summaries, each followed by the field
-    // that it summarizes.
+    // A record that refers to a field. The record of a summary is followed by that of the summarized field:
+    // together, they form a chain.
     struct StoredReference {
         Record body;
         WORD savedOffset = 0;
@@ -91,7 +91,8 @@ private:
     void readSortFields();
     void orderGroupSortFields();
     void readGroupOptions(RDGroupAreaPair& group);
-    // Returns 0 if values of the field don't have this condition.
+    // Converts the number of a group condition, such as "each month". Returns 0 if the field's type doesn't
+    // have this condition.
     static LONG groupConditionFor(const RDFieldDefinition& field, WORD stored);
 
     // --- Sections (legacy_sections.cpp).

@@ -27,7 +27,7 @@ struct SectionRecord {
 
     void giveOptionsToSection(RDSection& section) const;
     void giveOptionsToArea(RDSection& section) const;
-    // Sets `keepTogether` in a section of the band, which may be one that was added for some of its lines.
+    // Sets `keepTogether` in the section, which contains the whole band or a part of it.
     void giveKeepTogether(RDSection& section) const;
 
     WORD lines;

@@ -125,8 +125,8 @@ void LegacyReportReader::readArea(const SectionRecord& record, RDSection& first)
 
 void LegacyReportReader::readSectionBody(const SectionRecord& record, RDSection& section, bool maySplit) {
     RDSection* ofGraphics = &section;
-    // Puts the graphics, which may extend over all lines, into an underlying section of their own if the
-    // lines fill several sections.
+    // If the lines fill several sections, puts the graphics into a section of their own, over which the
+    // others are printed, because graphics may extend over all lines.
     if (readLines(record.lines, section, maySplit) && record.graphics > 0) {
         ofGraphics = &addSibling(section, section.code().sectionIndex);
         record.giveKeepTogether(*ofGraphics);

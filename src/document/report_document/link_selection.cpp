@@ -55,8 +55,8 @@ public:
 
     void add(const CString& condition) {
         if (text_.empty() && formula_) {
-            // Counts the formula as a condition unless it is only a comment. A formula that doesn't compile,
-            // such as "{T.Id} > 5 or", must apply once it is corrected, so parentheses separate it from the
+            // Treats the formula as a condition unless it is only a comment. Puts a formula that doesn't
+            // compile, such as "{T.Id} > 5 or", in parentheses, so that correcting it doesn't affect the
             // added condition.
             hasCondition_ = formula_->compile() || formula_->code();
             text_ = formula_->text();

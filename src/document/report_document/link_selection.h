@@ -21,9 +21,9 @@ SpecialFormula selectionByLinkTo(const RDFieldDefinition& field);
 // Returns the other report's field of the same kind, name and type, or null if there is none.
 RDFieldDefinition* findMatchingField(const RDFieldDefinition& field, RDReportDefinition& other);
 
-// Creates links for a subreport that was imported again, from the same fields of the main report as the old
-// links, which don't change. Adds missing parameters and the links' conditions to `subreport`. Sets
-// `matchedField` if any new link compares a field.
+// Creates the links of a subreport that was imported again, from the same fields of the main report as in
+// `oldLinks`. Adds missing parameters and the links' conditions to `subreport`. Sets `matchedField` if a link
+// compares a field of the subreport.
 ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RDReportDefinition& subreport,
                                     std::unique_ptr<RDSubreportPromptingVarLinkObject>& links,
                                     bool& matchedField);
@@ -33,9 +33,8 @@ ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingV
 // Adds "field=parameter" for one link. Keeps the new text even if it doesn't compile.
 ErrorNumber addLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
                              const RDFieldDefinition& parameter);
-// Adds the conditions of the subreport's links to its new selection, except for links whose parameters the
-// selection uses itself. Without these conditions, each record of the main report would get the subreport's
-// rows of all records.
+// Adds the conditions of the subreport's links to a new selection formula, except for links whose parameters
+// the formula already uses. A link without a condition would have no effect.
 void keepLinkSelection(RDReportDefinition& subreport, SpecialFormula which);
 // Removes the condition that `buildLinkSelection` or `addLinkSelection` has added, if "and" joins it to the
 // rest.

@@ -79,8 +79,8 @@ bool RunningDocument::hasIncompleteDataSource() const {
 
 ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
     if (ErrorNumber error = PagedDocument::openDocument(path, mode, useTemporaryCopy)) {
-        // Also reads a plain file as an older report after `oleFailed`, with which `CZDoc` refuses plain
-        // files that aren't opened for editing.
+        // Also tries to read a plain file as an older report after `oleFailed`, because `CZDoc` returns this
+        // error for all plain files that aren't opened for editing.
         const bool isPlainFile =
             error == errors::oleFailed && !path.empty() && StgIsStorageFile(path) == S_FALSE;
         if (error != reportOfChunkedFormat && !isPlainFile) return error;

@@ -59,7 +59,7 @@ class RunningDocument : public PagedDocument {
     // --- Subreports that come from other files.
     struct Reimport {
         bool imported = false;
-        // Whether a link that compares a field of the subreport was transferred.
+        // Whether a link to the imported subreport compares one of its fields.
         bool changedLinks = false;
     };
     bool needsReimport(bool force) const { return importSource.needsReimport(force); }

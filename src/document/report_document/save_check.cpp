@@ -122,8 +122,8 @@ ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     bool processed = false;
     if (refreshPooledParameters(allDone, processed, false)) return errors::none;
 
-    // Doesn't ask the user if all data was prepared before, or if the report is unchanged since it was
-    // opened: then only values such as the current date may be out of date, and each run updates them anyway.
+    // Doesn't ask the user whether to update the data if all of it is ready for a save, or if the report is
+    // unchanged: then, only values such as the current date may be out of date, and each run updates them.
     const MessageBoxButton answer = dataSourceManager().allChanged(true) ? MessageBoxButton::yes
                                     : !isIncomplete && !anyModified()
                                         ? MessageBoxButton::no

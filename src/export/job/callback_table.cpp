@@ -36,8 +36,7 @@ struct Trampoline<Operation> {
     }
 
 private:
-    // Clears an output parameter before the call. These are the pointers to non-const values; all other
-    // parameters are input.
+    // Clears the value behind an output parameter, which is a pointer to a non-const value.
     template <class Argument>
     static void clearAnswer(Argument argument) {
         using Target = std::remove_pointer_t<Argument>;

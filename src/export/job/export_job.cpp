@@ -173,7 +173,7 @@ ExportStatus ExportJob::seekOutputFile(WORD file, WORD origin, std::int64_t offs
 
 ErrorNumber ExportJob::errorOfFormatModule(ExportStatus status, void* context) {
     if (status == exportDone) {
-        serviceFailure_.reset();  // the module has handled it
+        serviceFailure_.reset();  // the module has succeeded without the failed service
         return errors::none;
     }
     if (status == exportCancelled) return setError(errors::exportFailed, setError(errors::userCancelled));

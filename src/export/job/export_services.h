@@ -23,8 +23,8 @@ class PFReportWorkLists;
 struct PFAreaWorkEntry;
 struct PFSectionWorkEntry;
 
-// The services need a cursor. A result is valid until its service is called again. Services for plain values
-// allocate no memory.
+// Answers the module's calls. The services read the record at the cursor, and fail without a cursor. A result
+// is valid until its service is called again. Services for plain values allocate no memory.
 class ExportServices {
 public:
     ExportServices(ExportJob& job, PagedDocument& document, void* moduleContext);
@@ -45,8 +45,8 @@ public:
     ExportStatus getSectionRecord(const void* record, const ExportSectionOptionsRecord** options);
     ExportStatus getGroupPath(WORD level, ExportGroupPath* path);
     ExportStatus getSubreportName(const void* record, ExportText* name);
-    // Calls `run` to export the subreport. If the subreport has already run to set its shared variables,
-    // `run` starts with their values from before that, and the current values are restored afterwards.
+    // Calls `run`, which exports the subreport. If the subreport has already run to change shared variables,
+    // resets them for this second run, so that it doesn't change them twice.
     void runExported(const RDSubreportObject& subreport, const std::function<void()>& run);
 
     // --- value_services.cpp
@@ -124,12 +124,12 @@ private:
     // --- section_services.cpp
     void findRunningObjects(const PFAreaWorkEntry& area);
     ExportStatus push(bool check);
-    // Enters the first `count` of the pushed sections, which the module is writing: runs their formulas and
-    // events, and evaluates their options. Completes each section, with its subreports, before it enters the
-    // next one.
+    // Enters the first `count` of the sections that the module is writing: runs their formulas and events,
+    // and evaluates their options. Completes each section, with its subreports, before it enters the next
+    // one.
     void enterSections(std::size_t count);
-    // Returns what the record describes. All services call this, because it enters the section of the record
-    // first.
+    // Returns what the record describes. All services begin with this call, because it enters the section to
+    // which the record belongs.
     const RecordOrigin& originOf(const void* record);
     // Uses the options of the area if `section` is null.
     void fillOptions(ExportSectionOptionsRecord& record, const RDArea& area, const RDSection* section);

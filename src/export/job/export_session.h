@@ -14,7 +14,7 @@ struct BoundModules : ExportModulePair {
     CString suggestedFile;
 };
 
-// Started without an `ExportJob`, a session only asks the modules for options and opens no file.
+// Runs the two modules. Without an `ExportJob`, a session only asks them for options and opens no file.
 class ExportSession {
 public:
     ExportSession(const BoundModules& modules, WORD drillDownLevel);

@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// A sink that is deleted during the module's job ends that job, unless the module has failed.
+// Exports one report or subreport. A sink that is deleted during the module's job ends that job, unless the
+// module has failed.
 class ExportSink {
 public:
     // `context` is the module's context for this report.
@@ -29,7 +30,7 @@ public:
     virtual ExportStatus printPage(ExportHandle /*deviceContext*/) { return exportFailed; }
 
 protected:
-    // If it returns neither an error nor `done`, it has paused.
+    // Passes the data to the module until all is exported, which sets `done`, or until `*pause` is set.
     virtual ErrorNumber runRecords(bool& done, const bool* pause) = 0;
 
     // Calls an entry point with the module's context.

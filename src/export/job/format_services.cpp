@@ -9,8 +9,8 @@ template <class Format, class Evaluate>
 CountedPtr<const Format> ExportServices::evaluateOnce(CountedPtr<const Format> ShownFormats::*part,
                                                       const RecordOrigin& origin, const Format* designed,
                                                       Evaluate evaluate) {
-    // Returns the formats that `GridCells` has evaluated, because their formulas may ask for the groups of a
-    // cell.
+    // Returns the formats that `GridCells` has evaluated for the cell. They can't be evaluated here, because
+    // their formulas may use the groups of the cell's row and column.
     if (origin.object->isInGrid()) {
         const ShownFormats* const ofCell = origin.cellFormats;
         return ofCell && ofCell->*part ? ofCell->*part : CountedPtr<const Format>(designed);

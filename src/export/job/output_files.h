@@ -5,8 +5,8 @@
 
 namespace varnock {
 
-// An object that is deleted without having been closed leaves no file, and doesn't change an older file of
-// the same name.
+// One output file. If the object is deleted without having been closed, it leaves no file, and doesn't change
+// an older file of the same name.
 class ExportOutputFile {
 public:
     // Opens the module's own file, a stream of the destination, a file that the destination names, or a

@@ -79,9 +79,8 @@ ErrorNumber PageExportSink::exportPage(bool& isLast) {
         if (lastRecord) job_.noteProgress(std::min(*lastRecord + 1, totalRecords_), totalRecords_);
     }
     page_.reset();
-    // Drops the previous page, because pages contain unpacked photographs and few are needed again. Keeps the
-    // newest page until the next one exists, because the C library would otherwise return the memory to the
-    // kernel and request it again for each page.
+    // Frees the memory of the previous page, which may have large photographs. Keeps the current page until
+    // the next one exists, because the C library would otherwise return its memory to the kernel each time.
     FormattedPageCache* store = nullptr;
     if (!error) error = job_.getPageStore(store);
     if (!error && pageNumber_ > 1) store->discardUsedEntry(pageNumber_ - 1);

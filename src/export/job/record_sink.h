@@ -21,7 +21,7 @@ private:
 
     bool isNested_ = false;
     WORD groupCount_ = 0;
-    // A grid that modules for lines and columns can't show, or null.
+    // The report's cross-tab or OLAP grid if the module is too old to export it; otherwise null.
     RDGridObject* refusedGrid_ = nullptr;
     DWORD recordsDone_ = 0;
     bool hasHandedOverLast_ = false;

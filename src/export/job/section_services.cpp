@@ -123,7 +123,7 @@ void ExportServices::enterSections(std::size_t count) {
             if (runsFormulas_ && ordered != orderedSections_.end()) runObjects(*ordered->second);
         }
     });
-    // Forgets sections that couldn't be entered, because services need their options.
+    // Forgets all sections in `pushed_` after an error, because some lack the options that services read.
     if (error) pushed_.clear();
     orThrow(error);
 }

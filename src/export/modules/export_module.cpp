@@ -21,8 +21,8 @@ void ExportModule::run(Work work) {
     DllRequest request;
     request.operation = DllRequest::firstOwn;
     request.arguments = &work;
-    // Ignores errors, because `invoke` has already set the result that it then returns. Throws nothing,
-    // because destructors call this function.
+    // Ignores errors, because `invoke` then returns its default result. Throws nothing, because destructors
+    // call this function.
     guarded([&] { return call(request); }).ignore();
 }
 

@@ -23,9 +23,9 @@ public:
     WORD getVersion() { return load() ? WORD{0} : version_; }
     CString knownName() const { return exportModuleName(path()); }
 
-    // Calls a function of the module. If the function is missing or the module can't be loaded, returns
-    // exportFailed, or 0 if the function doesn't return an `ExportStatus`; the thread's last error has the
-    // reason. `entry` is read only after loading, which may set it.
+    // Loads the module if necessary, which sets `entry`, and calls this function. Returns exportFailed if
+    // there is none, or 0 if the result isn't an `ExportStatus`. If loading has failed, the thread's last
+    // error has the reason.
     template <class Result, class... Parameters, class... Arguments>
     Result invoke(Result (*const& entry)(Parameters...), Arguments... arguments) {
         Result result{};
@@ -83,7 +83,7 @@ public:
     // Returns an empty list if the module can't be loaded.
     std::span<const ExportFormat* const> getExports();
 
-    // Null until the module is loaded. The second group is optional, so it may stay null.
+    // The module's functions; null until it is loaded. Modules may lack those from `processRecordEx` on.
     struct Entries {
         decltype(&OXFGetExportFormatsW) getExportFormats;
         decltype(&OXFInitExportFormatW) initExport;

@@ -48,7 +48,8 @@ private:
     ExportFormatJobInfo info_{};
 };
 
-// Accepts and returns UTF-16 texts, even if the module is narrow.
+// The destination module's part of an export. Accepts and returns UTF-16 texts, even if the module uses a
+// narrow code page.
 class DestinationModuleJob {
 public:
     DestinationModuleJob(std::shared_ptr<ExportDestinationModule> module, DWORD index)

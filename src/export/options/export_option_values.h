@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Numbered as for hosts; 15 to 17 have no name.
+// The formats with the numbers that hosts use. Hosts can also set 15 to 17, for which there is no module.
 enum class ExportFormatType : LONG {
     noFormat = 0,
     report = 1,
@@ -56,8 +56,8 @@ enum class ExportDestinationType : LONG {
     lotusDomino = 6,
 };
 
-// Each member is the property of the same name. Checked properties have setters, which return E_INVALIDARG
-// for an invalid number and then change nothing.
+// Each member stores the export option that hosts set by the property of the same name. Setters return
+// E_INVALIDARG for an invalid number and then change nothing.
 struct ExportOptionValues {
     // `setFormatType` and `setDestinationType` also set the name of the type's module. Formats 11 to 13 are
     // stored, but return E_NOTIMPL.
@@ -97,7 +97,7 @@ struct ExportOptionValues {
     CString odbcDataSourcePassword;
     CString odbcExportTableName;
 
-    CString htmlFileName;  // replaces diskFileName
+    CString htmlFileName;  // if set, replaces diskFileName for HTML
     bool htmlEnableSeparatedPages = false;
     bool htmlHasPageNavigator = false;
 
@@ -111,7 +111,7 @@ struct ExportOptionValues {
     LONG wordFirstPageNumber = 1;
     LONG wordLastPageNumber = 1;
 
-    CString xmlFileName;  // replaces diskFileName
+    CString xmlFileName;  // if set, replaces diskFileName for XML
     bool xmlAllowMultipleFiles = true;
 
     ExportDestinationType destinationType = ExportDestinationType::noDestination;

@@ -145,12 +145,12 @@ constexpr BlockKind dominoBlock = blockKind<ExportDominoOptions>([](auto match, 
     match(block.comments, v.lotusDominoComments);
 });
 
-// Special values of `TypeRow::indexThatComesBack`: the row stands for any index of its module, or for none.
+// Special values of `TypeRow::indexThatComesBack`: all indexes that no other row has, or none.
 constexpr LONG anyIndex = -1;
 constexpr LONG noIndex = -2;
 
-// `indexThatComesBack` finds the type for a module's index. It may differ from `index`, because hosts rely on
-// both.
+// A type of format or destination. `index` selects it in the module. `indexThatComesBack` is the module's
+// index that is converted back to the type, which may be another one.
 struct TypeRow {
     constexpr TypeRow(auto named, const char16_t* madeBy, DWORD place, const BlockKind* options, LONG back)
         : type(static_cast<LONG>(named)),

@@ -23,7 +23,7 @@ private:
     bool printSheet(const PFFormattedPage& page, const RECT& part, bool isWhole);
 
     CZDrawContext context_;
-    POINT origin_;  // of the page's content, in twips from the corner of what the device can print
+    POINT origin_;  // where the content begins, in twips from the corner of the printable area
 };
 
 }  // namespace varnock

@@ -89,7 +89,8 @@ ErrorNumber findPageOfGroup(ExportPageJobContext& job, GroupPath path, DWORD& pa
     SearchPlace place;
     if (ErrorNumber error = findEarliestPageOf(job, record, place.page)) return error;
     const ErrorNumber error = walkPages(job, false, place, {}, [&](const PFFormattedPage& shown) {
-        // Also accepts the first page with later records, because the group may show nothing.
+        // Also accepts the first page with records after the group's, because the group's sections may be
+        // hidden.
         place.isMatch = path.count() == 0 || shown.findSectionOfGroup(path.count(), record) ||
                         shown.lastRecordNumber() > lastRecord ||
                         (shown.lastRecordNumber() > record &&

@@ -22,8 +22,8 @@ public:
     ExportPrintJobContext(DSDataSourceBase& source, const DSReportParameters* parameters);
     ~ExportPrintJobContext() override;
 
-    // Returns an error if the printer can't print such a job, so that callers know it before they do much
-    // work.
+    // Returns an error if the printer can't print with these options, so that callers know it before they do
+    // much work.
     static ErrorNumber checkPrinter(const Printer& printer, const PrintOptions& how);
 
     // The printer makes the copies if it can. After a cancel, which returns userCancelled, or after an error,
@@ -35,7 +35,8 @@ public:
     DWORD recordsPrinted() const noexcept { return recordsPrinted_; }
 
 private:
-    // Prints one job with the copies that `how` requests. The printer makes `printerCopies` of the whole job.
+    // Prints one job that contains the pages `how.copies` times. The printer makes `printerCopies` of this
+    // job.
     ErrorNumber printJob(const Printer& target, const PrintOptions& how, WORD printerCopies);
     ErrorNumber printPages(PagePrinter& printer, const PrintOptions& how, WORD copiesOfEach);
 

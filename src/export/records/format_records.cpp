@@ -137,8 +137,8 @@ void matchMembers(auto match, ExportStringFormatRecord& r, auto& f) {
     match(r.textFormat, f.textFormat, r.textFormatFormula, Id::textInterpretation);
 }
 
-// Calls `visit` with each record of options in the block that applies to the type, and with the part of
-// `format` that has the same options.
+// Calls `visit` for each part of `format` that values of the type use, such as the date format, and passes
+// the block's record for this part.
 template <class Format, class Visit>
 void forPartsOfType(const ExportRecordBlock& block, Format& format, ValueType type, Visit visit) {
     if (isNumericType(type))
@@ -150,7 +150,7 @@ void forPartsOfType(const ExportRecordBlock& block, Format& format, ValueType ty
     if (plainType(type) == ValueType::string) visit(block.string, format.string());
 }
 
-// The members of the short records that are converted in both directions in the same way.
+// Match the members of a record from `makeValueRecord` that need no conversion.
 void matchMembers(auto match, ExportNumberValueRecord& r, auto& f) {
     match(r.suppressIfZero, f.suppressIfZero);
     match(r.thousandsSeparators, f.thousandsSeparators);

@@ -17,12 +17,11 @@ class RDReportObjectFormatInstance;
 class RDSectionOptionsInstance;
 enum class ConditionId : LONG;
 
-// With an arena, the record gets copies of the texts and of the condition formulas' texts. Without an arena,
-// it points into the options and has no formulas, which is enough for options that were evaluated for one
-// call.
+// With an arena, the record gets copies of the texts and of the condition formulas. Without an arena, it
+// points into `options` and has no formulas, which evaluated options don't need.
 void fillRecord(ExportObjectFormatRecord& record, const RDReportObjectFormatInstance& options,
                 RecordArena* arena);
-// Sets the display string if a formula has computed it, because even an empty string then replaces the value.
+// Sets the text that is shown instead of the value if a formula has computed one, even an empty one.
 void takeDisplayString(ExportObjectFormatRecord& record, const RDReportObjectFormat& designed,
                        const RDReportObjectFormatInstance& evaluated);
 void fillRecord(ExportBorderRecord& record, const RDAdornmentTypeInstance& options, RecordArena* arena);
@@ -39,7 +38,8 @@ ExportRecordBlock& makeRecordBlock(RecordArena& arena, const RecordOrigin& origi
 // Copies what a module has changed in the records to the format.
 void applyRecords(const ExportRecordBlock& block, RDFieldFormat& format, ValueType type);
 
-// Creates the short record for modules that get lines and columns, or returns null for a type without one.
+// Creates the record of a value's format for the oldest modules, which get lines and columns instead of
+// areas. Returns null for values without a format, such as pictures.
 void* makeValueRecord(RecordArena& arena, RDReportObject& object);
 void applyValueRecord(const void* record, RDFieldFormat& format, ValueType type);
 

@@ -69,7 +69,8 @@ private:
     std::vector<const ExportTextElementRecord*> elements_;  // of the last paragraph
 };
 
-// Owns the records, which point into the report. Its functions throw errors, so call them inside `guarded`.
+// Creates and owns the records, which point into the report. Its functions throw errors, so call them inside
+// `guarded`.
 class ExportRecordBuilder {
 public:
     explicit ExportRecordBuilder(const ExportRecordSettings& settings) : settings_(settings) {}

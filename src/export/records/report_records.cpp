@@ -133,7 +133,7 @@ void ExportRecordBuilder::describeSelectionAndSorting(ExportReportRecord& record
     // Ignores errors, because a selection that doesn't compile still has its text.
     report.buildSelectionFormula(selection, joined).ignore();
     record.recordSelection = describeField(selection);
-    fields_.erase(selection);  // a joined selection is deleted here, and another field may get its address
+    fields_.erase(selection);  // `joined` deletes its formula, and another field may get the same address
     record.groupSelection = describeField(report.getSpecialFormula(SpecialFormula::groupSelection));
 
     const auto field = [this](const auto& sort) { return describeField(sort->getField()); };

@@ -79,8 +79,8 @@ ErrorNumber ExportRequest::workOnPages(const PageWork& work) {
 
 HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     const CZErrorInfoPtr chain = ensureCurrentError(error);
-    // A missing parameter value counts as a failure if there is nobody to ask: after a mere cancel, the host
-    // would wait for its file in vain.
+    // Reports a missing parameter value as a failure if there is no user to ask. After a cancel, hosts get
+    // S_OK, and would expect the exported file.
     const bool isCancel =
         chain && chain->hasCode(errors::userCancelled) && !chain->hasCode(errors::nobodyToAsk);
     setStatus(isCancel ? PrintingProgress::cancelled : PrintingProgress::failed);

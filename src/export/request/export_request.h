@@ -87,9 +87,9 @@ public:
     HRESULT countPages(const IID& caller, LONG& count);
     // If `text` is empty, returns the query in it. Otherwise, `text` replaces the query.
     HRESULT sqlQueryString(const IID& caller, CString& text);
-    // Reads rows, which are numbered from 1. The columns are the fields that `listFields` returns, then the
-    // formulas that are in use. `listFields` is called only after the database was checked, because columns
-    // that are missing there are removed from the report.
+    // `getNextRows` reads rows, which are numbered from 1. The columns are the fields that `listFields`
+    // returns, then the formulas in use. `listFields` is called after the check of the database, which may
+    // remove fields from the report.
     using ListFields = std::function<std::vector<RDFieldDefinition*>(const RDReportDefinition&)>;
     HRESULT getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows, const ListFields& listFields);
 
@@ -102,7 +102,7 @@ public:
     void setPlaceHolderOptions(DWORD options);
     void setExtendedRenderOptions(bool on);
 
-    // With `keepsLines`, wrapped texts keep their lines, whatever the value options say.
+    // With `keepsLines`, the data has the lines of wrapped texts, even if the host's options leave them out.
     HRESULT renderPageEpf(const PageRequestContext* view, LONG page, bool keepsLines, VARIANT& bytes,
                           const IID& caller);
     // Writes the data of a page for a `PageTranslator`. Includes the lines of wrapped texts, even if the
@@ -118,8 +118,8 @@ public:
                                   const IID& caller);
     HRESULT searchForText(const PageRequestContext* view, TextView text, bool backward, LONG& page,
                           const IID& caller);
-    // `object` is an index into the page's sections: where the search begins and, afterwards, where it has
-    // ended.
+    // Despite its name, `object` is the index of a section on the page: of the first one to search and,
+    // afterwards, of the one with the match.
     HRESULT searchWithFormula(const PageRequestContext* view, TextView searchFormula, LONG& page,
                               LONG& object, const IID& caller);
     HRESULT drill(const PageRequestContext* view, LONG page, POINT point, PageRequestContext& drilled,
@@ -138,7 +138,8 @@ private:
     // Runs `work`. The status is `inProgress` meanwhile, and afterwards shows the outcome.
     HRESULT run(const PageRequestContext* view, const IID& caller, const Work& work);
     HRESULT runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work);
-    // Converts a cancel to an error, for hosts that wait for a result: "no pages" would be a wrong one.
+    // Returns an error after a cancel. `run` returns S_OK for it, which hosts would take for a result, such
+    // as 0 pages.
     HRESULT requireAnswer(const IID& caller, HRESULT result) const;
     ErrorNumber replaceQuery(const CString& text);
     // Runs `work` on the pages of the view that was set up last.

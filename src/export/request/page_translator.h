@@ -10,7 +10,7 @@ struct TranslatorOptions;
 
 namespace varnock {
 
-// Returns E_FAIL for any failure.
+// Loads the module and calls its functions. Without the module, translations return E_FAIL.
 class PageTranslator {
 public:
     PageTranslator() = default;

@@ -41,8 +41,8 @@ CString describeMissing(const ExportModuleChoice::Side& wanted,
            (isThere ? u"\", which doesn't have it." : u"\", which isn't installed.");
 }
 
-// Describes what is missing, because a format without a module would otherwise look like a broken
-// installation.
+// Names the missing module in the error message, because a format that no module supports would otherwise
+// look like a broken installation.
 CString describeMissingModule(const ExportModuleChoice& choice, const BoundModules& found) {
     CString text;
     loadMessageText(errors::exportModuleMissing.value(), text);
@@ -132,8 +132,8 @@ HRESULT ExportRequest::promptForExportOptions(const IID& caller) {
                 });
             if (failure) return failure;
             ExportOptionValues chosen = optionValuesOf(choice);
-            // Keeps the host's settings for several files, because the modules were asked about a single
-            // file.
+            // If the user has kept the format, restores the options for several files, which were turned off
+            // for the dialog.
             if (chosen.formatType == options_.formatType) {
                 chosen.htmlEnableSeparatedPages = options_.htmlEnableSeparatedPages;
                 chosen.xmlAllowMultipleFiles = options_.xmlAllowMultipleFiles;

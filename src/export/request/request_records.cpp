@@ -127,7 +127,7 @@ ErrorNumber ExportRequest::replaceQuery(const CString& text) {
 
     const bool forMySql = isForMySql(ownText);
     const SQLClauses given = splitClauses(text, forMySql), own = splitClauses(ownText, forMySql);
-    // Accepts the groups of the report's own query, which has some if the server groups the records.
+    // Accepts the GROUP BY of the report's own query, which has one if the server groups the records.
     const bool groupsOtherwise = !given.groupBy.empty() && given.groupBy != own.groupBy;
     if (given.from.empty() || groupsOtherwise)
         return setError(errors::notSupported, errors::none,

@@ -42,9 +42,9 @@ std::vector<CString> tablesOf(const RDFieldDefinition* field) {
     return tables;
 }
 
-// Fails if the records lack a column or SQL expression that the condition uses. With `mayRead`, accepts a
-// missing one if it can be added without changing which records are read. This isn't possible for another
-// table, because joining it may add records, or if the report reads distinct records.
+// Fails if the condition uses a column or SQL expression that the records lack. With `mayRead`, accepts a
+// field that can still be read without changing which records there are: not one of another table, because
+// joining it may add records, and none if the report reads distinct records.
 ErrorNumber checkColumnsOfSearch(RDFormulaFieldDefinition& condition, const DSDataSourceBase& source,
                                  const RDReportDefinition& report, bool mayRead) {
     const RecordLayout& layout = source.recordHolder().layout();

@@ -22,7 +22,7 @@ public:
         DWORD printed = 0;
     };
 
-    // A scope in which this job is the active one, whose records are counted.
+    // Makes `job` the current job within a scope, so that `counts` returns the numbers of its records.
     class ActiveJob {
     public:
         ActiveJob(RunningReport& report, ExportJobContext& job, std::function<DWORD()> recordsPrinted = {});
@@ -48,8 +48,8 @@ public:
     ErrorNumber updateParameters(bool prompt);
     // Finds the view's parameters and data source, and updates the data source after changes of the report.
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);
-    // Sets up the view with all columns that the formula uses, then calls `search`. Removes the condition
-    // from the report afterwards, because later runs must not read its columns.
+    // `searchView` sets up the view with all columns that `formula` uses, and passes the formula to `search`
+    // as a condition. It clears the condition afterwards, because later runs must not read its columns.
     using Search = std::function<ErrorNumber(RDFormulaFieldDefinition& condition)>;
     ErrorNumber searchView(const PageRequestContext* view, bool prompt, TextView formula,
                            const Search& search);

@@ -48,7 +48,7 @@ void withRememberedExport(const std::function<void(RememberedExport&)>& use) {
     use(isPerThreadMode() ? ofThread : ofProcess);
 }
 
-// A format or a destination, which `half` contains. The other members of `half` aren't set.
+// An entry of one of the two boxes: a format or a destination. `half` only has the members for this entry.
 struct ExportChoice {
     CString name;
     CString moduleName;

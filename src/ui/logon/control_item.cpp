@@ -164,7 +164,7 @@ void DbLogonControlItem::applyUpdate(const LogonUpdate& update) {
     auto* combo = dynamic_cast<ComboBox*>(control_);
     const auto texts = getStringListValue(update.value);
     if (update.kind != LogonUpdate::Kind::list || !combo || !texts) return;
-    // Keeps the current value, because the list arrives while the user is opening it.
+    // Keeps the current text, because the entries of a combo box may arrive only when the user opens it.
     const CString present = combo->text();
     combo->fillSorted(*texts);
     combo->select(combo->findStringExact(present));

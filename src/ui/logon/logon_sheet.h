@@ -9,10 +9,11 @@ namespace varnock {
 class DbLogonAdvancePage;
 class DbLogonTabPage;
 
-// The pages store their values in `dialogSet` when the user leaves or finishes them.
+// The logon dialog. `dialogSet` describes its pages, and gets their values when the user leaves or finishes
+// them.
 class DbLogonSheet final : public WizardSheet {
 public:
-    // Returns updates for the sheet, or none.
+    // Handles a page's notice, such as that of a click. Returns updates for the pages and controls, or null.
     using RequestHandler =
         std::function<QEPropertySetPtr(DWORD handler, TextView message, QEPropertySet& dialogSet)>;
 
@@ -22,7 +23,8 @@ public:
     // For pages: calls the request handler that the property names, and returns its reply. None if the
     // property names no handler.
     QEPropertySetPtr callRequestHandler(const QEProperty& property, TextView message);
-    // Handles an entry of a reply, if the active page has no control of its name.
+    // Applies an update to the page that it names. Called for updates that don't name a control of the active
+    // page.
     void updateTabPages(const QEProperty& entry);
 
     // The folder in which the user last chose a file or a folder.

@@ -66,7 +66,8 @@ constexpr LONG readyText = 4383;
 constexpr LONG noAnswerText = 4384;
 constexpr LONG builtInComment = 4385;
 
-// The name of a paper or source is the message with this number plus its code. Code 0 keeps the report's own.
+// The message that names a paper or a paper source has this number plus the code. Code 0 leaves the report's
+// setting unchanged.
 constexpr LONG paperTexts = 8192;
 constexpr LONG sourceTexts = 8448;
 constexpr WordParam asInReport = 0;
@@ -110,7 +111,7 @@ public:
         const DEVMODEW settings = chosenSettings();
         if (hasNoPrinter()) return createUnPrinter(&settings);
         const PrintDevice& device = chosenDevice();
-        // Keeps a printer that the report names, even if it is currently the default one.
+        // If the report names its printer, keeps the name, even if this printer is currently the default one.
         const bool wasNamed = isSameName(device.name, presentName_) && !present_->isDefaultPrinter();
         if (isSameName(device.name, defaultName_) && !wasNamed) return createPrinterFromSettings(&settings);
         return createPrinter(device.name, device.driver, device.port, &settings, false);
@@ -123,8 +124,8 @@ private:
         CString driver, port;
         const DefaultPrinter standard;
         standard.getNames(defaultName_, driver, port);
-        // If the default printer only writes files, shows the print queue that replaces it as the default.
-        // Users who choose that printer by its name want a file.
+        // If the default printer only writes files, shows the print queue that jobs use instead as the
+        // default. Users can still choose the printer that writes files by its name.
         if (const auto queue = standard.queueInPlaceOfFiles()) queue->getNames(defaultName_, driver, port);
         if (present_ && present_->isDefaultPrinter()) {
             presentName_ = defaultName_;

@@ -6,8 +6,8 @@
 
 namespace varnock {
 
-// Return the sink that updates the dialog. The dialog remains until the sink is deleted, even after the user
-// has cancelled. None without a view.
+// Return the sink that updates the dialog, or null if dialogs can't be shown. The dialog remains until the
+// sink is deleted, even after the user has cancelled.
 CountedPtr<DSStatusSink> showExportProgressDialog(Handle hostWindow, std::function<void()> cancel);
 CountedPtr<DSStatusSink> showPrintProgressDialog(Handle hostWindow, std::function<void()> cancel);
 

@@ -160,7 +160,8 @@ bool MaskedText::press(wire::Key key, bool withShift, TextView characters) {
             return std::ranges::all_of(characters, [this](char16_t one) { return type(one); });
         case left:
             if (!withShift) stepBack();
-            // Turns a selection of one character around, so that it doesn't become empty.
+            // Exchanges the ends of a selection of one character, because moving its right end to the left
+            // would make it empty.
             if (withShift && selection_.end == selection_.start + 1)
                 std::swap(selection_.start, selection_.end);
             if (withShift) moveTo(selection_.end - 1, true);

@@ -9,10 +9,10 @@
 
 namespace varnock {
 
-// "0" and "9" take a digit, "#" also a sign, "L" and "?" a letter, "A" and "a" either, "&" and "C" any
-// character; the first of each pair must be filled in. ">" and "<" make the letters after them upper or lower
-// case, and "\" makes the next character a literal, as all other characters are. Positions are those in the
-// displayed text.
+// A mask with a code for each character of a text. "0" and "9" take a digit, "#" also a sign, "L" and "?" a
+// letter, "A" and "a" a letter or digit, "&" and "C" any character. Positions with "0", "L", "A" or "&" must
+// be filled in. ">" and "<" make the letters after them upper or lower case. "\" makes the next character a
+// literal, as all other characters are. Positions are those in the displayed text.
 class EditMask {
 public:
     static constexpr char16_t placeholder = u'_';
@@ -30,7 +30,7 @@ public:
     bool isLiteral(LONG position) const { return at(position).isLiteral; }
     // Returns the literal at the position, or the placeholder.
     char16_t blankAt(LONG position) const { return isLiteral(position) ? at(position).code : placeholder; }
-    // Returns the first position from the given one on that takes input, or the length.
+    // Returns `position` or the next position after it that takes input. Returns the length if there is none.
     LONG nextInput(LONG position) const;
     // Returns the character that appears if this one is typed at the position. None if it is refused.
     std::optional<char16_t> charFitsMask(LONG position, char16_t character) const;

@@ -72,7 +72,8 @@ void PromptingDialog::onInitDialog() {
 
 void PromptingDialog::onOK() {
     if (!commit()) return;
-    // Stores usual values as answers only when the dialog ends, because the user may still choose others.
+    // Values for the parameters that the user hasn't answered. They are stored only when the dialog ends,
+    // because the user may still enter others.
     std::vector<std::pair<DSPromptingVarValue*, ValueCopy>> usualValues;
     for (std::size_t index = 0; index < parameters_.size(); ++index) {
         const PromptedParameter& parameter = parameters_[index];
@@ -127,7 +128,7 @@ void PromptingDialog::showTexts() {
                      : messageText(parameter.options().exclusiveGroup ? exclusiveGroupPrompt : groupPrompt));
     item(prompt_item::discreteLabel).setText(messageText(isGroup ? groupLabelText : discreteLabelText));
 
-    // Places the text after the header's tabs above the list's second column.
+    // Splits the list's header at its tabs, and places the last part above the second column.
     const CString header = messageText(isGroup                           ? groupHeaderText
                                        : !parameter.takesRanges()        ? discreteHeaderText
                                        : parameter.takesDiscreteValues() ? mixedHeaderText
@@ -272,8 +273,8 @@ void PromptingDialog::leaveOpen(DWORD box, bool isOpen) {
     if (!isOpen) suggestedFlags_ |= isLower ? rangeFlag::lowerIncluded : rangeFlag::upperIncluded;
 }
 
-// Updates the range after a click on "no bound". Unchecks the other such box, because a range needs at least
-// one bound.
+// Updates the range after a click on "no lower bound" or "no upper bound". Unchecks the other of these two
+// boxes, because a range needs at least one bound.
 void PromptingDialog::onBoundClicked(DWORD clicked) {
     using namespace prompt_item;
     const DWORD other = clicked == noLowerBound ? noUpperBound : noLowerBound;

@@ -1,5 +1,5 @@
-// The part of the prompting dialog that adds the content of the slots to the value list, and stores both as
-// the answer.
+// The part of the prompting dialog that adds entered values to the value list and stores the parameter's
+// answer.
 #include "fields/values/value_reader.h"
 #include "formula/value.h"
 #include "foundation/text/message_texts.h"
