@@ -7,7 +7,8 @@
 namespace varnock::chart {
 namespace {
 
-// No chart is wide enough for longer lines, and measuring takes time.
+// Measures only this many characters of a line, because measuring takes time, and no chart is wide enough for
+// more.
 constexpr std::size_t longestLine = 400;
 
 bool isBreak(char16_t c) {

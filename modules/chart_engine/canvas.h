@@ -39,7 +39,7 @@ struct Font {
 };
 
 struct TextPlace {
-    Point anchor;  // at half the height of the text
+    Point anchor;  // where the text begins, is centred or ends, at half its height
     Align align = Align::left;
     int angle = 0;  // degrees, counter-clockwise
     // Whether the text has a white background, without which it would be lost among the data.
@@ -63,7 +63,7 @@ public:
     Points cellOf(TextView text, const Font& font, const TextPlace& place);
     // Returns the text on one line, shortened with an ellipsis if necessary; empty if not even that fits.
     CString fitted(TextView text, const Font& font, double width);
-    // Returns a name with its number. Shortens only the name, because a shortened number would be wrong.
+    // Returns a name followed by a number. Shortens only the name, because a shortened number would be wrong.
     // Empty if the number has no room.
     CString fitted(TextView name, TextView number, const Font& font, double width);
     // Breaks the text at blanks and line ends, and shortens the last line. `isWhole` returns whether nothing

@@ -31,8 +31,8 @@ public:
     int largestSeries() const;
     int largestGroup() const;
 
-    // Whether groups come in pairs (x, y). Each pair counts as one group, which is placed on an axis of
-    // numbers.
+    // Whether the graph's groups are alternately the x and the y values of points. Each such pair counts as
+    // one group here, which is placed at x on an axis of numbers.
     bool hasPairs() const { return hasPairs_; }
     std::optional<double> x(int group) const { return cell(0, 2 * group); }
 

@@ -142,7 +142,7 @@ private:
             const double air =
                 (extent.high - extent.low) * need / std::max(length - (isBelow + isAbove) * need, need);
             wishes.extent = {extent.low - isBelow * air, extent.high + isAbove * air};
-            // Prevents the added room for labels from making the axis include zero.
+            // Prevents the axis from including zero only because of the room that was added for labels.
             if (!hasZero) wishes.zero = Zero::notNeeded;
         }
         if (data_.stacking() == Stacking::percent) {
@@ -319,7 +319,7 @@ private:
     const ChartData& data_;
     const Graph& graph_;
     ValueLabels labels_;
-    std::vector<int> order_;  // the groups along their axis
+    std::vector<int> order_;  // the groups that are drawn, in their order on the axis
     double groupRoom_ = 1;    // the least distance between two groups
     std::optional<Frame> frame_;
 };

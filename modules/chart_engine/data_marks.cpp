@@ -7,7 +7,7 @@
 namespace varnock::chart {
 namespace {
 
-// Beyond this number, labels ignore further marks and lines.
+// Labels take only this many marks and lines into account, because comparing them takes time.
 constexpr std::size_t mostMarks = 2000;
 
 bool isDark(const Paint& paint) {
@@ -121,8 +121,8 @@ std::optional<TextPlace> ValueLabels::placeAround(const Label& label, TextView t
             place.anchor.x = std::max(std::min(place.anchor.x, plot->right - half.x), plot->left + half.x);
         return place;
     };
-    // Whether a line crosses the label. For lines of other series, this includes those that end beside the
-    // label or pass between it and its point.
+    // Whether a line crosses the label. A line of another series also counts if it passes close beside the
+    // label, or between the label and its point.
     const auto isCrossed = [&](const TextPlace& place, bool byItsOwn) {
         const Box digits = Box::around({place.anchor}).inset(-half.x, -half.y * 0.7);
         const Point edge{std::clamp(label.at.x, digits.left, digits.right),
@@ -161,8 +161,8 @@ void ValueLabels::drawByMark(const Element& element, const Label& label, const s
     if (canvas_.hasLabelAt(place.anchor)) return;
     const CString text = textOf(label.series, label.group, label.value);
     const double width = canvas_.widthOf(text, font_);
-    // Lets a name on an upright bar reach over the neighbouring bars, because it can't be misread there,
-    // unlike a value.
+    // Leaves out a label that is too wide. Only a name on an upright bar may extend over the neighbouring
+    // bars, because nobody takes it for their value.
     if (width > label.room && (label.room <= label.markWidth || modeOf(label.series) & showsValue)) return;
     if (plot && place.align == Align::centre)
         place.anchor.x = std::max(std::min(place.anchor.x, plot->right - width / 2), plot->left + width / 2);

@@ -7,8 +7,8 @@
 
 namespace varnock::chart {
 
-// Returns the format `asked` for, or one with decimals if whole numbers below ten would make different values
-// look the same, or like 0.
+// Returns the format `asked` for. If it would round small values so much that different ones could look the
+// same, or like 0, returns the general format instead.
 NumberFormat tellingFormat(const ChartData& data, const NumberFormat& asked);
 
 struct MarkerStyle {
@@ -25,7 +25,7 @@ public:
 
     bool areShown() const { return areShown_; }
     // Whether labels show shares of each stack. This is the case if all stacks are 100 %, the format is a
-    // percentage, and the values aren't shares of something else.
+    // percentage, and the values aren't percentages already.
     bool tellShares() const {
         return data_.stacking() == Stacking::percent && format_.kind == FormatKind::percent &&
                format_.scaleDivisor <= 1;
@@ -33,8 +33,8 @@ public:
     double height() const { return font_.height; }
     // Adds a label beside `at`, in the given direction.
     void add(int series, int group, double value, Point at, Point direction);
-    // Adds a label in the middle of its mark, in a colour that is visible there, or on a white background if
-    // it is wider than the mark. Leaves it out if it is wider than `room`.
+    // Adds a label in the middle of its mark. Labels that are wider than the mark get a white background.
+    // Values that are wider than `room` are left out.
     void addOn(const Box& mark, int series, int group, double value, double room);
     // Adds a label near the point of a line, in the given direction if no line crosses it there. Leaves it
     // out if it would seem to belong to another line.

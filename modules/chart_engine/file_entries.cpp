@@ -76,8 +76,8 @@ LONG IOseek(Path* path, LONG offset, short origin) {
     return path->position = LONG(std::clamp<std::int64_t>(from + offset, 0, size));
 }
 
-// Returns `failed` for all exceptions but a lack of memory, as does the next function. The library would turn
-// other exceptions into its default result, which means success.
+// Returns `failed` for exceptions, as does `Load_TIFFGraphPath`, because the report library would ignore them
+// and assume success. Passes on only a lack of memory.
 short Save_TIFFGraphPath(Path* path, Graph* graph, short fileNumber, short withData, short) try {
     if (!graph) return failed;
     const std::string file = graphFileOf(*graph, fileNumber, withData);

@@ -99,7 +99,7 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     }
     plan.width = spacing - gap;
     const int mostLines = int(std::clamp(mostHeight / font.height, 1.0, 3.0));
-    int fewestLines = mostLines;  // the lines of the shortened name that has the fewest
+    int fewestLines = mostLines;  // the least number of lines that a shortened name has
     bool fit = true;
     for (std::size_t i = 0; plan.stride == 1 && i < axis.ticks.size(); ++i) {
         bool isWhole = true;
@@ -112,8 +112,8 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     const double wholeHeight = (widest + font.height) * slantShare;
     const double slantedWidth =
         wholeHeight < mostHeight * 1.4 ? widest : std::max(mostHeight / slantShare - font.height, 0.0);
-    // Estimates how much of a name level lines show, counting each line after the first as half full. Names
-    // stay level if slanted ones would show less.
+    // Estimates how much of a long name is visible if it stays level, where each line after the first is half
+    // full on average. Keeps names level if slanted ones would show less.
     const double levelWidth = plan.width * (fewestLines + 1) / 2;
     if (plan.stride == 1 && (fit || (widest > slantedWidth && levelWidth > slantedWidth))) {
         plan.height = plan.lines * font.height;

@@ -39,8 +39,8 @@ const AttributeKind* kindOf(short attribute) {
     return found != std::end(attributeKinds) && found->number == attribute ? found : nullptr;
 }
 
-// Returns the element under which attributes are stored, because some objects have a second number that
-// stands for the same attributes.
+// Returns the element under which attributes are stored. For instance, the fonts of 3D labels are set and
+// read with different object numbers.
 Element canonical(Element element) {
     switch (element.object) {
         case none:

@@ -40,7 +40,7 @@ std::vector<LegendEntry> legendEntries(const Graph& graph, const ChartData& data
         data.family() == Family::pies && pieCount(data) == 1 ? graph.get(attribute::pieLegendLayout) : 0;
     const double total = layout ? pieTotal(data, 0) : 0;
     const NumberFormat amountFormat = sliceAmountFormat(graph, data);
-    // Names the largest entries if there isn't room for all.
+    // Chooses the largest entries if there isn't room for all.
     std::vector<std::pair<double, int>> order;
     for (int n = 0; n < entryCountOf(data); ++n)
         order.emplace_back(-(data.coloursByGroup() ? data.sizeOfGroup(n) : data.sizeOfSeries(n)), n);
@@ -82,7 +82,7 @@ void drawSwatch(Canvas& canvas, const ChartData& data, const LegendEntry& entry,
 struct LegendLayout {
     static constexpr double between = 2.5 * gap;
 
-    std::vector<LegendEntry> entries;  // the largest ones, of which the first `shown` have room
+    std::vector<LegendEntry> entries;  // the largest entries, of which the first `shown` have room
     double nameWidth = 0;
     double figureWidths[2] = {};
     double besideName = 0;

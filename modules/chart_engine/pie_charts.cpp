@@ -168,7 +168,8 @@ private:
             canvas_.area(markOf(object::slice, slice.series, group), std::move(edge),
                          data_.paint(slice.series).shaded(light));
         };
-        // Draws the cuts between slices, which are only visible beside a detached slice, from far to near.
+        // Draws the straight sides of the slices, from far to near. They are only visible if a slice is
+        // detached.
         std::vector<std::pair<const Slice*, double>> cuts;
         for (const Slice& slice : slices) {
             if (mostDetached_ > 0) cuts.insert(cuts.end(), {{&slice, slice.from}, {&slice, slice.to}});

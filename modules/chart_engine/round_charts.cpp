@@ -114,8 +114,8 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
     labels.draw();
 }
 
-// If colours tell groups apart, draws a dial for each series, with a needle for each group. Otherwise, it is
-// the other way round.
+// If colours tell groups apart, draws a dial for each series, with a needle for each group. Otherwise, draws
+// a dial for each group, with a needle for each series.
 void drawDials(Canvas& canvas, const ChartData& data, const Box& area) {
     constexpr double sweep = 220;
     const bool byGroup = data.coloursByGroup();

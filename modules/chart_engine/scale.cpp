@@ -10,8 +10,8 @@ namespace {
 
 constexpr int mostDivisions = 100;
 
-// Returns the smallest step that isn't below `least`. Steps are 1, 2, 5 and, if `unit` allows it, 2.5 times a
-// power of ten.
+// Returns the smallest step that isn't below `least`. Steps are 1, 2 or 5 times a power of ten. Steps such as
+// 25 are only used if they are multiples of `unit`.
 double roundStep(double least, double unit) {
     const double power = std::pow(10, std::floor(std::log10(least)));
     for (double factor : {1.0, 2.0, 2.5, 5.0}) {

@@ -220,7 +220,8 @@ private:
                     project({group + 0.5, std::max(tip, base_), series + 0.5}) + above * (gap / 2), above);
     }
 
-    // Returns a corner of the surface, which is in the middle of a cell. A single row is widened to a ribbon.
+    // Returns the point of the surface for a value, above the middle of the value's cell on the floor. A
+    // single series or group has two such points, 0 and 1, so that the surface is a ribbon.
     std::optional<Spot> corner(int series, int group) const {
         const auto along = [](int n, int count) { return count > 1 ? n + 0.5 : n ? 0.85 : 0.15; };
         const auto value = data_.value(series_ > 1 ? series : 0, groups_ > 1 ? group : 0);
@@ -228,7 +229,7 @@ private:
         return Spot{along(group, groups_), axis_.clampedPlaceOf(*value), along(series, series_)};
     }
 
-    // Whether enough neighbours have values to draw a surface there. Other values are drawn as markers.
+    // Whether the value has enough neighbours to be part of the surface. Other values are drawn as markers.
     bool isJoined(int series, int group) const {
         const auto has = [&](int s, int g) { return corner(series + s, group + g).has_value(); };
         if (data_.minorType() == honeycomb) return has(-1, 0) || has(1, 0) || has(0, -1) || has(0, 1);
@@ -324,13 +325,13 @@ private:
     const ChartData& data_;
     const Graph& graph_;
     Box area_;
-    Box room_;  // the part that labels and titles leave
+    Box room_;  // the part of `area_` that labels and titles leave free
     int groups_;
     int series_;
     View view_;
     ValueLabels labels_;
     Axis axis_;
-    double base_ = 0;  // the place of zero
+    double base_ = 0;  // the place of zero on the data axis
     bool namesValues_ = true;
     double groupWidth_ = 0;
     double seriesWidth_ = 0;

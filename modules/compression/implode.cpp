@@ -119,7 +119,7 @@ private:
             if (length > best.length) best = {length, distance};
             if (length == longest) break;
             const unsigned older = older_[place % windowSize];
-            // Stops if the entry doesn't lead back, because a newer position has overwritten it.
+            // Stops if a newer position has overwritten this entry of `older_`.
             if (older >= place) break;
             place = older;
         }

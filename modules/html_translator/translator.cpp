@@ -99,14 +99,14 @@ private:
         writer.end();
     }
 
-    // Writes the group tree. The data has the groups level by level, so they are sorted by path to come after
-    // their parents. If a group is to be open, only this group and those around it show what they contain.
+    // Writes the group tree. Sorts the groups by path, so that they follow their parents: the data has them
+    // level by level. If `openPath_` is set, only this group and the groups that contain it are open.
     void writeTree(Output& out, KeptVector<DataRecord> records) const {
         constexpr WORD groupTag = 401;
         struct Group {
             CString name;
             bool hasChildren;
-            LONG depth;  // in a hierarchy
+            LONG depth;  // the level within a hierarchical group
         };
         std::map<std::vector<LONG>, Group> groups;
         for (DataRecord& record : records) {
@@ -153,7 +153,8 @@ private:
     const std::string baseUrl_;
     const std::string view_;
     const std::vector<LONG> openPath_;
-    const std::string pageTarget_;  // as an attribute of links
+    // The attribute of links that open pages in the caller's frame; empty without a frame.
+    const std::string pageTarget_;
     const bool isOfPage_;
     const TranslatorOptions options_;  // don't use its texts, which the caller may have freed
 };

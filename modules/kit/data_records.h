@@ -31,7 +31,7 @@ public:
     LONG i16() { return static_cast<std::int16_t>(number<WORD>()); }
     LONG i32() { return static_cast<LONG>(number<DWORD>()); }
     LONG p15() { return packed<BYTE>(); }
-    // Limits the number, so that sums can't overflow.
+    // Returns a number of up to 31 bits, but at most 2^24, so that sums can't overflow.
     LONG p31() { return std::min<LONG>(packed<WORD>(), 1 << 24); }
     POINT point() { return {p31(), p31()}; }
     RECT placeAndSize();
@@ -65,7 +65,7 @@ private:
     std::span<const BYTE> rest_;
 };
 
-// Unmasks the bytes and splits them into records, which point into them.
+// Removes the XOR mask from the bytes and splits them into records, which point into them.
 KeptVector<DataRecord> splitIntoRecords(std::span<BYTE> bytes);
 
 }  // namespace varnock::kit

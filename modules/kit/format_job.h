@@ -85,7 +85,8 @@ private:
 };
 
 struct FormatModule {
-    // The version of the protocol: 0x0806 for modules that get areas or pages, 0x0452 for lines of fields.
+    // The version of the protocol, which decides how the module gets a report: as areas or pages (0x0806), or
+    // as lines of fields (0x0452).
     std::uint16_t version;
     std::span<const ExportFormat* const> formats;
     std::unique_ptr<FormatJob> (*makeJob)(const ExportReportRecord& report, std::uint32_t index,

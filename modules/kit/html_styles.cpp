@@ -85,9 +85,9 @@ std::string HtmlLook::attributes() const {
                    rules.empty() ? "" : " style=\"", rules, rules.empty() ? "" : "\""});
 }
 
-// Adds a class and, if it is new, its rules. Names are short, because lists have them in every field, and
-// begin with "_", which hosts are unlikely to use for the classes of objects. `.page` gives the rules
-// priority over the document's own.
+// Adds a class to the look. If the class is new, names it and writes its rules. The name is short, because
+// lists repeat it in every field. It begins with "_", because hosts are unlikely to name classes of objects
+// like that. `.page` gives the rules priority over the document's own.
 void HtmlStyles::addClass(HtmlLook& look, std::string& name, const std::string& rules) {
     if (name.empty()) {
         name = "_" + std::to_string(classCount_++);

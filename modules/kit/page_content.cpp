@@ -13,8 +13,8 @@ namespace varnock::kit {
 
 namespace {
 
-// The line of an object that is hidden and has no text. Its height lets the object share a row with its
-// neighbours.
+// The only line of a hidden object without text. It has a usual height, so that the object is found in the
+// same row as its neighbours.
 constexpr PageTextLine::Piece emptyPiece;
 constexpr PageTextLine emptyLine{.height = 240, .pieces = {&emptyPiece, 1}};
 
@@ -140,7 +140,7 @@ private:
     }
 
     // Reads the name in the description of a text, field or subreport, and skips the texts before it. Fields
-    // have only a name there, because pages with empty cells are requested with texts only.
+    // have none in this data, which was requested with `exportPagesWithTextsOnly`.
     TextView readName(DataRecord& record) {
         const bool isText = record.tag == textDescriptionTag || record.tag == fixedTextDescriptionTag;
         if (!isText && record.tag != fieldDescriptionTag && record.tag != subreportDescriptionTag) return {};
@@ -378,7 +378,7 @@ private:
         if (tag == gridFieldTag || tag == gridWrappedTag || tag == gridFixedTextTag) {
             const LONG row = record.p15();
             const LONG column = record.p15();
-            // Skips the labels of an OLAP grid, which have numbers but are outside the grid.
+            // Ignores the row and column of an OLAP grid's labels, because these are outside the grid.
             if (!grid_) return;
             object.grid = grid_;
             object.gridRow = row;
@@ -386,8 +386,8 @@ private:
         }
     }
 
-    // Returns the box that cuts off the object. None for an object that fits on the page, because its frame
-    // may reach into the margin.
+    // Returns the box outside which the object is cut off. In the main report, only objects that are too wide
+    // have one, because the borders of others may extend into the margin.
     std::optional<RECT> clipOf(const Object& object, POINT corner, const std::optional<RECT>& frame) const {
         RECT clip = frame.value_or(RECT{0, 0, corner.x + width_, page_.paper.cy});
         clip.right = corner.x + std::min(clip.right - corner.x, object.rightEdge);

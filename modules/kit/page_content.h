@@ -74,8 +74,8 @@ struct PageTextLine {
     // Returns the indent at the edge where the line begins.
     LONG& firstIndent() { return rightToLeft ? rightIndent : leftIndent; }
     bool hasTabs() const { return !pieces.empty() && pieces.back().position; }
-    // Returns the line as it is placed in a box of this width. Changes only lines with tabs, which alignment
-    // moves as a whole.
+    // Returns the line as it is placed in a box of this width. If the line has tabs, an indent replaces its
+    // alignment. Other lines stay unchanged.
     PageTextLine placedIn(LONG boxWidth) const;
 };
 
@@ -92,14 +92,14 @@ struct PageBorder {
 
 // A cross-tab or an OLAP grid, including all pieces that are side by side on a wide page.
 struct PageGrid {
-    std::int64_t columnCount = 0;  // includes the columns of the names
+    std::int64_t columnCount = 0;  // including the columns with the names of the rows
 };
 
 // A section's background, a line, a box or an object. A page has hundreds of items, so they own no memory.
 struct PageItem {
     RECT rect;
-    // The area outside which the item is cut off: the inside of its subreport, or the page without its right
-    // margin if the item reaches into that.
+    // The area outside which the item is cut off: the inside of its subreport or, for an item that is too
+    // wide for the page, the page without its right margin.
     std::optional<RECT> clip;
     RECT insets;
     PageBorder border;

@@ -42,8 +42,8 @@ void PageTexts::reserveFor(std::span<const DataRecord> records, std::size_t byte
     std::size_t lineCount = 0, pieceCount = 0, runCount = 0;
     for (const DataRecord& record : records) {
         const bool isValue = record.tag == fieldTag || record.tag == gridFieldTag;
-        // Rejects values that are too short: each takes three entries below, so empty records would take far
-        // more memory than the data.
+        // Rejects values that are too short. Room for three entries is reserved for each value below, so many
+        // empty records would take far more memory than the data.
         if (isValue && record.rest().size() < 8) throwDamagedData();
         lineCount += isValue || record.tag == lineTag;
         pieceCount += isValue || record.tag == pieceTag;
@@ -188,8 +188,8 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
     const PageFont& font = entryAt(fonts_, record.p15());
     const bool isVisible = record.i16();
     const LONG flags = record.u8();
-    // In this order: the fixed symbols before and after the number, the floating ones before and after it,
-    // and an empty entry.
+    // The fixed symbols before and after the number, then the floating ones before and after it. The last
+    // entry is unused.
     std::string_view symbols[5];
     std::string_view hidden[5];
     for (int i = 0; i < (flags & isNumeric ? 5 : 0); ++i) {

@@ -28,7 +28,8 @@ public:
     PageThread& operator=(const PageThread&) = delete;
 
     Output& bytes() noexcept { return bytes_; }
-    // Both write finished pages to `out`, in page order, and rethrow exceptions of the work.
+    // `process` and `finish` write finished pages to `out`, in page order, and rethrow exceptions of the
+    // work.
     void process(ExportedPage page, Output& out);
     void finish(Output& out);
 

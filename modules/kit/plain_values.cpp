@@ -25,8 +25,8 @@ void appendDigits(std::string& text, std::int64_t number, std::ptrdiff_t least =
     text.append(digits, end);
 }
 
-// Returns the value as a whole number if it is so large that pages show no decimals of it, or none otherwise.
-// Also returns none from 2^59 hundredths on, where a double is too inexact to round to the right number.
+// Returns the rounded value if it is so large that pages show it without decimals. Returns none for smaller
+// values, and from 2^59 hundredths on, where a double is too inexact to be rounded correctly.
 std::optional<std::int64_t> unitsOf(double hundredths) {
     const double size = std::abs(hundredths);
     if (!(size >= 1e16 && size < 0x1p59)) return {};
@@ -43,8 +43,8 @@ std::string_view exactDigitsOf(double number, std::span<char, 32> room) {
 
 void appendHundredths(std::string& text, double hundredths) {
     if (const std::optional<std::int64_t> units = unitsOf(hundredths)) return appendDigits(text, *units);
-    // Treats the value as whole hundredths if it differs from them by less than half a unit of the 15th
-    // digit, as sums do. Nearly all numbers of a report are whole hundredths.
+    // Rounds the value to whole hundredths if the difference is beyond its 15th digit, as in many sums.
+    // Nearly all numbers of a report are whole hundredths.
     const double whole = std::nearbyint(hundredths);
     if (std::abs(whole) < 1e15 && std::abs(hundredths - whole) <= std::abs(whole) * 5e-16) {
         const auto units = static_cast<std::int64_t>(std::abs(whole));

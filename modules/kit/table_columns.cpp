@@ -23,14 +23,15 @@ template <class Gain>
 Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
     const std::size_t width = placeCount + 1;
     Places places(count);
-    // Uses consecutive places for so many things, which only damaged reports have.
+    // If the search would take more steps than this, assigns the things to consecutive places instead. Only
+    // damaged reports have so many things.
     constexpr std::size_t mostSteps = std::size_t{1} << 24;
     if (count * width > mostSteps) {
         for (std::size_t i = 0; i < std::min(count, placeCount); ++i) places[i] = i;
         return places;
     }
-    // The greatest gains if only the first n places are used, by n: `before` without the current thing,
-    // `gains` with it.
+    // For each n, the greatest total gain if only the first n places are used: `before` without the current
+    // thing, `gains` with it.
     std::vector<std::int64_t> before(width), gains(width);
     enum class Step : char { leaveThing, leavePlace, take };
     const auto steps = std::make_unique<Step[]>(count * width);
@@ -61,7 +62,7 @@ Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
 }
 
 // How an object is matched with the objects above and below it. Words beside values or in the details are
-// labels; other words are headings or titles.
+// labels; other words are headings or titles. Values that are numbers are figures.
 enum class Role { word, label, value, figure };
 
 Role roleOf(const ExportObjectRecord& object, const ExportAreaRecord& area) {
@@ -88,7 +89,7 @@ bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
            shareHeight();
 }
 
-// Whether both are labels, or the cell is a total of the value's field.
+// Whether both cells are labels, or `cell` is a total of the field that `value` shows.
 bool belongsTo(const Cell& cell, const Cell& value) {
     if (cell.role == Role::label) return value.role == Role::label;
     const ExportDescriptorRecord* const field = fieldOf(*cell.object);
@@ -96,17 +97,16 @@ bool belongsTo(const Cell& cell, const Cell& value) {
            static_cast<const ExportSummaryRecord*>(field->kindRecord)->field == fieldOf(*value.object);
 }
 
-// Returns how well the cell fits above or below the other one; 0 if not at all. Each criterion outweighs all
-// that follow it: both are in one place; they belong together; both are right-aligned, so that a total below
-// an amount and its unit goes with the amount; their edges are near, where a distance of 240 twips counts
-// half.
+// Returns how well the cell fits above or below the other one; 0 if not at all. It counts most that both are
+// in one place, next that they belong together, then that both are right-aligned, like a total and the
+// amounts above it, and least that their edges are near.
 std::int64_t fitOf(const Cell& cell, const Cell& other) {
     constexpr std::int64_t samePlace = 100'000, together = 10'000, atRight = 3'000, sameEdge = 1'000;
     const ExportObjectRecord &object = *cell.object, &above = *other.object;
     const auto nearness = [](std::int64_t distance) { return sameEdge * 240 / (240 + distance); };
     if (!standInOnePlace(object, above)) {
-        // Only words may use a column to their left or right. Two words far away count at least as much as
-        // one nearby.
+        // Only words may use a column to their left or right. Even a distant column counts half as much as a
+        // near one, because placing two words is better than placing one.
         if (cell.role >= Role::value) return 0;
         return (sameEdge + nearness(std::max<std::int64_t>(-sharedWidth(object, above), 0))) / 4;
     }
@@ -241,8 +241,8 @@ void TableDesign::placeCells() {
     width_ = columns.size();
     std::map<const ExportObjectRecord*, const ExportObjectRecord*> owners;
     for (PlacedRow& one : rows) {
-        // Makes the object that made a value's column the owner of the value's heading. This object is
-        // already known, because rows with values come before their headings.
+        // Lets a heading use the column of its value, which may have been made for another object. The value
+        // already has a column, because rows with values come before their headings.
         for (Cell& cell : one.cells)
             if (const auto owner = owners.find(cell.owner); owner != owners.end()) cell.owner = owner->second;
         const Places places = placesIn(columns, one.cells);

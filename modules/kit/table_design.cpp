@@ -135,7 +135,8 @@ TableDesign::Section planOf(const ExportAreaRecord& area, const ExportSectionRec
             pictures.push_back(object);
         }
     }
-    // Reserves columns for pictures beside the details. They stay empty, because tables show no pictures.
+    // Reserves columns for pictures beside the details, because the table has the columns that paper shows.
+    // These columns stay empty, because tables show no pictures.
     for (const ExportObjectRecord* picture : cells.empty() ? ObjectRow() : pictures) {
         const auto hasItsPlace = [&](const auto* cell) { return standInOnePlace(*picture, *cell); };
         if (std::ranges::none_of(cells, hasItsPlace)) cells.push_back(picture);

@@ -43,7 +43,7 @@ public:
         // Returns the column in which the rows of a subreport begin.
         std::size_t firstColumnOf(const ExportObjectRecord& list) const;
     };
-    // Whether each record is one row, however its details are laid out, or has a row for each of their lines.
+    // Whether the details of a record are one row of the table, or one row for each of their lines on paper.
     enum class Details { areOneRow, haveLines };
 
     explicit TableDesign(const ExportReportRecord& report, Details details = Details::areOneRow);
@@ -57,15 +57,14 @@ public:
     // afterwards.
     void findNames();
     // Assigns columns to the cells of all rows. The fullest row of details determines the first columns.
-    // Between these, further columns are added for values that are beside all of them or have their own
-    // heading, and for labels that find no room beside the figures of their row. Words without room come
-    // after all columns.
+    // Between these, adds columns for values that fit in none of them or have their own heading, and for
+    // labels without room beside the values of their row. Other words without room come after all columns.
     void placeCells();
     // Returns the objects that gave the columns their place and width.
     const ObjectRow& columns() const noexcept { return columns_; }
     // Whether the text is the heading of a column.
     bool isName(const ExportObjectRecord& text) const { return names_.contains(&text); }
-    // Returns the number of columns, including those of words after the others.
+    // Returns the number of columns, including those added at the end for words without room.
     std::size_t width() const noexcept { return width_; }
     // Returns the plan of a section; none if it is never shown.
     const Section* find(const ExportSectionRecord& section) const;
