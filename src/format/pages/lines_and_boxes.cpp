@@ -31,12 +31,14 @@ LONG pageY(const PFFormattedPageContent& section, LONG designedY) {
                : section.position().y + std::max<LONG>(designedY - section.sliceOffset(), 0);
 }
 
-// Whether a line or box whose end is designed at `endY` ends in this slice of the section or a later one.
+// Whether a line or box with the designed end `endY` reaches this slice of the section. False if it has
+// already ended on an earlier page.
 bool reachesInto(const PFFormattedPageContent& section, const RDDrawingObject& object, LONG endY) {
     return !section.isContinuation() || endY > section.sliceOffset() || object.extendToBottomOfSection;
 }
 
-// Returns the same level as `PFAreaWorkEntry::flowLevel` of the section's area.
+// Returns the level as in `PFAreaWorkEntry::flowLevel`: 0 for page areas, 1 for report areas, then the groups
+// and the details.
 WORD flowLevelOf(const RDSection& section) {
     return section.code().kind == AreaPairKind::page ? 0 : static_cast<WORD>(section.getLevel() + 1);
 }
@@ -85,7 +87,8 @@ ErrorNumber LinesAndBoxesWalker::walkSection(std::size_t index) {
     if (!spanning_.empty()) {
         const bool isNewColumn = index > 0 && sections_[index - 1]->columnLeft_ != section.columnLeft_;
         if (isNewColumn) closeColumn(index);
-        // Lines and boxes of an inner group continue below the repeated headers of outer groups.
+        // `opensBody` stays true after repeated headers, because the lines and boxes of an inner group
+        // continue only below the headers of outer groups.
         const bool opensBody = !headsPage(section.section()) && !hasMetBody_;
         hasMetBody_ |= opensBody && !section.isRepeated();
         const LONG order = page_.report().findSection(section.section());
@@ -118,8 +121,8 @@ void LinesAndBoxesWalker::closeColumn(std::size_t nextIndex) {
     open_ = std::move(ofPage);
 }
 
-// Returns the bottom of the previous section or, below columns, that of the longest column, which is seldom
-// the last one.
+// Returns the bottom of the previous section. For a drawing that spans the columns above, returns the bottom
+// of the longest column.
 LONG LinesAndBoxesWalker::bottomBefore(std::size_t index, const Open& open) const {
     LONG bottom = sections_[index - 1]->bottom();
     for (std::size_t at = index; !open.isInColumn && at-- > 0 && sections_[at]->isInColumns_;)

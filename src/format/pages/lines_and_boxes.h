@@ -19,8 +19,8 @@ public:
 
     // Gets the lines and boxes of the page, both in drawing order.
     ErrorNumber walk(Drawings& lines, Drawings& boxes);
-    // Returns the lines and boxes with conditional formats that have begun on this page or earlier ones.
-    // Doesn't require `walk`.
+    // Returns the lines and boxes that begin on this page or an earlier one, if formulas determine their
+    // formats. Doesn't require `walk`.
     Drawings allBegun();
 
 private:
@@ -29,12 +29,11 @@ private:
         const PFSpanningDrawing* span;
         // The designed end, relative to the end section.
         LONG endY;
-        // The index of the first section in which the drawing may end. If the drawing begins in a page area
-        // or the report header, it ends where its end section is printed last on the page or, with several
-        // columns, in the first one.
+        // The index, on the page, of the first section in which the drawing may end. If the drawing begins in
+        // a page area or the report header, this is where its end section is printed for the last time on the
+        // page or, with several columns, in the first column.
         std::size_t firstEndIndex;
-        // Whether the drawing began in a column, so that it is closed at the end of the column. Others stay
-        // open there.
+        // Whether the drawing began in a column, so that it must be closed at the end of this column.
         bool isInColumn;
     };
 

@@ -1,5 +1,5 @@
-// Lines and boxes on a page. They may extend over many sections, so the page places them instead of a
-// section.
+// Lines and boxes on a page. They belong to the page and not to a section, because they may extend over many
+// sections.
 #pragma once
 
 #include <span>

@@ -41,7 +41,8 @@ POINT PageFlow::getPosition(const SectionPlace& place) const noexcept {
     POINT position = position_;
     if (!place.isInColumns) position = {0, std::max(position.y, place.isPageFooter ? 0 : rowBottom_)};
     if (place.opensArea && place.level > 0) {
-        // The area begins below all sections of the previous area on its level, including underlying ones.
+        // An area begins below all earlier sections of its level. `position_` alone doesn't ensure this,
+        // because it isn't moved down by underlays.
         position.y = std::max(position.y, levelBottoms_[std::min(place.level, outermostHidden_)]);
     } else if (!place.opensArea && place.underlays && !lastUnderlays_) {
         position.y = std::max(position.y, levelBottoms_[place.level]);

@@ -1,5 +1,5 @@
-// Determines the position of the next section on a page: below the last one, on top of an underlying one, or
-// in the next column or label.
+// Determines the position of the next section on a page: below the previous section, on top of it if that is
+// an underlay, or in the next column or label.
 #pragma once
 
 #include <vector>
@@ -21,7 +21,8 @@ struct SectionPlace {
     bool isPageFooter = false;
 };
 
-// Lengths are twips from the corner of the page's content.
+// The current position on a page to which sections are added. Lengths are twips from the corner of the page's
+// content.
 class PageFlow {
 public:
     // The body is the content without the page footer.
@@ -41,8 +42,8 @@ public:
     SIZE getRoom(const SectionPlace& place) const noexcept;
     // Adds a section and returns its position.
     POINT add(const SectionPlace& place, LONG height) noexcept;
-    // Records that an area of this level shows nothing. The next area still begins below all sections of that
-    // level, including underlying ones.
+    // Records that an area of this level shows nothing. The next area then begins below all earlier sections
+    // of this level, instead of on top of an underlay.
     void noteHiddenArea(WORD level) noexcept;
     // Moves down by `height`, but not beyond the body.
     void advance(LONG height) noexcept;

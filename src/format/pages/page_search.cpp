@@ -17,8 +17,8 @@ constexpr ErrorNumber drillDownFailed{31559};
 constexpr ErrorNumber hitTestFailed{31560};
 constexpr ErrorNumber noObjectAtPoint{31561};
 
-// Visits the objects from `position` on until `test` returns true, and moves `position` there. The character
-// in `position` is only used for the first object.
+// Calls `test` for the objects from `position` on until it returns true, and moves `position` there. Only the
+// first object is searched from the character in `position` on, all others are searched completely.
 template <class Test>
 bool walkPageObjects(const PFFormattedPage::Sections& sections, bool backward, PagePosition& position,
                      Test&& test) {

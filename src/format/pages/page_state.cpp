@@ -35,8 +35,8 @@ const PFFormattedReportObjectState* ResumePoint::findObjectState(
 
 bool ResumePoint::isBeyond(const ResumePoint& earlier) const {
     if (!isSameSection(*this, earlier)) return true;
-    // More height is progress until the section has its designed height. After that, the section continues
-    // only because of its divided objects, so one of these must progress.
+    // Compares the heights only until the section has its designed height. After that, the section continues
+    // only because of its divided objects, so one of these must have advanced.
     if (carriedHeight > earlier.carriedHeight &&
         (earlier.objectStates.empty() || earlier.carriedHeight < section->getHeight())) {
         return true;
@@ -102,7 +102,7 @@ void PFPageList::shrink(std::size_t index) {
 
 const std::shared_ptr<PFPageFormatState>& PFPageList::returnTo(DWORD number) {
     if (findPage(number)->hasVariables()) return findPage(number);
-    // Releases large variables of formulas, which are stored anew whenever pages are laid out again.
+    // Releases the copies of large variables that pages have stored when they were made again.
     for (std::size_t index = 0; index + statesWithCaches < states_.size(); ++index) shrink(index);
     while (!findPage(number)->hasVariables()) --number;
     return findPage(number);

@@ -77,8 +77,8 @@ public:
     // restarts the numbering. The page count is set once all pages are counted.
     DWORD logicalPageNumber = 1;
     DWORD runPageCount = 1;
-    // The page count that decides which sections are shown and how high they are. Only set if these sections
-    // change the page count each time, so that counting would never end; otherwise empty.
+    // The page count that decides which sections are shown and how high they are. Only set if the real count
+    // never settles, because these sections change whenever it changes.
     std::optional<DWORD> assumedPageCount;
     // The index, from 0, of the page's run. A run ends with a page that restarts the numbering.
     DWORD runIndex = 0;
@@ -131,8 +131,8 @@ private:
     void finaliseObjects(std::size_t index) const;
 
     std::vector<std::shared_ptr<PFPageFormatState>> states_;
-    // For each run, its number of pages when they were last counted. A page that now begins elsewhere gets
-    // its count from here.
+    // For each run of page numbers (`runIndex`), the number of its pages at the last count. New page states
+    // use it until the next count.
     std::vector<DWORD> runPageCounts_;
     bool isFinal_ = false;
 };

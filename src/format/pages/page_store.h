@@ -107,7 +107,7 @@ private:
     PagedDocument& document_;
     ObservedPtr<CZObjectWithDependencies> source_;
     const DSReportParameters* parameters_;
-    const RDFormulaFieldDefinition* selection_;  // only compared
+    const RDFormulaFieldDefinition* selection_;  // the selection formula of these pages, only compared
     PFPageList states_;
     PFPageCache pages_;
     PageImages images_;

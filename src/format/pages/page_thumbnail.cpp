@@ -19,7 +19,8 @@ void addWords(FieldWriter& writer, std::initializer_list<LONG> words) {
     for (const LONG word : words) writer.value(static_cast<WORD>(word));
 }
 
-// Returns a Windows metafile that only shows the packed bitmap. Its sizes count words of 16 bits.
+// Returns a Windows metafile that only shows the packed bitmap. Sizes in a metafile are numbers of 16-bit
+// words.
 std::vector<BYTE> metafileOfBitmap(std::span<const BYTE> packed, LONG width, LONG height) {
     constexpr WORD setWindowOrigin = 0x020B, setWindowExtent = 0x020C, stretchBitmap = 0x0F43, endOfFile = 0;
     constexpr DWORD headerSize = 9, pointRecordSize = 5, endRecordSize = 3;

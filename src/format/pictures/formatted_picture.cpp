@@ -30,8 +30,8 @@ ImageMode imageModeOf(const FormatRegistry& registry, DWORD kind) {
     return registry.options().lookup(kind, mode) ? ImageMode{mode} : ImageMode::both;
 }
 
-// Returns the margins with which a photograph that was turned upright keeps its proportions. Cameras store
-// such photographs on their side, but a field has the same frame for all.
+// Returns the margins that centre a picture in its frame without stretching it. Used for photographs that
+// were turned upright, because their frame may be designed for wide ones.
 PictureCrop marginsWithin(const SIZE& picture, const SIZE& frame) {
     const auto margin = [](LONG length, LONG otherLength, LONG framed, LONG otherFramed) {
         return std::min(0, (length - mulDiv(otherLength, framed, otherFramed)) / 2);
@@ -47,9 +47,8 @@ bool keepsAllPixels(const RDReportObject& object) {
     return (main ? main : report)->keepImageColourDepth;
 }
 
-// Returns the size in pixels below which the picture needn't be decoded: twice the resolution of print,
-// because a whole number of these pixels is later merged into each printed one. Returns 0 if the picture's
-// own size is needed.
+// Returns the size in pixels to which the picture may be reduced while it is decoded; 0 if all its pixels are
+// needed. This is twice the resolution of print, because `keepPrintedPixels` can only merge whole pixels.
 SIZE enoughPixels(const RDBlobFieldObject& object) {
     if (!object.crop().isWhole() || object.getObjectFormat().mayGrow() || keepsAllPixels(object)) return {};
     constexpr LONG pixelsPerInch = 600;
@@ -95,8 +94,8 @@ void PFFormattedPictureObject::show(PictureObject picture, bool takesPictureSize
 }
 
 RECT PFFormattedPictureObject::wholeRect(const RECT& shown) const {
-    // Fills the frame exactly with an uncropped picture. Doesn't use its scales, because they are rounded to
-    // thousandths, which would be visible if a large picture is shown small.
+    // Fills the frame exactly with an uncropped picture. Doesn't use the scales in `crop_`, because they are
+    // rounded to thousandths, which would be visible if a large picture is shown small.
     return fillsFrame_ && crop_.isWhole() ? shown : crop_.getFullRect(shown, shown_.size);
 }
 

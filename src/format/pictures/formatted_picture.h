@@ -29,7 +29,7 @@ public:
 
     // Whether there is anything to show.
     virtual bool hasImage() const { return static_cast<bool>(shown_); }
-    // Returns the packed bitmap if the object shows nothing else and shows it whole; otherwise null.
+    // Returns the packed bitmap if the object shows all of it and nothing else; otherwise null.
     virtual GlobalBlockPtr getImageHandle() const;
     virtual bool hasMetafileForm() const { return static_cast<bool>(shown_.picture.metafile); }
     // Returns the page option that decides whether images of this kind of object are written as bitmaps or

@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// Colours are in the form of `Bitmap` pixels.
+// A palette with a limited number of colours that represent all the colours added. Colours are in the form of
+// `Bitmap` pixels.
 class OctreeQuantizer {
 public:
     // Treats colours as equal if the first `colourBits` bits (at most 8) of each channel agree.

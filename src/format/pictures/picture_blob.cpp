@@ -114,7 +114,7 @@ PictureObject readPresentation(FieldReader& reader) {
 }
 
 PictureObject readOleField(BlobBytes bytes) {
-    // The field's header ends with the name of the object's class.
+    // Skips the header, which ends with the name of the object's class.
     const WORD nameLength = FieldReader(partOf(bytes, 10)).value<WORD>();
     const WORD nameOffset = FieldReader(partOf(bytes, 14)).value<WORD>();
     FieldReader reader(partOf(bytes, std::size_t{nameOffset} + nameLength));

@@ -31,14 +31,14 @@ class RDReportObjectFormatInstance;
 class RDSectionOptionsInstance;
 struct TextStyle;
 
-// What the page's record says about the view.
+// The last page of the view that is known so far. Viewers find it in the data of each page.
 struct KnownPages {
     DWORD lastPageNumber = 0;
     bool isLastPageKnown = false;
 };
 
-// Used for one page, which must outlive it. The functions that find numbers return -1 for anything that
-// wasn't registered.
+// The formats and objects of one page with their numbers, and the stream to which the page is written. The
+// page must outlive the registry. Functions that find a number return -1 for anything that wasn't registered.
 class FormatRegistry : public TslvStream {
 public:
     struct GroupEntry {
@@ -158,7 +158,7 @@ private:
     ErrorNumber writePageGeometry(const PFFormattedPage& page, const KnownPages& known);
     ErrorNumber writeMainPage(const PFFormattedPage& page, const KnownPages& known);
     ErrorNumber writeSubreportPages();
-    // page_images.cpp
+    // Defined in page_images.cpp.
     ErrorNumber writeImages(RDReportDefinition& report);
     ErrorNumber writeImageRecords(RDReportDefinition& main, const RDReportDefinition& report, LONG number);
     ErrorNumber writeImage(RDReportDefinition& main, const PFFormattedPictureObject& object, LONG index);
@@ -182,8 +182,8 @@ private:
     LastField* askedField_ = nullptr;
     std::vector<GroupEntry> groupPaths_;
     std::unordered_map<const PFFormattedPageContent*, LONG> groupPathNumbers_;
-    // The path and text of the group that contains the last added one. It usually contains the next one as
-    // well.
+    // The path and text of the group that contains the last group added. Usually, it contains the next group
+    // as well.
     GroupPath outerPath_;
     CString outerPathText_;
 

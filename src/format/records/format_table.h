@@ -10,7 +10,8 @@
 
 namespace varnock {
 
-// Identifies things by their addresses, so they must not move while the table is used.
+// A table of things and their numbers. It identifies things by their addresses, so they must not move while
+// the table is used.
 template <class Thing>
 class FormatTable {
 public:

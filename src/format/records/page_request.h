@@ -15,8 +15,8 @@ struct PageRequestContext {
 
     std::vector<LONG> groupPath;
     CString groupName;
-    // Keys that identify the group even if another one has its path after changes. Empty if a host gives only
-    // the path.
+    // Keys that identify the group. The request fails if `groupPath` now leads to a group with other keys.
+    // Empty if a host gives only the path.
     std::vector<BYTE> groupKeys;
     WORD drillDownLevel = 1;
     // The name of a subreport that is shown by itself.
@@ -38,7 +38,7 @@ struct PageRequestContext {
     }
 };
 
-// Identifies the sender of a request. The page data returns it.
+// The sender of a request, as it is written into the page data.
 struct RequestOrigin {
     enum class Kind : WORD { page = 94, groupTree = 404 };
 
@@ -53,7 +53,7 @@ struct RequestOrigin {
 namespace pageOption {
 
 inline constexpr DWORD image = 1;
-inline constexpr DWORD bitmapImages = 0x0101;  // page data has no other kind of images
+inline constexpr DWORD bitmapImages = 0x0101;  // the only kind of images that is supported
 
 inline constexpr DWORD values = 2;
 inline constexpr DWORD rawValues = 0x01;
@@ -62,8 +62,8 @@ inline constexpr DWORD richStrings = 0x04;
 inline constexpr DWORD markedObjectsOnly = 0x08;
 inline constexpr DWORD uncountedStrings = 0x20;
 inline constexpr DWORD textsOnly = 0x40;  // omits images and other data that readers of texts don't need
-// Includes texts and fields, also fields with pictures, that are invisible now but not in every record. Also
-// writes the whole texts of fields that show only some of their lines.
+// Includes texts and fields that are invisible here but may be visible for other records, so that a table can
+// have empty cells for them. Also writes the whole texts of fields that show only some of their lines.
 inline constexpr DWORD emptyCells = 0x80;
 
 inline constexpr DWORD placeholders = 3;

@@ -109,8 +109,8 @@ ErrorNumber PFSectionFormatter::findContents(bool& showsAnything) {
     return errors::none;
 }
 
-// Finds out whether the object is visible. Evaluates only the formats of subreports, grids and charts, unless
-// the section may be suppressed as blank.
+// Finds out whether the object is visible. For subreports, grids and charts, only evaluates their formats,
+// unless the section may be suppressed as blank.
 ErrorNumber PFSectionFormatter::findIfSeen(RDReportObject& object, bool& isSeen) {
     FormatArguments arguments = argumentsFor(nullptr);
     arguments.bottomLimit = std::max(remaining_, limit_);
@@ -234,9 +234,9 @@ ErrorNumber PFSectionFormatter::makeObject(RDReportObject& object, const FormatA
     return error ? setError(objectNotFormatted, error) : errors::none;
 }
 
-// Whether a visible part of the object is beyond the page, so that the object must be split or moved to the
-// next one. Ignores `limit_`: otherwise, an object that overlaps the top of a moved one would have to move as
-// well, and so on up to the top of the page.
+// Whether a visible part of the object extends beyond the page, so that the object must be split or moved to
+// the next page. Objects may extend beyond `limit_`, the top of the highest object that moves: otherwise,
+// they would move as well, and might in turn move objects further up.
 bool PFSectionFormatter::passesPage(const PFFormattedReportObject& object) const {
     return object.isSplitAtBottom() || object.needsNewPage() ||
            (object.getBorderRect().bottom > request_.room.cy && object.isSeen(cursor_));

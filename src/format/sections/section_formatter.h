@@ -47,15 +47,15 @@ struct SectionResult {
     std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
 };
 
-// Used for one request.
+// The formatter of a single section. Each request needs a new one.
 class PFSectionFormatter {
 public:
     PFSectionFormatter(RecordCursor& cursor, FormatEnvironment& environment, const SectionRequest& request);
 
     ErrorNumber formatSection(SectionResult& result);
 
-    // Finds out whether the section would show anything. If it may be suppressed as blank, ignores what can't
-    // prevent this, such as its background. Formats only as many objects as necessary.
+    // Finds out whether the section would show anything. If it may be suppressed as blank, only its objects
+    // count, not its background, lines and boxes. Formats only as many objects as necessary.
     ErrorNumber findContents(bool& showsAnything);
 
 private:

@@ -14,8 +14,8 @@ namespace varnock {
 
 namespace {
 
-// Whether any of the formulas may change variables. Includes all formulas that need print time, because they
-// may call functions of user libraries, whose state is stored with the variables.
+// Whether any of the formulas may change variables. Includes all formulas that can only run while records are
+// printed, because they may call functions of user libraries, whose state is stored with the variables.
 bool mayChangeVariables(const FieldCollector& collected) {
     return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
         const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
@@ -65,7 +65,8 @@ bool hasSectionsThatFollowPageCount(const RDReportObject& object) {
 }
 
 // Whether the number of pages may decide if the section is shown, how high it is, or what continues on later
-// pages. The rest of a divided object is stored while pages are counted, with the number known then.
+// pages. The latter includes divided objects that print this number: their rest is stored while pages are
+// counted, before the number is final.
 bool followsPageCount(RDSection& section) {
     const RDSectionOptions& options = section.ownOptions();
     const bool mayBeLeftOut =

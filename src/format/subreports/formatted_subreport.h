@@ -56,7 +56,8 @@ public:
     bool hasContentOnPage() const override { return page_ != nullptr; }
     void drawContent(CZDrawContext& context, POINT origin) const override;
 
-    // Positions are the numbers of the subreport's objects in reading order.
+    // Searches the subreport's objects, which are numbered in reading order, from the number `position` on.
+    // Sets `position` to the number of the object that shows the text.
     bool findText(const TextSearch& search, LONG& position) const override;
     // Returns null if only the frame is on this page.
     const PFFormattedPage* subreportPage() const noexcept { return page_.get(); }

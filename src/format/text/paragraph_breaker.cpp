@@ -167,7 +167,8 @@ std::size_t ParagraphBreaker::findBreak(std::size_t start, std::size_t overflow,
         inValue = std::max(inValue, at);
     }
     if (!opensLine) return start;
-    // Divides a word that is wider than the line, but before a value rather than inside it.
+    // Divides a word that is wider than the line, but if possible before a number, date or time and not
+    // inside it.
     if (const StyledParagraph::Value* const value = valueAround(overflow)) {
         if (value->begin > start && shaped_.widthOf(value->begin, value->end) <= room)
             overflow = value->begin;

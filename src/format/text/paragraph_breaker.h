@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// Every line takes at least one tab or cluster, however narrow the box.
+// Breaks paragraphs into lines. Every line takes at least one tab or cluster of characters, however narrow
+// the box.
 class ParagraphBreaker {
 public:
     ParagraphBreaker(ScriptTextLayout& layout, CZDrawContext& context, LONG width)

@@ -7,7 +7,8 @@
 
 namespace varnock {
 
-// Widths are in the units of the measuring context.
+// A paragraph that is divided into items, with the glyphs of each. Widths are in the units of the measuring
+// context.
 class ShapedParagraph {
 public:
     // A part with one style, script and direction. A tab is an item of its own, without glyphs.
@@ -24,8 +25,8 @@ public:
     ErrorNumber shape(const StyledParagraph& paragraph, CZDrawContext& context);
 
     const TextParts<Item>& items() const noexcept { return items_; }
-    // Determines the width of each unit. Must be called before any glyphs are taken. Until then, only a
-    // paragraph with a single item has a width, and only as a whole.
+    // Determines the width of each UTF-16 unit. Must be called before any glyphs are taken. Without this
+    // call, `widthOf` returns the width of the whole first item.
     void measureUnits();
     // Returns the width of one unit. A cluster, whose units are drawn together, has its whole width at its
     // first unit.
@@ -37,7 +38,7 @@ public:
 
 private:
     // Divides the paragraph into items with glyphs. Returns false if this fails. Without `scripts`, it also
-    // fails for a text that must be shaped.
+    // fails for characters that must be joined, stacked or written from right to left.
     bool cutIntoItems(const StyledParagraph& paragraph, std::span<const TextItem> scripts,
                       CZDrawContext& context);
 

@@ -15,7 +15,8 @@ namespace varnock {
 class RDTextContent;
 enum class TextFormat : LONG;
 
-// Reuses memory for single parts, because most texts in a list have one paragraph in one style.
+// A vector for the parts of a text. It reuses memory for single parts, because most texts in a list have one
+// paragraph in one style.
 template <class Part>
 using TextParts = std::vector<Part, ReusedAllocator<Part, 1000>>;
 
@@ -39,8 +40,7 @@ struct StyledParagraph {
         bool hasHardBlanks;
     };
     std::vector<Value> values{};
-    // Whether the paragraph continues the value of a field after a line break, so that no paragraph of the
-    // design begins here.
+    // Whether the paragraph comes from a line break in a field's value and not from the design.
     bool goesOnWithValue = false;
 };
 
@@ -58,16 +58,16 @@ public:
     // and hosts, for which nobody has set a direction in the format.
     void beginParagraph(const ParagraphFormat& format, const TextStyle& style, bool followsLetters = false);
     void removeLastParagraph() { paragraphs_.pop_back(); }
-    // Marks the paragraphs from `first` on as begun by the value that was appended last.
+    // Marks the paragraphs from `first` on as coming from line breaks in a field's value (`goesOnWithValue`).
     void setGoesOnWithValue(std::size_t first);
     // Appends to the last paragraph. Each line break begins a new paragraph with the same format; CR and LF
     // together are one line break.
     void append(TextView text, const TextStyle& style);
     // Marks the last `length` characters as one value, without the blanks at its ends.
     void keepTogether(std::size_t length, bool hasHardBlanks);
-    // Like `append`, for a text that may be RTF or HTML. Its first paragraph is appended to the last
-    // paragraph, unless that is empty. HTML changes only the formats that its markup names. A text that can't
-    // be read as either is appended unchanged.
+    // Appends a plain, RTF or HTML text. RTF or HTML that can't be read is appended as plain text. The first
+    // paragraph continues the last one, unless that is empty. HTML changes only the formats that its markup
+    // names.
     void appendInterpreted(TextView text, TextFormat format, const TextStyle& style,
                            RDReportDefinition& report);
 

@@ -41,8 +41,8 @@ LONG roomBesideLine(const ScriptTextLayout::Line& line, LONG boxWidth) {
     return boxWidth - line.startX - line.width - indent;
 }
 
-// Returns how far the letters extend below the baseline, without the leading, for which a box of one line may
-// have no room.
+// Returns how far the letters extend below the baseline. Excludes the leading, because a box of one line may
+// have no room for it.
 LONG descentOfLetters(const ScriptTextLayout& layout, const ScriptTextLayout::Line& line) {
     LONG descent = 0;
     for (const ScriptTextLayout::Piece& piece : layout.piecesOf(line))

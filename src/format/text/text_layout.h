@@ -26,7 +26,8 @@ struct LineRange {
 // Captions of subreports have records of their own.
 enum class TextRecordFamily { usual, caption };
 
-// Lengths are twips unless they are said to be the printer's units.
+// The lines of a text, with the glyphs of each. Lengths are twips unless they are said to be the printer's
+// units.
 class ScriptTextLayout final : public RDTextLayout, public ReusedMemory<ScriptTextLayout, 1000> {
 public:
     // Characters of one style and one direction.

@@ -1,4 +1,4 @@
-// The lines of a layout in page data.
+// Writes the lines of a text as page data, which viewers read (docs/page-data.md).
 #include <algorithm>
 
 #include "format/records/format_registry.h"
