@@ -40,8 +40,7 @@ std::size_t discreteCount(const DSPromptingVarValue* values) {
 std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinition& parameter) {
     const auto& document = static_cast<DataDocument&>(documentOf(parameter));
     std::vector<DSPromptingVarValue*> found;
-    // Searches two runs, because a subreport that was printed alone has a run of its own in addition to its
-    // main report's.
+    // Searches the main report's run and, for a subreport that was printed alone, the subreport's own run.
     for (const DataDocument* owner : {&std::as_const(document.rootData()), &document}) {
         const auto* run = document.getSharedObjectPool().findParametersRef(*owner, true, true);
         const auto* set = run ? run->parameters().findParameterSet(&document) : nullptr;
@@ -51,16 +50,16 @@ std::vector<DSPromptingVarValue*> findAllValues(const RDPromptingVarFieldDefinit
     return found;
 }
 
-// When the values of a main report's parameter are replaced or deleted, withdraws the same values from
-// subreport parameters of the same name: both were most likely meant to select the same records. Keeps values
-// that the host has set in the subreport since the last run.
+// When values of a main report's parameter are replaced or deleted, withdraws them from subreport parameters
+// with the same name and values, which were most likely meant to select the same records. Keeps values that
+// the host has set in the subreport since the last run.
 class ValueGivenUp {
 public:
     explicit ValueGivenUp(const RDPromptingVarFieldDefinition& parameter)
         : parameter_(parameter), type_(parameter.valueType()) {
         const std::vector<DSPromptingVarValue*> own = findAllValues(parameter);
-        // Copies the values, to compare them after the change, only if a subreport's parameter has as many.
-        // Otherwise, adding thousands of values one by one would be slow.
+        // Copies the old values for a comparison only if a subreport's parameter has the same number of
+        // values. Otherwise, adding thousands of values one by one would be slow.
         const auto mayBeSame = [&](const DSPromptingVarValue* values) {
             return values->getValueCount() == own.front()->getValueCount();
         };

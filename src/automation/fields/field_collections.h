@@ -1,4 +1,4 @@
-// The collections of a report's fields, one for each kind. Each call makes a new one.
+// The collections of a report's fields, one for each kind. Each function returns a new collection object.
 #pragma once
 
 #include "foundation/automation/collection.h"

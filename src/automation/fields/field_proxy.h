@@ -1,4 +1,4 @@
-// The members of all fields. Each kind of field derives its members and its proxy from these.
+// Base classes for the automation objects of fields, with the members that all kinds of fields have.
 #pragma once
 
 #include "automation/fields/field_definitions_faces.h"

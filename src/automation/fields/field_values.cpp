@@ -10,7 +10,8 @@ namespace varnock {
 
 namespace {
 
-// Hosts number the types from 1, without the engine's gap before the types of pictures.
+// The differences between the hosts' numbers for types and those of `ValueType`. Types of pictures have
+// another difference, because only `ValueType` has a gap before them.
 constexpr LONG plainTypeOffset = host::qvInt8sField - static_cast<LONG>(ValueType::int8s);
 constexpr LONG pictureTypeOffset = host::qvBitmapField - static_cast<LONG>(ValueType::bitmap);
 

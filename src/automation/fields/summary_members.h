@@ -10,11 +10,11 @@ inline constexpr Outcome unsuitableSummaryType = Outcome::message(31442);
 
 // Whether the total can have this type for the field. Without a field, any type is allowed.
 bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition* field);
-// Returns the field with FieldClaim::use, which compiles a formula, so that its type and operands are known.
-// Refuses a field that depends on the total, with E_INVALIDARG.
+// Returns the field that the argument names. The result's claim (`FieldClaim::use`) compiles a formula, so
+// that its type and operands are known. Refuses a field that depends on the total, with E_INVALIDARG.
 FieldReference operandFor(RDSummaryFieldDefinitionBase& total, const Argument& field);
-// Changes one setting of the summary. Formulas that contain the old summary then look for another one, and
-// the changed one is deleted if nothing else uses it.
+// Changes one setting of the summary. Formulas that name the summary by its old settings, such as
+// Sum({Orders.Price}), then use another summary. If nothing else uses the changed one, it is deleted.
 template <class Value>
 void changeSummary(RDSummaryFieldDefinitionBase& total, Value SummarySettings::*member,
                    std::type_identity_t<Value> value, ReportChange told) {

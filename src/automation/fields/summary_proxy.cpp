@@ -32,8 +32,8 @@ namespace {
 
 constexpr DWORD percentageOfRows = 1;
 
-// Returns the group fields of a cross-tab or chart. The index of each is the number that `percentageOfLevel`
-// has for its group: 0 is the grand total, whose field is null.
+// Returns null for the grand total, then the group fields of the cross-tab or chart. `percentageOfLevel` is
+// an index in this list.
 std::vector<RDFieldDefinition*> groupFieldsAround(const RDSummaryFieldDefinition& summary) {
     std::vector<RDFieldDefinition*> fields{nullptr};
     if (const ReportValueGrid* values = summary.valueGrid()) {
@@ -91,7 +91,8 @@ private:
     std::unique_ptr<RDSummaryFieldDefinition> whole_;
 };
 
-// Changes the format in the field object and the cross-tabs that show the summary.
+// Adds a percent sign to the summary's values in its field object and in cross-tabs or, without `on`,
+// restores the default format.
 void formatPercentage(const RDSummaryFieldDefinition& summary, bool on) {
     const RDReportDefinition& report = reportOf(summary);
     if (RDFieldObject* shown = report.findFieldObject(summary))

@@ -19,7 +19,8 @@ ConditionId servedCondition(const ObjectConditions& conditions, const Argument& 
     return option;
 }
 
-// Returns null for options whose formulas the object stores itself.
+// Returns the part of the object's format that stores the option's formula. Null if the object itself stores
+// it.
 RDFormatOptionsBase* conditionRecordToChange(RDReportObject& object, ConditionId option) {
     auto* const field = objectCast<RDFieldObject>(&object);
     switch (describeCondition(option).record) {

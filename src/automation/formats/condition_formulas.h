@@ -1,4 +1,5 @@
-// The formulas that decide options: finds them by the names and numbers of hosts, and reads and writes them.
+// Reads and writes the formulas that decide options. Hosts select an option by the name or number of its
+// condition type.
 #pragma once
 
 #include "automation/frame/arguments.h"

@@ -108,7 +108,8 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
     owner.changeFormat([&](RDFieldFormat& format) {
         format.date() =
             (form == host::qvUseWindowsLongDate ? defaults.systemLongDateFormat() : system).date();
-        // Uses the system's defaults again. For a date with a time, does so only if the time has them, too.
+        // The date has the system's format now. Uses the system's defaults again, unless the field also shows
+        // a time in another format.
         constexpr DWORD allOptions = 0xFFFFFFFF;
         const bool hasUsersTime = !format.time().isOptionValueDifferent(allOptions, system.time());
         if (type == ValueType::date || (type == ValueType::dateTime && hasUsersTime))

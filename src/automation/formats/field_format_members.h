@@ -62,7 +62,8 @@ using Text = RDStringFieldFormatInstance;
 
 inline constexpr FormatPart<RDCommonFieldFormat> common{Defaults::stay};
 inline constexpr FormatPart<RDNumericFieldFormat> number{Defaults::end};
-// Ends the use of regional settings for amounts, because those of another user could cut off or round them.
+// For amounts, even setting the current value ends the use of regional settings, because the settings of
+// another user could round the amounts or cut off their decimals.
 inline constexpr FormatPart<RDNumericFieldFormat> decimals{Defaults::end, Defaults::endForCurrency};
 inline constexpr FormatPart<RDNumericFieldFormat> numberSign{Defaults::end, Defaults::end};
 inline constexpr FormatPart<RDNumericFieldFormat> symbol{Defaults::endForCurrency};
@@ -74,7 +75,8 @@ inline constexpr FormatPart<RDTimeFieldFormat> time{Defaults::end};
 inline constexpr FormatPart<RDTimeFieldFormat> timeForm{Defaults::end, Defaults::end};
 inline constexpr FormatPart<RDStringFieldFormat> text{Defaults::stay};
 
-// The type or position of the currency symbol. Also updates the symbol's text if that is the default one.
+// An option for the type or position of the currency symbol. A change of the option also adapts the symbol's
+// text if that is the default one.
 template <class Value>
 struct SymbolOption : Plain<Number, Value> {
     constexpr SymbolOption(Value Number::*option) : Plain<Number, Value>{option} {}

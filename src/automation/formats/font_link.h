@@ -10,8 +10,8 @@ namespace varnock {
 class CZCOMObject;
 class RDSection;
 
-// A base class of the automation object. The font object doesn't keep the automation object alive. It always
-// has the report's current font, even if something else has changed that.
+// A base class for automation objects with a font. The font object doesn't keep the automation object alive.
+// It always has the report's current font, even if that was changed without the font object.
 class FontLink : private FontSource {
 public:
     FontLink(const FontLink&) = delete;

@@ -132,8 +132,8 @@ FieldReference fieldBehind(RDReportDefinition& report, IUnknown* object) {
     RDFieldManager& fields = *report.getFieldManager();
     if (!summary || std::ranges::count(fields.getFields(FieldKind::summary), field) > 0)
         return FieldReference(field, FieldClaim::observe);
-    // Finds or creates an equal summary in the report, because the parts of a percentage, which hosts can
-    // read, aren't fields of the report.
+    // Hosts can get the two totals that a percentage compares, which aren't fields of the report. Returns an
+    // equal summary of the report instead, and creates it if necessary.
     check(fields.getOrCreateSummaryField(summary->settings(), field));
     return FieldReference(field, FieldClaim::hold);
 }
@@ -182,7 +182,8 @@ CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
         clearCurrentError();
         return beginning + howFieldsAreGiven;
     }
-    // Includes the compiler's error, such as a missing group, because the total may be written correctly.
+    // Adds the compiler's error, such as a missing group: if the total is written correctly, the advice alone
+    // doesn't help.
     return beginning + (error ? describeError(*ensureCurrentError(error)) + u" " : CString()) +
            howTotalsAreGiven;
 }

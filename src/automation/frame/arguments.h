@@ -89,7 +89,7 @@ Narrow narrowed(Wide value) {
 std::size_t placeOf(LONG position, std::size_t count, Outcome failure = DISP_E_BADINDEX);
 
 void requireMember(const EnumerationDescription& enumeration, LONG value, Outcome failure);
-// Refuses values that aren't members of their enumeration, which must be one of `host`.
+// Refuses values that aren't members of their enumeration, which must be from the namespace `host`.
 template <class Enumeration>
 void requireMember(Enumeration value, Outcome failure = E_INVALIDARG) {
     requireMember(describe(value), value, failure);

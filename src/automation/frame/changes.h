@@ -26,8 +26,8 @@ void requireEditable(const RDSection& section);
 // Notifies views and hosts of a change, and marks the report as modified. A running job keeps its data and
 // pages.
 void announce(RDReportDocument& document, ReportChange change, CZChangeData* record = nullptr);
-// Announces a change of one object, after settling it (`RDReportObject::settle`). Does nothing in the format
-// event of its section.
+// Brings the object into its final state (`RDReportObject::settle`), then announces its change. Does nothing
+// in the format event of the object's section.
 void announce(RDReportObject& object, ReportChange change, CZChangeData* record = nullptr);
 // Marks the report as modified after a change of which hosts aren't notified.
 void markChanged(RDReportDocument& document);

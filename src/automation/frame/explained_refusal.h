@@ -8,7 +8,7 @@
 namespace varnock {
 
 struct ExplainedRefusal {
-    // Does the same as Outcome::report, and appends the advice to the outcome's own text, if it has one.
+    // Returns the outcome's result code for the host, and sets error information that ends with the advice.
     HRESULT report(const IID& calledInterface) const noexcept;
 
     Outcome outcome;

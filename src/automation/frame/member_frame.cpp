@@ -13,8 +13,8 @@ Call::Call(CCmdTarget& object, const IID& calledInterface) noexcept
     } else {
         initPerThread();
     }
-    // Clears the error information of earlier calls, which hosts could take for that of this call. It can't
-    // be cleared later, because a job sets its own and returns only a plain code.
+    // Clears the error information of earlier calls, which hosts could take for that of this call. Doesn't
+    // wait until the member fails, because a failed job has already set error information by then.
     setErrorInfo(nullptr);
     object_.externalAddRef();
 }

@@ -8,8 +8,8 @@
 
 namespace varnock::frame {
 
-// The scope of one call by a host. Gives the thread its context, sets earlier errors aside, and keeps the
-// object alive until the end, even if event handlers release it.
+// The scope of one call by a host. Creates the thread's `CZThreadContext` if it has none, sets earlier errors
+// aside, and keeps the object alive until the end, even if event handlers release it.
 class Call {
 public:
     Call(CCmdTarget& object, const IID& calledInterface) noexcept;

@@ -13,11 +13,12 @@ class [[nodiscard]] Outcome {
 public:
     // A plain code, without error information.
     constexpr Outcome(HRESULT result = S_OK) noexcept : number_(result) {}
-    // An error of the engine, described by its innermost cause that has a message. `errors::none` is success.
+    // An error of the engine. Hosts get the code and text of its innermost cause that has a message.
+    // `errors::none` is success.
     constexpr Outcome(ErrorNumber error) noexcept : Outcome(Kind::engineError, error) {}
     // An error that the member itself has found, described by the message with this number.
     static constexpr Outcome message(ErrorNumber id) noexcept { return {Kind::message, id}; }
-    // An error of the engine, described by its innermost cause even if that has no message.
+    // An error of the engine. Hosts get the code of its innermost cause, even if that cause has no message.
     static constexpr Outcome rootCause(ErrorNumber error) noexcept { return {Kind::rootCause, error}; }
 
     constexpr bool isFailure() const noexcept {

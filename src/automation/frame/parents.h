@@ -1,5 +1,5 @@
-// Bases of wrappers and collections, which say what these represent. None of them points to a model object,
-// so they may outlive it.
+// Base classes that say what a wrapper or collection represents. They don't point to the model object, which
+// may be deleted before the wrapper.
 #pragma once
 
 #include "automation/frame/outcome.h"

@@ -23,7 +23,7 @@ namespace frame {
 // The result of a member that always refuses.
 struct NoResult {};
 
-// Return the object's interface with a new reference. For a model object, it is that of its proxy.
+// Return the object's interface with a new reference. For a model object, return its proxy's interface.
 void* interfaceOf(CZObjectWithProxy& model, const IID& id);
 void* interfaceOf(CCmdTarget& object, const IID& id);
 void* interfaceOf(IUnknown& object, const IID& id);
@@ -76,7 +76,7 @@ HRESULT storeFlag(VARIANT_BOOL* out, Value&& value) {
 
 }  // namespace frame
 
-// An `out` parameter. It can be set once, to anything that a result of its type can be.
+// An `out` parameter of a member. `set` converts a value like a member's result, and may be called only once.
 template <class T>
 class Out {
 public:

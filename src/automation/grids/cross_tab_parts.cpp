@@ -89,7 +89,8 @@ struct CrossTabGroupMembers {
         });
     }
 
-    // Groups by value have no condition: hosts read qvGCDaily, and may set any condition.
+    // Texts and numbers always form a group for each value: hosts read qvGCDaily, and any condition that they
+    // set is ignored.
     static host::QVGroupCondition Condition(CrossTabGroupPlace& place) {
         return isGroupedByValue(place.options()) ? host::qvGCDaily : groupConditionOf(place.options());
     }
