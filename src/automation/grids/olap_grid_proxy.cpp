@@ -1,4 +1,4 @@
-// An OLAP grid, of which hosts see only the members that all objects have.
+// An OLAP grid, as hosts see it: it has only the properties and methods that all report objects have.
 #include "automation/formats/condition_types_interfaces.h"
 #include "automation/grids/cross_tabs_faces.h"
 #include "automation/objects/report_object_proxy.h"

@@ -97,7 +97,7 @@ struct SubreportLinksMembers : CollectionMembers {
         RDFieldDefinition* const compared = parameter ? nullptr : field.get();
         if (compared) {
             parameter = &createLinkParameter(*subreport.getFieldManager(), *mainField.get());
-            // Ignores errors of the selection, which a run reports.
+            // Ignores an error in the subreport's selection, because the next run reports it.
             addLinkSelection(subreport, *compared, *parameter).ignore();
             subreport.document()->noteUnsavedChange();
         }
@@ -132,7 +132,8 @@ struct SubreportLinksMembers : CollectionMembers {
         parameter.set(nullptr);
         // Keeps the link's parameter if the subreport uses it for something else, too.
         if (made && made->useCount() == 0) inner.getFieldManager()->deleteField(*made.get());
-        // Keeps parameters that the database defines in use, even if only the link used them.
+        // Marks the database's own parameters as used again, because the database needs their values even
+        // without the link.
         inner.getFieldManager()->refreshParameters(false).ignore();
         markChanged(subreport);
     }

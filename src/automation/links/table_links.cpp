@@ -96,8 +96,8 @@ const QETableRef& resolveLinkTable(const DBDatabaseDefinition& database, IDataba
     return existing(database.findTableByAlias(name.view()), DISP_E_PARAMNOTFOUND);
 }
 
-// Returns the index of a column in the table. It is given by its position, from 1, or as a field of the
-// report, of which only the column's name matters.
+// Returns the index of a column in the table. `given` is the column's position, from 1, or a field of the
+// report. Of a field, only the column's name matters.
 std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table, const Argument& given,
                              Outcome unknown) {
     if (const std::optional<LONG> position = given.find<LONG>())
@@ -130,7 +130,8 @@ std::vector<std::size_t> resolveLinkFields(RDReportDefinition& report, const QET
     return places;
 }
 
-// Ends a change of the links, so that the records are read again.
+// Completes a change of the links: marks the report as changed, and makes the next run read the records
+// again.
 void noteNewLinks(DBDatabaseDefinition& database) {
     endTableChange(database);
     markChanged(database.document());

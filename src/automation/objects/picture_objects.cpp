@@ -1,4 +1,4 @@
-// Pictures, as hosts see them: those stored in the report, and those of a column.
+// Pictures, as hosts see them: those stored in the report, and those read from a database column.
 #include <cmath>
 
 #include "automation/formats/condition_types_interfaces.h"
@@ -27,7 +27,8 @@ void applyCrop(RDGraphicObject& picture, const PictureCrop& crop) {
     announceNewRect(existing(living.get()), oldRect, wasFormatDependent);
 }
 
-// The width or height of a picture, with what is cut off at both ends.
+// One dimension of a picture: its width with the cropping on the left and right, or its height with the
+// cropping at the top and bottom.
 struct PictureAxis {
     // Returns the length of the whole picture at its natural size.
     std::int64_t wholeLength(const RDGraphicObject& picture) const {
@@ -112,7 +113,8 @@ struct OleObjectMembers : PictureMembers {
         object.temporaryPictureObject = given;
     }
 
-    // Accepts only picture files: no program may be started for a path that may come from the report's data.
+    // Accepts only picture files. Any other file would need the program that opens it, which is unsafe to
+    // start for a path that may come from the report's data.
     static void SetOleLocation(RDOleObject& object, TextView path) {
         constexpr Outcome invalidFileName = Outcome::message(30409);
         requireFormatEvent(object);

@@ -16,7 +16,7 @@ namespace {
 
 const ProxyRegistration<RDReportObject, RDReportObjectProxy> reportObjectRegistration;
 
-// Marks a change as made by a host, in the records of changes.
+// The flag in change records (`RDObjectRectChangeData`) for changes that a host has made.
 constexpr WORD changedByHost = 1;
 constexpr WORD rotationDegrees[] = {0, 90, 270};
 constexpr TextView tooShort = u"Lengths are twips, 1440 to the inch, and no object is shorter than 60.";
@@ -31,8 +31,8 @@ RDDrawingObject* drawingIn(RDReportObject& object) {
     return object.isDrawingObject() ? static_cast<RDDrawingObject*>(&object) : nullptr;
 }
 
-// Moves a line or box, which no format event can do. If it ends in another section, its end stays at the same
-// height there.
+// Moves a line or box. Refuses this during a job, even in format events. If the object ends in another
+// section, its end keeps its vertical position there.
 void moveDrawing(RDDrawingObject& drawing, POINT distance) {
     requireDesign(sectionOf(drawing));
     const POINT start = drawing.getPosition(), end = drawing.endPoint();
@@ -58,8 +58,8 @@ void keepGivenHeight(RDReportObject& object, bool isWidth) {
         field->keepHeight();
 }
 
-// Whether the object is a field of one line, or a text that is as large as its words. If such an object is
-// rotated, its width and height must be exchanged, or its words would be wrapped.
+// Whether the object is a field of one line, or a text with the size that was computed from its words. A
+// rotation must exchange the object's width and height, because its text would otherwise be wrapped.
 bool isAsLargeAsLines(const RDReportObject& object) {
     if (const auto* text = objectCast<const RDTextObject>(&object)) return isAsLargeAsWords(*text);
     const RDFontColour* const look = object.getFontColour();

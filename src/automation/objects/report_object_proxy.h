@@ -40,7 +40,7 @@ struct ObjectBorder {
     const RDAdornmentType& read(Owner& object) const { return object.getBorderFormat(); }
     void change(Owner& object, const std::function<void(RDAdornmentType&)>& apply) const;
 
-    // Whether even an unchanged value is refused while a job runs.
+    // If true, `admit` refuses calls during a job even if they don't change the value.
     bool admitsFirst = false;
 };
 

@@ -12,7 +12,8 @@ class RDSubreportObject;
 RDReportDocument& subreportOf(const RDSubreportObject& object);
 // Returns null if no subreport has this name. Case matters.
 RDReportDocument* findSubreportByName(const RDReportDocument& main, TextView name);
-// Returns a number from 01 to 99 as text, which tells equal names apart.
+// Returns a number from 1 to 99 with two digits, such as "07", to be appended to a name that is already
+// taken.
 CString twoDigits(int number);
 
 }  // namespace varnock

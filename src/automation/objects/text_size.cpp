@@ -13,8 +13,8 @@ namespace varnock {
 
 namespace {
 
-// Limits the height of a new text, which can continue on the next page. In a page header, it must leave room
-// on every page.
+// Returns the maximum height that is computed for a text. It is lower in page headers and footers, which must
+// leave room for the rest of each page.
 LONG highestNewText(const RDTextObject& text) {
     return sectionOf(text).code().kind == AreaPairKind::page ? 7200 : 100'000;
 }
@@ -23,8 +23,8 @@ LONG roomFor(std::int64_t length) {
     return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
 }
 
-// Returns the next tab stop after the words. Skips a stop just behind them, because pages round differently,
-// and the words may go beyond it there.
+// Returns the position of the next tab stop after `width`. Skips a stop that is only just beyond it, because
+// rounding may make the words slightly wider on pages.
 LONG nextTab(std::int64_t width) {
     constexpr LONG rounding = 3;
     const auto stop = ParagraphFormat().getNextTab(roomFor(width + rounding), longestLength);
@@ -32,7 +32,8 @@ LONG nextTab(std::int64_t width) {
 }
 
 SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font, LONG spacing, LONG highest) {
-    // Adds the space between lines (leading) if there are several. Otherwise, the last of many wouldn't fit.
+    // Includes the space between lines (leading) if the text has several lines. Otherwise, the last of many
+    // lines wouldn't fit.
     const bool hasMore = text.find(u'\n') != TextView::npos;
     const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
     SIZE size{};
@@ -132,7 +133,7 @@ bool hasLines(const RDTextObject& text) {
            !isTurned(text) && !text.isInFormatEvent();
 }
 
-// Whether the text is as high as its lines, so that nobody has set its height.
+// Whether the text still has the height that was computed from its lines.
 bool hasHeightOfLines(const RDTextObject& text) {
     const SIZE size = text.getSize();
     return hasLines(text) &&
@@ -183,7 +184,8 @@ bool changeWords(RDTextObject& text, const std::function<void()>& change) {
         change();
         return true;
     }
-    // Compares the object's size with `before`, too, because files don't store `sizeFromWords`.
+    // Computes the size of the words before the change, because `sizeFromWords` is unknown for texts from
+    // files.
     const SIZE before = sizeOfWords(text, text.isPlainText()), given = text.sizeFromWords(),
                size = turnedWith(text, text.getSize());
     const bool hadHeightOfLines = hasHeightOfLines(text);

@@ -30,7 +30,7 @@ CString CallLog::headerLine() const {
 }
 
 CallLogEntry::CallLogEntry(TextView function, const HostedReport& report, CallLog& log) {
-    // Writes nothing if the log contains only errors, because these entries never report one.
+    // Writes nothing if the log is limited to errors, because these entries always report success.
     if (log.destinations() == 0 || log.logErrorsOnly()) return;
     log_ = &log;
     function_ = function;

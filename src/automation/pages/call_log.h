@@ -16,7 +16,8 @@ protected:
     CString headerLine() const override;
 };
 
-// Logs one call of a member, in which it is a local variable. Costs almost nothing while the log is off.
+// Logs a call from its start to its end, as a local variable of the called function. Costs almost nothing
+// while the log is off.
 class CallLogEntry {
 public:
     CallLogEntry(TextView function, const HostedReport& report, CallLog& log = CallLog::instance());

@@ -12,7 +12,8 @@ namespace varnock {
 
 class CZTempFile;
 
-// Keeps a wrapper alive, and gives access to its `Place`, which says what the wrapper represents.
+// Keeps an object alive that a host sees, and gives access to its `Place`: what the object represents, such
+// as one view of the report.
 template <class Place>
 struct HeldPlace {
     Place* operator->() const noexcept { return place; }

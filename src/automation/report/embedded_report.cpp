@@ -55,7 +55,7 @@ HRESULT EmbeddedReport::Load(IStream* stream) {
             require(count <= block.size() && !file.write(block.data(), count), E_FAIL);
         }
         require(!file.close(), E_FAIL);
-        // The storage keeps the file's contents after its name is deleted.
+        // The storage can still read the contents after `file` has deleted them from the disk.
         CountedPtr<IStorage> storage;
         COleException::throwIfFailed(StgOpenStorage(
             file.name(), stgm::transacted | stgm::readWrite | stgm::shareExclusive | stgm::deleteOnRelease,

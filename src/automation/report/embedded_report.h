@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-// The report document with the interfaces that other software defines, for containers and development tools.
+// The report document with the standard COM interfaces for containers and development tools.
 class EmbeddedReport : public Implements<HostedReport, IPersistStorage, IPersistStreamInit, IOleObject,
                                          IProvideDynamicClassInfo, ISupportErrorInfo> {
 public:
@@ -20,7 +20,7 @@ public:
     HRESULT SaveCompleted(IStorage* storage) override;
     HRESULT HandsOffStorage() override;
 
-    // Containers can load a designer's file from a stream. Saving to a stream does nothing.
+    // Loads a whole report file from a stream. Saving to a stream does nothing.
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream*, BOOL) override { return S_OK; }
     HRESULT GetSizeMax(std::uint64_t* out) override;

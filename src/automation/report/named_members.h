@@ -22,8 +22,8 @@ public:
     std::optional<DISPID> findIdentity(TextView name);
     CZNamedObjectWithProxy* findObject(DISPID identity);
 
-    // Describes the class of this report, with the properties that only this report has. The description
-    // follows changes of the report, and keeps it open.
+    // Describes the class of this report, with a property for each section and object. The description is
+    // updated when the report changes, and keeps the report alive.
     CountedPtr<IClassInfo> describe();
     void noteChange(ReportChange change) noexcept;
     void noteOtherNames() noexcept;

@@ -64,7 +64,7 @@ void ReportJobMembers::Save(HostedReport& report, TextView path) {
 void ReportJobMembers::SaveAs(HostedReport& report, TextView path, host::QVReportFileFormat format) {
     requireNoJob(report);
     require(path.data(), E_POINTER);
-    // All formats give the same file.
+    // Only checks the format, because all formats give the same file.
     requireMember(format);
     Save(report, path);
 }

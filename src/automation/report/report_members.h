@@ -91,7 +91,8 @@ struct DatabaseSwitch {
     void operator()(RDReportDefinition& report, bool on) const;
 
     bool ReportDatabaseSettings::*member;
-    // None if the option changes which records are read: the saved records are then discarded.
+    // The change of which the report is notified when the option is set. If empty, the saved records are
+    // discarded instead.
     std::optional<ReportChange> announced;
 };
 
@@ -143,7 +144,7 @@ struct ReportOptionMembers {
     static void EnableGeneratingDataForHiddenObject(HostedReport& report, bool on);
     static bool SavePreviewPicture(HostedReport& report);
     static void SavePreviewPicture(HostedReport& report, bool on);
-    // These work even if the document has no report yet.
+    // The members for the formula syntax work even if the document has no report yet.
     static QVFormulaSyntax FormulaSyntax(HostedReport* report) { return report->getFormulaSyntax(); }
     static void FormulaSyntax(HostedReport* report, host::QVFormulaSyntax syntax);
     static QVFormulaSyntax LastGetFormulaSyntax(HostedReport* report) {

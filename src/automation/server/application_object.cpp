@@ -31,7 +31,7 @@ private:
 // Returns errors of the file itself as they are, and a single error for all faults in its contents.
 ErrorNumber openingErrorForHosts(ErrorNumber error, TextView path) {
     const ErrorNumber cause = ensureCurrentError(error)->rootCode();
-    // Storages return fileFailed for a damaged stream.
+    // Treats fileFailed as a fault in the contents, because a damaged stream causes this error, too.
     const bool isOfFile = cause.value() < errors::endOfFile.value() && cause != errors::fileFailed;
     if (isOfFile || isFailureOfMachine(cause)) return error;
     return setError(

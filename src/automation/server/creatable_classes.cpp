@@ -35,7 +35,8 @@ bool setDefaultValue(const CString& key, const CString& text) {
     return registry::setValue(key, {}, text);
 }
 
-// Keeps the keys of another kind of server that is registered for the same id.
+// Removes the class from the registry. If another server is registered for the class under `InprocServer`,
+// removes only the key of this library.
 bool unregisterClsid(const CLSID& id, bool& allRemoved) {
     const CString key = keyOfClass(id);
     allRemoved = !registry::text(key + u"\\InprocServer", {});

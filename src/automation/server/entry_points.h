@@ -10,10 +10,11 @@ extern "C" {
                                                                   const varnock::IID& id, void** out);
 // Returns S_OK if hosts have no references to objects of the library, otherwise S_FALSE.
 [[gnu::visibility("default")]] varnock::HRESULT DllCanUnloadNow();
-// Add the classes to the machine's settings, for hosts that know only their names, and remove them.
+// Register the library's classes in the machine's settings, so that hosts can create objects by the names of
+// their classes, or unregister them.
 [[gnu::visibility("default")]] varnock::HRESULT DllRegisterServer();
 [[gnu::visibility("default")]] varnock::HRESULT DllUnregisterServer();
-// Returns the text with this number in `out`, or null if there is none.
+// Returns the message text with this number in `out`, or null if there is none.
 [[gnu::visibility("default")]] varnock::HRESULT DLLGetDocumentation(varnock::IUnknown* typeLibrary,
                                                                     varnock::ITypeInfo* type,
                                                                     varnock::LCID locale,

@@ -9,8 +9,8 @@ namespace varnock {
 // become 0.
 std::vector<LONG> parseBranch(TextView branch);
 // Parses the description of a view. `subreportContext` is empty for the main report. For a subreport, it is
-// "any:name:page:x-y": any word, the subreport's name, and the place of its object. The path of the group
-// around the object may come before the page. Refuses other contexts with E_INVALIDARG.
+// "ignored:name:group:page:x-y", with the place where the subreport was opened; the path of the group there
+// may be left out. Refuses texts with fewer parts with E_INVALIDARG.
 PageRequestContext parseView(TextView branch, TextView subreportContext, TextView selection = {});
 
 }  // namespace varnock

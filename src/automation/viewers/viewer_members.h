@@ -18,7 +18,7 @@ public:
     SourceRequest(HostedReport& report, const IID& caller, std::int64_t cookie, TextView branch = {},
                   TextView subreportContext = {}, TextView formula = {});
 
-    // Viewer controls also send the unnamed parameters, which have no effect.
+    // Each of these answers one request of a viewer control. Unnamed parameters have no effect.
     template <bool keepsLines>
     void getPage(LONG page, std::int16_t);
     void getTotaller(TextView, LONG startingChild, std::int16_t levels, Argument nodeCounts);
