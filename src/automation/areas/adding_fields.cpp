@@ -49,7 +49,8 @@ SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     existing(reportOf(object).page().printer(), E_OUTOFMEMORY);
     LONG width = widthOfUsualValues(object, type, length);
     if (width > 0 && type == ValueType::string) {
-        // Widens short samples, which would be too narrow for a check mark or a Chinese name.
+        // Leaves room for up to four wide letters, because a short sample is too narrow for a check mark or a
+        // Chinese name.
         constexpr DWORD shortText = 4;
         const DWORD letters = std::max<DWORD>(length / sizeof(char16_t), 1) - 1;
         width = std::max(width, static_cast<LONG>(std::min(letters, shortText)) * font.height());
@@ -59,7 +60,7 @@ SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
 }
 
-// Whether the field shows names of groups that may differ from the values of the group's field.
+// Whether the field shows names that the report gives its groups, instead of the values that form the groups.
 bool givesOwnNames(const RDReportDefinition& report, const RDFieldDefinition& field) {
     const auto* const name = objectCast<RDGroupNameFieldDefinition>(&field);
     if (!name || !name->isReportGroup()) return false;
@@ -74,8 +75,8 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     // sample.
     constexpr double earlyFieldRoom = 1.35f;
 
-    // In a section of the report or a group, shows the summary of that section's records instead of the given
-    // one.
+    // If `given` totals the records of another group, shows the same total for the group or report to which
+    // this section belongs.
     RDFieldDefinition* shown = &given;
     if (section.isReportOrGroupSection()) check(findSummaryForSection(&given, section, shown));
     // Takes the field into use, because an unused formula has no type.
@@ -110,7 +111,8 @@ SamplePicture findSampleBlob(RDReportDefinition& report, RDFieldDefinition& fiel
         if (!bytes) continue;
         const PictureObject picture = pictureBlobToHandle(bytes->bytes());
         if (!picture) continue;
-        // Uses the landscape frame of the camera even for an upright photograph, which then gets margins.
+        // If a photograph lies on its side in the file, uses the size that it has there. The upright
+        // photograph then gets margins.
         const SIZE size = picture.size;
         return {bytes, picture.wasSideways ? SIZE{size.cy, size.cx} : size};
     }

@@ -273,8 +273,8 @@ void AddingMembers::DeleteObject(RDSection& section, Argument given) {
     if (RDReportObject* heading = findFieldHeading(section, *object.get()))
         report.deleteObject(*heading, false);
     if (object) report.deleteObject(*object.get(), false);
-    // Fits all sections, because the object's heading, the end of a box or a chart of a cross-tab may have
-    // been in other sections.
+    // Adjusts the heights of all sections, because other sections may have lost something, too: the heading
+    // of a field, the lower end of a box, or the chart that showed a cross-tab.
     for (std::size_t i = 0; living && i < report.sections().size(); ++i) fitSection(*report.sections()[i], 0);
 }
 

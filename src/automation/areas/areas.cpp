@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// Lets `Option` read and change the options of an area.
+// Reads and changes the options of an area for the members of type `Option`.
 struct AreaOptions {
     using Owner = RDArea;
     void admit(RDArea& area) const { changeableReportOf(area); }

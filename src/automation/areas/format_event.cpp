@@ -10,7 +10,8 @@ namespace varnock {
 
 namespace {
 
-// A member that asks the record cursor during an event. Returns false between the events of a job.
+// A member that answers a question about the event's record, such as IsStartOfGroup. Returns false between
+// the events of a job.
 struct FormattingFact {
     bool operator()(RDReportDefinition& report) const {
         require(report.document()->isProcessing(), E_ACCESSDENIED,

@@ -9,8 +9,8 @@ namespace varnock {
 class PagedDocument;
 class RDSection;
 
-// Check for listeners to the section's format event, and fire the event. Before that, the caller sets the
-// section's state and gives the document the record cursor.
+// Check whether the section's format event has listeners, and fire the event. Before firing it, call
+// `beginFormatEvent` of the section and `setCurrentFormattingInfo` of the document.
 bool hasFormatSinks(const RDSection& section) noexcept;
 void fireFormatEvent(RDSection& section);
 

@@ -91,7 +91,8 @@ bool isGroupedByValue(const RDGroupOptions& options) noexcept {
 
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field) {
     const auto condition = conditionOfCode(groupedType(options), options.condition());
-    // Resets the sort order, too, if only the old condition needed it.
+    // Resets the condition while the group still has its old field. This also resets a sort order that only
+    // the old condition needed.
     options.setCondition(0);
     options.setConditionField(&field);
     options.setCondition(condition ? codeOfCondition(field.valueType(), *condition).value_or(0) : 0);

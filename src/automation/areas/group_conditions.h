@@ -11,11 +11,11 @@ class RDFieldDefinition;
 class RDGroupOptions;
 class RDValueRangeList;
 
-// Returns the engine's code, which counts from 0 for each type of values. Refuses conditions that don't suit
-// the field.
+// Returns the engine's code for the condition. Each type of values has its own codes, from 0. Refuses
+// conditions that don't suit the field.
 LONG groupConditionFor(const RDFieldDefinition& field, host::QVGroupCondition condition);
 host::QVGroupCondition groupConditionOf(const RDGroupOptions& options) noexcept;
-// Whether the groups have no other condition than a group for each value, as for texts and numbers.
+// Whether the type of the group's field allows only a group for each value, as for texts and numbers.
 bool isGroupedByValue(const RDGroupOptions& options) noexcept;
 // Keeps the condition if it suits the new field, otherwise resets it.
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field);

@@ -9,7 +9,7 @@
 namespace varnock {
 
 const PrintCondition& printConditionOf(const Argument& name) {
-    // The index of each condition is the number that hosts use.
+    // Hosts identify a condition by its index in `conditions`.
     using Options = RDSectionOptionsInstance;
     static constexpr PrintCondition conditions[] = {
         {ConditionId::sectionVisibility, SectionOption::visible, nullptr},
@@ -55,7 +55,7 @@ void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCon
 RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option) {
     if (area.sections().size() != 1 || !area.options().isAvailable(option)) return nullptr;
     RDSection& section = *area.sections().front();
-    // In a format event, hosts change only the section itself.
+    // Returns null in a format event, so that a host changes only the section and not its area.
     return isInFormatEvent(section) ? nullptr : &section.ownOptions();
 }
 

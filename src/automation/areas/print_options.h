@@ -13,17 +13,18 @@ class RDSection;
 struct PrintCondition {
     ConditionId id;
     SectionOption option;
-    // The flag of a page option, such as `newPageBefore`; null for other options. The area has the formulas
-    // of page options, even if a host sets them for a section.
+    // The flag of a page option, such as `newPageBefore`, whose formula always belongs to the area. Null for
+    // other options.
     bool RDSectionOptionsInstance::*pageOption;
 };
 
-// Finds a condition by the number or name that hosts use.
+// Finds an option that a formula can decide, by the number or name that hosts use.
 const PrintCondition& printConditionOf(const Argument& name);
 // Sets the option's formula. Refuses if the area or section can't have the option.
 void writePrintCondition(RDReportDocument& document, RDSectionOptions& options,
                          const PrintCondition& condition, TextView text);
-// Sets the formula of a page option. The area stores it, and the formula of its only section is deleted.
+// Sets the area's formula for a page option. If the area has only one section, deletes that section's own
+// formula for the option.
 void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCondition& condition,
                         TextView text);
 
@@ -63,7 +64,8 @@ struct PageOption {
     Kind kind{};
 };
 
-// The options that areas and sections share. `Kind` tells `Option` how to read and change them.
+// The members for options that areas and sections share. `Kind` reads and changes the options of an area or
+// section.
 template <class Kind>
 struct PrintOptionMembers {
     using Id = ConditionId;

@@ -16,7 +16,7 @@ namespace varnock {
 
 namespace {
 
-// Lets `Option` read and change the options of a section.
+// Reads and changes the options of a section for the members of type `Option`.
 struct SectionOptions {
     using Owner = RDSection;
     void admit(RDSection& section) const { requireEditable(section); }

@@ -18,7 +18,7 @@ QVSortDirection upOrDown(host::QVSortDirection direction) {
     return static_cast<QVSortDirection>(direction);
 }
 
-// Returns the field to sort by. Refuses fields other than summaries for groups.
+// Returns the field to sort by. Groups can be sorted only by summaries.
 FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool sortsRecords) {
     FieldReference field = requireField(report, given);
     require(sortsRecords || field->getKind() == FieldKind::summary, refusal::invalidSummaryField,

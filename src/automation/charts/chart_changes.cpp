@@ -68,7 +68,8 @@ bool changeChartValues(RDChartObject& chart, const std::function<void()>& change
         dropPages(document);
         chart.invalidateInstances(true);
         change();
-        // If the chart shows groups of the report, moves its summaries to the innermost group now shown.
+        // If the chart shows groups of the report, replaces its summaries by those for the innermost group
+        // that it now shows.
         if (living) chart.followGroups();
     }
     markChanged(document);

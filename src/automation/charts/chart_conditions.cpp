@@ -64,8 +64,8 @@ void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinitio
     if (changeChartValues(chart, change)) announceChart(chart);
 }
 
-// Returns the report's group by this field. Refuses all but the next group after those that the chart shows
-// already, because a file stores only their number.
+// Returns the report's group by this field. Accepts only the next group inside those that the chart shows
+// already, because a file stores only how many groups a chart shows.
 const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field,
                                     const RDStandardValueGridDefinition& values) {
     const RDGroupAreaPair* const next =

@@ -11,8 +11,8 @@ namespace {
 constexpr LONG firstUnnumberedType = 110;
 constexpr LONG typesInFamily = 10;
 
-// The types that have another number for hosts than for the engine. If several rows have the same subtype,
-// hosts get the number of the first.
+// The number that hosts use for a chart type, and the engine's subtype. If several numbers have the same
+// subtype, hosts get the first of them.
 struct TypeNumber {
     LONG forHosts;
     LONG subtype;
@@ -82,8 +82,8 @@ LONG Members::LegendPosition(RDChartObject& chart) {
     return host::qvPlaceRight + static_cast<LONG>(styleOf(chart).legendPosition);
 }
 
-// Accepts the numbers of older hosts, too: 0 for the right, 1 for the bottom, and 2 for a custom place, which
-// only a designer can set and which changes nothing.
+// Accepts the numbers of older hosts, too: 0 for the right, 1 for the bottom and 2 for a custom place.
+// Ignores custom places, which only a designer can set.
 void Members::LegendPosition(RDChartObject& chart, LONG position) {
     using enum ChartLegendPosition;
     static constexpr std::pair<LONG, ChartLegendPosition> places[] = {{0, right},

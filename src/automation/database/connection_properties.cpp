@@ -34,7 +34,7 @@ struct OfConnectionProperties : OfTable {
     // Returns null if the connection has no property with this name.
     QEProperty* find(TextView name) const {
         QEProperty* found = present().find(name);
-        // Creates the property of a missing password: reports don't save passwords, but hosts must be able to
+        // Adds a missing property for the password: reports don't save passwords, but hosts must be able to
         // set them by name.
         return found || !isNameOfSecret(name) ? found : &addConnectionProperty(present(), name, Variant(u""));
     }
@@ -117,7 +117,7 @@ struct ConnectionPropertiesMembers : CollectionMembers {
         return objectFor(list, list.visible()[placeOf(index, Count(list))]->name);
     }
     static Variant Item(List& list, TextView name) {
-        list.find(name);  // creates a missing password's property
+        list.find(name);  // adds a missing property for the password
         return Variant(objectFor(list, name)->getIDispatch(false));
     }
     static Variant NameIDs(List& list) {

@@ -13,7 +13,8 @@ namespace {
 
 using Moves = ConnectionChange::Moves;
 
-// Moves the cubes that read from the old places. Returns whether there were any.
+// Moves the OLAP cubes that read from the old places of moved tables to the new places. Returns whether there
+// were any.
 bool moveCubes(const DBDatabaseDefinition& database, const Moves& moves) {
     bool isAny = false;
     for (const OlapCubePtr& cube : database.report().getOlapCubes()->cubes()) {
@@ -23,7 +24,8 @@ bool moveCubes(const DBDatabaseDefinition& database, const Moves& moves) {
     return isAny;
 }
 
-// The databases of a report and its subreports whose tables or cubes have moved with a connection.
+// Collects the databases of a report and its subreports that a move affects, because their tables or cubes
+// are moved along.
 struct Followers {
     Followers(DBDatabaseDefinition& first, const Moves& firstMoves) : changed{&first}, all(firstMoves) {}
 

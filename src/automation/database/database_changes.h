@@ -38,9 +38,9 @@ private:
     ObservedPtr<QETableRef> table_;
 };
 
-// The scope of a host's change to a database definition. It can be cancelled like a job, as the database may
-// take long. Refuses with E_ACCESSDENIED while a job runs the report. Its operators refuse with E_POINTER if
-// a notified host has deleted the definition's subreport.
+// The scope of a host's change to a database definition. The change can be cancelled like a job, because the
+// database may take long to answer. Refuses with E_ACCESSDENIED while a job runs the report. The operators
+// refuse with E_POINTER if a host has meanwhile deleted the subreport to which the database belongs.
 class DatabaseChange {
 public:
     explicit DatabaseChange(DBDatabaseDefinition& database);

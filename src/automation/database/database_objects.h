@@ -14,12 +14,13 @@ class RDReportDocument;
 
 CountedPtr<CZCollection> createDatabaseTables(RDReportDocument& document);
 CountedPtr<CCmdTarget> createDatabaseTable(const OfTable& table);
-// Returns all fields of the table, or only those in `names`. `maker` becomes the parent of the collection; if
-// it is null, a new object for the table does.
+// Returns all fields of the table, or only those in `names`. `maker` is the object that hosts get as the
+// collection's Parent; by default, that is a new object for the table.
 CountedPtr<CZCollection> createDatabaseFields(const OfTable& table,
                                               std::optional<std::vector<CString>> names = {},
                                               CCmdTarget* maker = nullptr);
-// Returns the properties of the table's connection, even if the table gets another one later.
+// Returns the properties of the table's connection. If the table gets another connection, the collection
+// shows the properties of the new one.
 CountedPtr<CZCollection> createConnectionProperties(const OfTable& table);
 
 }  // namespace varnock
