@@ -1,4 +1,4 @@
-// Measures the way from a SQLite file through selection, sorting and totals to a cursor.
+// Measures fetching records with a cursor, from a SQLite file through selection, sorting and totals.
 #include <benchmark/benchmark.h>
 
 #include "allocation_count.h"

@@ -20,7 +20,7 @@ std::string variantDatabase(int variant) {
     const std::string text = runShell("cat '" EXAMPLES "/sales.sql'");
     std::ofstream sql(file + ".sql");
     sql << text << "UPDATE Customers SET Name = ";
-    // Makes the names of letters from three scripts.
+    // Builds each name from letters of three scripts.
     for (const int first : {0x41, 0x3B1, 0x4E00}) {
         for (int letter = 0; letter < 4; ++letter)
             sql << (first == 0x41 && letter == 0 ? "" : " || ") << "char(" << first << " + (Id * 7 + "

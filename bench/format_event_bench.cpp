@@ -1,5 +1,5 @@
-// Compares a listing whose host program makes every other record bold and coloured with the same listing
-// without an event handler.
+// Measures the cost of an event handler: exports a listing without one, and with one that makes every other
+// record bold and coloured.
 #include <optional>
 
 #include "road_report.h"

@@ -1,5 +1,5 @@
-// Compares formatting amounts of money as reports show them, with separators and a currency symbol, with the
-// C library's plain numbers with two decimals.
+// Compares two ways to format amounts of money: as reports show them, with separators and a currency symbol,
+// and as plain numbers by the C library.
 #include <benchmark/benchmark.h>
 
 #include <cstdio>

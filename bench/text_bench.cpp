@@ -1,5 +1,4 @@
-// Measures how fast the width of a page of text is computed, as layout does it: word by word, and letter by
-// letter for whole lines.
+// Measures how fast the library computes the widths of all words on a page, and of all their letters.
 #include <benchmark/benchmark.h>
 
 #include "foundation/drawing/draw_context.h"

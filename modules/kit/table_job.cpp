@@ -9,7 +9,8 @@ namespace varnock::kit {
 
 namespace {
 
-// Reads the table of a grid's cells by rows, columns and summaries.
+// Converts a grid's cells, which come as a table of rows, columns and summaries, to the rows that the grid
+// shows.
 class GridReader {
 public:
     GridReader(const ExportObjectRecord& object, const ExportGridCellTable& table)
@@ -126,8 +127,8 @@ private:
         if (depth + 1 == (ofRow ? headerColumns_ : headerRows_)) return true;
         return !(ofRow ? grid_.rowGroups : grid_.columnGroups)[depth + 1]->suppressLabel;
     }
-    // Returns the header at `depth` as a cell. The total of an outer group has its label at a smaller depth:
-    // if the labels there are hidden, returns the total's label instead.
+    // Returns the header at `depth` as a cell. The label of an outer group's total belongs to that group's
+    // depth, but moves to `depth` if the labels of the outer group are hidden.
     TableCell headerCell(bool ofRow, std::size_t line, std::size_t depth) const {
         const ExportGridCellRecord* header = findHeader(ofRow, line, depth);
         while (!header && depth > 0 && !showsLabels(ofRow, depth - 1)) {
@@ -209,7 +210,8 @@ std::optional<TableCell> TableJob::cellOf(const Services& services, const Export
     if (object.kind == exportFieldObject) {
         cell.field = static_cast<const ExportFieldValueRecord*>(object.kindRecord);
         cell.value = services.valueOf(*cell.field);
-        // Leaves out the value if there is a display string, which may be there to hide it.
+        // If a formula shows a text in place of the value, leaves out the value: the formula may be there to
+        // hide it.
         if (const ExportText text = cell.value ? services.displayStringOf(object) : nullptr)
             return TableCell{.object = &object, .text = text};
         if (!cell.value || !isText(cell.valueType())) return cell;

@@ -14,8 +14,8 @@ constexpr std::uint32_t noColour = 0xFFFFFFFF;
 // A cell. It is empty if it has neither a value nor a text.
 struct TableCell {
     const ExportObjectRecord* object = nullptr;
-    // The field if the cell shows one. Texts are in `text` and not in `value`. In grids, a display string is
-    // in `text` in addition to the value.
+    // The field whose value the cell shows, or null. If the value is a text, it is in `text` and not in
+    // `value`. In grids, `text` may also have a text that a formula shows in place of `value`.
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text = std::nullopt;
@@ -41,9 +41,9 @@ struct RowOrigin {
     const ExportAreaRecord& area;
     const ExportSectionRecord& section;
     std::uint32_t backColour;  // the section's colour at the current record
-    // The number of cells that the row may have at any record, and the column after its last cell. 0 for rows
-    // of grids.
+    // The number of the row's cells, including those hidden at the current record; 0 for rows of grids.
     std::size_t cellCount = 0;
+    // The column after the row's last cell; 0 for rows of grids.
     std::size_t width = 0;
 };
 
@@ -59,8 +59,8 @@ protected:
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& options) override;
 
-    // Assigns columns to the cells. Jobs that write only some rows of the report or of a subreport remove the
-    // others first.
+    // Assigns columns to the cells of a report or subreport. Jobs that don't write all of its rows override
+    // this, and remove the other rows first.
     virtual void layOut(const ExportReportRecord&, TableDesign& design) { design.placeCells(); }
     const TableDesign& designOf(const ExportReportRecord& report);
     // Returns the column of the containing report in which the current subreport begins; 0 for the main
@@ -68,8 +68,8 @@ protected:
     std::size_t firstColumn() const noexcept { return firstColumn_; }
 
 private:
-    // Returns the object's cell, which is valid until the next call. None if the object is hidden at the
-    // current record, because another object may take turns with it in that column.
+    // Returns the object's cell, which is valid until the next call; none if the object is hidden at the
+    // current record. An empty cell instead would block the column for another object that is shown there.
     std::optional<TableCell> cellOf(const Services& services, const ExportObjectRecord& object);
 
     std::unordered_map<const ExportReportRecord*, TableDesign> designs_;

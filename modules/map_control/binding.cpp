@@ -13,8 +13,8 @@ constexpr std::size_t mostCandidates = 1000;
 // Limits the number of rows, for hosts whose rows never end.
 constexpr LONG mostRows = 1 << 20;
 
-// Whether a call to the host has succeeded. Throws if the machine has failed, for instance for lack of
-// memory, because the map would otherwise lack data that exists.
+// Whether a call to the host has succeeded. Throws if it failed for a temporary reason, such as a lack of
+// memory: the map would otherwise silently lack data.
 bool isAnswered(HRESULT result) {
     if (isFailureOfMachine(result)) throw COleException(result);
     return !failed(result);
@@ -58,9 +58,9 @@ void addCandidates(std::vector<Candidate>& candidates, const std::vector<SoughtN
     }
 }
 
-// Returns the candidates, the best first. If two properties match the same names, prefers the one with more
-// different names: it names the features themselves, and not, for instance, the countries that they belong
-// to.
+// Returns the candidates, the best first. If two properties match equally well, prefers the one with more
+// different values: the name of a region is a better match than that of its country, which many regions
+// share.
 std::vector<Candidate> findCandidates(const Map& map, const std::vector<SoughtName>& names,
                                       const CString& layerName) {
     std::vector<Candidate> candidates;

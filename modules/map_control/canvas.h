@@ -15,10 +15,10 @@ struct TextFont {
     double height = 0;
 };
 
-// The destructor restores the state of the context.
+// A drawing surface on a device context, whose state the destructor restores.
 class Canvas {
 public:
-    // `point` is the length of a typographic point.
+    // `point` is the length of a typographic point in the context's units.
     Canvas(DeviceContext& context, const RECT& place, double point);
     ~Canvas() { context_.restore(saved_); }
     Canvas(const Canvas&) = delete;

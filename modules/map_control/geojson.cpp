@@ -75,7 +75,8 @@ void followAcrossAntimeridian(Ring& ring) {
     ring = std::move(followed);
 }
 
-// Members come in any order, so geometries and features are evaluated when they end.
+// A parser that collects the features while it reads the file. An object's members come in any order, so
+// geometries and features are evaluated when they end.
 class GeoJsonReader final : public nlohmann::json_sax<nlohmann::json> {
 public:
     LayerContent finish() {
@@ -93,7 +94,8 @@ public:
     }
     bool start_object(std::size_t) override {
         const Place place = placeOfObject();
-        // Drops the properties of a collection, which name none of its features.
+        // Drops the properties of the collection that contains this feature, because they don't name the
+        // feature.
         if (place == Place::feature) keys_.clear();
         return enter(place);
     }

@@ -38,8 +38,8 @@ CString numberText(double value, int decimals) {
     return text;
 }
 
-// Returns the fewest decimals that show the values exactly, but no more than are needed to tell apart values
-// within a range of `span`.
+// Returns how many decimals the values need, but at most as many as show `span` with three significant
+// digits.
 int decimalsFor(const std::vector<double>& values, double span) {
     const int most = span > 0 ? static_cast<int>(std::clamp(2 - std::floor(std::log10(span)), 0.0, 14.0)) : 2;
     for (int decimals = 0; decimals < most; ++decimals) {
@@ -89,7 +89,8 @@ std::vector<LegendEntry> rangeEntries(const Theme& theme) {
     return entries;
 }
 
-// Returns entries for three round values, of which the first is about the largest.
+// Returns entries for up to three round values, beginning with the theme's largest value rounded down, and
+// one for negative values.
 std::vector<LegendEntry> symbolEntries(const Theme& theme) {
     std::vector<LegendEntry> entries;
     const double largest = largestValueOf(theme);
@@ -136,8 +137,8 @@ public:
             countWidth_ =
                 std::max(countWidth_, entry.count.empty() ? 0 : canvas_.widthOf(entry.count, font_) + gap_);
         }
-        // Gives the symbols a share of the width that makes them as large as on the map once the legend is
-        // scaled to `strip`, its usual width.
+        // Reserves a share of the width for the symbols, so that they are as large as on the map if the
+        // legend has its usual width.
         const double symbolShare =
             theme_.printedWidth > 0
                 ? std::min(theme_.largestSymbol / (theme_.printedWidth * legendShareOfMap), 0.5)
@@ -236,8 +237,8 @@ void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place) 
     const Point size = measureLegend(theme);
     const double scale = std::min(place.width() / size.x, place.height() / size.y);
     Canvas canvas(context, place, printUnitsPerPoint * scale);
-    // Allows titles to be a little too wide, because fonts have whole sizes: at another scale, a title could
-    // otherwise take more lines than it was measured with.
+    // Allows titles to be a little too wide: font sizes are rounded, so a title could otherwise take more
+    // lines at this scale than when it was measured.
     LegendPainter(theme, canvas, 0.02).paint(theme.printedWidth * scale);
 }
 

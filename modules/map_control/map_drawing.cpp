@@ -120,7 +120,8 @@ private:
         return *theme.table->layer->content->shapes[row.features.front()];
     }
 
-    // Returns the size of the largest mark if a whole map has room for `count` such marks.
+    // Returns a size for the largest mark at which the map has room for `count` such marks, scaled by the
+    // host's `setting`.
     double markSize(double setting, double count) const {
         const Point size = canvas_.size();
         const Box& visible = canvas_.visible();
@@ -129,8 +130,8 @@ private:
         return usual * std::clamp(setting / usualChartSize, 0.05, 20.0);
     }
 
-    // Returns the total width of all marks, as a multiple of the largest one. If few marks are large, all of
-    // them can be drawn larger.
+    // Returns how many marks of the largest size would be as wide, side by side, as all marks of the map. The
+    // fewer they are, the larger the marks can be drawn.
     static double countOfFullMarks(const Theme& theme, double largest, auto sizeOf) {
         double count = 0;
         for (const Row& row : theme.table->rows) count += largest > 0 ? std::sqrt(sizeOf(row) / largest) : 0;
@@ -314,7 +315,7 @@ private:
         const double height = std::min(band, font.height * 1.4);
         const Box plate =
             boxAround({visible.centre().x, visible.low.y + height / 2}, width + font.height, height);
-        // Hides the map below the title, where it may extend if it is cropped or zoomed.
+        // Covers the map behind the title, because a cropped or zoomed map may extend there.
         canvas_.box(plate, Brush::solid(map_.backColour), Canvas::noPen);
         canvas_.text({plate.centre().x - width / 2, plate.centre().y - font.height / 2}, title, font, ink);
         taken_.push_back(plate);

@@ -43,7 +43,8 @@ struct Layer {
     CString name;
     CString fileName;
     std::shared_ptr<const LayerContent> content;
-    // The same as `content` for a layer in memory, which can grow; none for the layer of a file.
+    // For a layer in memory, its `content` as a pointer through which features can be added; null for the
+    // layer of a file.
     std::shared_ptr<LayerContent> created;
     // The property that names the features.
     std::string key;

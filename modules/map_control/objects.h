@@ -54,7 +54,8 @@ HRESULT answer(T* out, auto compute) noexcept {
     });
 }
 
-// Define the functions that get and set properties. `statement` finds its argument in `value`.
+// Define the functions that return and change a property. In `MAP_PUT`, `statement` can use the new value as
+// `value`.
 #define MAP_GET(Name, Type, expression)                 \
     HRESULT get_##Name(Type* out) override {            \
         return answer(out, [&] { return expression; }); \

@@ -25,8 +25,8 @@ Numbers findNaturalBreaks(const Numbers& sorted, std::size_t count) {
     };
 
     count = std::min(count, size);
-    // For each `end`, the least total spread of the first `end` values in the ranges so far, and where the
-    // last of these ranges begins.
+    // For the best division of the first `end` values into ranges, `least[end]` is the sum of the ranges'
+    // spreads, and `lastStart[range][end]` is where the last range begins.
     Numbers least(size + 1);
     std::vector lastStart(count, std::vector<std::size_t>(size + 1));
     for (std::size_t end = 1; end <= size; ++end) least[end] = spread(0, end);

@@ -6,7 +6,8 @@
 namespace varnock::map {
 
 struct Range {
-    // As the legend shows them: the limits of the range, or the least and the greatest value in it.
+    // The numbers that the legend shows: the limits of the range or, for equal counts and natural breaks, the
+    // least and the greatest value in it.
     double low = 0;
     double high = 0;
     std::size_t count = 0;

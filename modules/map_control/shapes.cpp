@@ -72,8 +72,8 @@ Shape Shape::ofRings(std::vector<Ring> rings) {
     shape.extent = largest.area;
     const Point centre = isInside(all.centre, shape.rings) ? all.centre : largest.centre;
 
-    // Uses the best stretch of land at this height, because the centre of gravity may be outside the shape,
-    // as with a crescent.
+    // Puts the anchor in the middle of a stretch of land at this height, because the centre of gravity may be
+    // outside the shape, as with a crescent. Prefers wide stretches near the centre.
     std::vector<double> crossings;
     forEachCrossing(shape.rings, centre.y, [&](double x) { crossings.push_back(x); });
     std::ranges::sort(crossings);

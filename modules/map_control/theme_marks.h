@@ -5,8 +5,9 @@
 
 namespace varnock::map {
 
-// Prints have 200 units to a millimetre. Their fonts are specified at twice the size that they have on paper.
+// Printed maps are drawn in units of 1/200 mm.
 inline constexpr double printUnitsPerPoint = 200 * 25.4 / 72;
+// The fonts of a map are specified at twice the size that they have on paper.
 inline constexpr double printFontScale = 0.5;
 
 inline constexpr COLORREF borderColour = rgb(128, 134, 142);

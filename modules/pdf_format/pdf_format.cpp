@@ -8,8 +8,8 @@ namespace varnock::kit {
 
 namespace {
 
-// Returns a device of the paper's size. It has the resolution of all printers, so that text has the widths
-// with which pages are laid out.
+// Returns a device with the size of the paper. It has the resolution for which pages are laid out, so that
+// texts have the same widths in the file.
 DeviceInfo paperOf(const ExportReportRecord& report) {
     constexpr LONG dotsPerInch = 600;
     constexpr LONG twipsPerInch = 1440;

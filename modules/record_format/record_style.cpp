@@ -85,7 +85,7 @@ private:
         require(system().popSections(system().context));
     }
 
-    // Returns whether the field shows anything.
+    // Adds the field to the line. Returns whether the field shows anything.
     bool addField(const ExportFieldDescriptor& field, bool isInShownSection) {
         std::string text;
         bool isNumeric = isNumber(field.field->valueType);

@@ -32,7 +32,7 @@ struct Fragment {
     PageAlignment alignment;
     TextView text;
     const PageItem* item;
-    std::int64_t column = 0;  // in the table of its report
+    std::int64_t column = 0;  // counted from the first column of its report or subreport
 };
 
 bool isBlank(char16_t character) {
@@ -129,8 +129,8 @@ private:
     void addBlank() {
         if (!parts_.empty() && !isBlank(parts_.back().back())) parts_.push_back(u" ");
     }
-    // Assigns the added parts to the last fragment, without blanks at the end. Replaces other white space,
-    // such as tabs, by spaces.
+    // Joins the parts that were added since `begin`, and makes them the last fragment's text. Removes blanks
+    // at the end, and replaces other white space, such as tabs, by spaces.
     void endText() {
         if (parts_.empty()) return;
         TextView& text = all.back().text;
@@ -141,7 +141,7 @@ private:
         } else {
             std::u16string& made = madeTexts_.emplace_back();
             for (const TextView part : parts_) made += part;
-            // Removes line breaks after a blank, so that an empty line doesn't add another space.
+            // Removes line breaks that follow white space, because each would become another space.
             const auto goesOn = [](char16_t before, char16_t next) {
                 return isBlank(before) && (next == u'\r' || next == u'\n');
             };
@@ -212,8 +212,8 @@ private:
                 hasLists = true;
             }
         }
-        // Repeats this until no block moves, because a text beside one row of a grid or subreport moves all
-        // its rows, and the blocks after it.
+        // Moves each grid and subreport past all texts to the left of its rows. A move can make another one
+        // necessary, so repeats this until nothing moves.
         for (movesBlocks_ = !grids_.empty() || hasLists; movesBlocks_;) {
             movesBlocks_ = false;
             forEachRow(ofPage.all, [this](std::span<Fragment> row) { joinByTabs(row); });
@@ -361,7 +361,8 @@ private:
     std::map<const PageGrid*, BlockPlace> grids_;  // of the page
     // The lists of subreports, by the names of the subreports' objects.
     std::map<std::u16string, BlockPlace, std::less<>> lists_;
-    // The columns of each report's objects, by the name of the subreport's object and that of the object.
+    // The columns of objects, by the name of their subreport's object (empty for the main report) and their
+    // own name.
     std::map<std::u16string, std::map<std::u16string, std::int64_t, std::less<>>, std::less<>> columns_;
     bool movesBlocks_ = false;
     // Declared last, because it uses the members above and must end before them.

@@ -116,7 +116,8 @@ WORD CellStyles::numberOf(const CellLook& look) {
                       look.rightToLeft,
                       look.lines,
                       look.lines ? colourNumberOf(look.lineColour) : WORD{0}};
-    // Reserves the last thousand styles for bare number formats, without which a date would show as a number.
+    // After 3000 styles, adds only styles that have nothing but a number format, because a date would show as
+    // a number without its format.
     std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));
     if (!number) number = styles_.numberOf(Style{0, style.numberFormat, 0, 0, false, false}, 4000);
     return number ? usualCellStyle + 1 + *number : usualCellStyle;

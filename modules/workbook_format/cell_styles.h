@@ -74,7 +74,7 @@ private:
 
     Table<COLORREF> colours_;
     Table<Font> fonts_;
-    // The numbers of fonts, by the handle and colour in the system's records.
+    // The numbers of fonts, by the handle and the colour in their `ExportFontRecord`.
     std::map<std::pair<ExportHandle, COLORREF>, WORD> fontNumbers_;
     Table<std::u16string> numberFormats_;
     Table<Style> styles_;

@@ -122,8 +122,8 @@ private:
                 }
             }
         }
-        // Empty cells get the colour of the box behind their column's middle. To the left of the subreport,
-        // this is outside all boxes.
+        // Stores the middle of each column, because an empty cell gets the colour of the box behind that
+        // point. Columns to the left of a subreport get -1, which is outside all boxes.
         middlesOf_[&ofReport].assign(firstColumn(), -1);
         for (const ExportObjectRecord* column : design.columns()) {
             // Makes columns that exist only in subreports as wide as they are there.
@@ -381,9 +381,8 @@ private:
         return columnWidths_[std::min(column, columnWidths_.size() - 1)];
     }
 
-    // Returns the column in which a text begins. A right-aligned text of several lines extends to the left,
-    // up to its neighbour. A right-aligned text with a frame or colour begins at the left edge of these if it
-    // fits on one line.
+    // Returns the column in which a text begins. A right-aligned text that wraps, or that has a frame or
+    // colour, also covers columns to its left, as far as its object does on paper.
     std::size_t firstColumnOf(const Services& services, const ExportObjectRecord& object,
                               const Place& place) {
         if (!place.growsLeft) return place.column;
@@ -451,7 +450,7 @@ private:
     std::optional<Workbook> workbook_;
     std::unordered_map<const ExportObjectRecord*, Place> places_;
     std::u16string text_;
-    std::map<std::uint16_t, std::u16string> truthFormats_;  // by their output types
+    std::map<std::uint16_t, std::u16string> truthFormats_;  // by the choice of words, such as yes and no
     NumberFormats numberFormats_;
     DateForms dateForms_;
     std::vector<LONG> columnWidths_;

@@ -13,8 +13,8 @@ public:
     // titles and subreports, because they would disturb columns that are added up or filtered.
     explicit TabularForm(TableDesign& design);
 
-    // Whether the area is part of the table. If no details are shown, the table consists of the values of the
-    // innermost groups. If there are none, it consists of the cross-tabs and subreports, wherever they are.
+    // Whether the area is part of the table: the details or, if none are shown, the group area with the most
+    // values. Without such an area, the table consists of the cross-tabs and subreports, wherever they are.
     bool isTable(const ExportAreaRecord& area) const {
         return area.code == exportDetails || &area == groups_ || hasOnlyBlocks_;
     }
@@ -28,9 +28,9 @@ public:
 
 private:
     void prepareTable(TableDesign& design);
-    // Returns the row that becomes the table, usually `fullest`. If only the group's header has values other
-    // than totals, such as a customer's city, returns the header's row with the totals added, because in
-    // another row these fields could show the values of another record.
+    // Returns the row that becomes the table, usually `fullest`. In a group's footer, a field such as a
+    // customer's city could show the value of another record: if the header has such fields and the footer
+    // only totals, returns the header's row with the totals added.
     TableDesign::Row& takeTotalsToHeader(TableDesign& design, TableDesign::Row& fullest);
     // Adds the names of the groups around the row's values, which are usually in headers.
     void addNames(const TableDesign& design, ObjectRow& row) const;

@@ -11,7 +11,8 @@ namespace varnock::kit {
 
 namespace {
 
-// Escapes the report's text, except for `code`, so that its letters don't become codes of the format.
+// Escapes the characters of the report's text, which could otherwise be codes of the format. Only the
+// character `code` remains a code.
 std::u16string literalIn(ExportText text, char16_t code = 0) {
     std::u16string escaped;
     for (const char16_t unit : TextView(text ? text : u"").substr(0, 20)) {

@@ -48,8 +48,8 @@ private:
     // By the field and the types of its date parts, which formulas may change.
     std::map<std::pair<const ExportFieldValueRecord*, std::array<std::uint16_t, 7>>, DateForm> known_;
 };
-// Returns a format for values of `type` that have the parts of `moment`. Empty if the value has to be written
-// as text.
+// Returns the format for a date, a time or both, depending on what `moment` has. Empty if the value has to be
+// written as text.
 std::u16string momentFormatOf(std::uint16_t type, const Moment& moment, const ExportRecordBlock& formats,
                               const DateForm& form);
 

@@ -16,7 +16,7 @@ struct SheetPage {
     LONG left = 0, right = 0, top = 0, bottom = 0;
 };
 
-// No cell is ever a formula.
+// A binary workbook with texts and numbers, but no formulas.
 class Workbook {
 public:
     static constexpr WORD columnsInSheet = 256;

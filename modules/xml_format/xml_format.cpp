@@ -192,7 +192,8 @@ private:
         shown_.assign(displayString ? displayString : u"");
         if (!displayString) appendShown(shown_, services.shown(field, value));
         leaf("FormattedValue", shown_);
-        // Leaves out the plain value if there is a display string, which may be there to hide it.
+        // If a formula shows a text in place of the value, leaves out the plain value: the formula may be
+        // there to hide it.
         if (displayString) return;
         leafWith("Value", [&, type = field.field->valueType](std::string& line) {
             isText(type) ? appendEscaped(line, static_cast<ExportText>(value))

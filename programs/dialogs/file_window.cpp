@@ -1,4 +1,4 @@
-// Qt's own dialog for files and folders, with the model's controls in a pane at its side.
+// Qt's own dialog for files and folders. Controls that the library adds are in a pane at its side.
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <QGridLayout>

@@ -1,4 +1,4 @@
-// A control in a dialog: shows the states that the model sends, and sends what the user does.
+// A control in a dialog: shows the states that the library sends, and sends back what the user does.
 #pragma once
 
 #include <QAbstractItemView>

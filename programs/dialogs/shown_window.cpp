@@ -106,7 +106,7 @@ private:
                 auto* text = static_cast<QLabel*>(widget);
                 if (!control->hasStyle(wire::style::noPrefix))
                     label = text;
-                else if (!std::exchange(label, nullptr))  // after a label, the text is its value
+                else if (!std::exchange(label, nullptr))  // a label's value isn't a question
                     question = toQt(control->state().text);
             }
             if (widget->focusPolicy() == Qt::NoFocus) continue;
@@ -146,7 +146,7 @@ private:
     PlacedDialog& dialog_;
 };
 
-// A message box, whose message is the model's only label.
+// A message box. The library describes its message as a label, and its answers as buttons.
 class MessageWindow final : public ShownWindow {
 public:
     MessageWindow(DWORD window, QMessageBox* box) : ShownWindow(window, box), box_(*box) {

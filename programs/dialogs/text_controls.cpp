@@ -118,7 +118,7 @@ private:
         send(wire::EventKind::textSelected, other, caret);
     }
 
-    // Shows Qt's own menu. Tells the model if a command such as "Select All" has changed the selection.
+    // Shows Qt's own menu. Tells the library if a command such as "Select All" has changed the selection.
     void showMenu(const QPoint& position) {
         QMenu* menu = field_->createStandardContextMenu();
         menu->setAttribute(Qt::WA_DeleteOnClose);
@@ -158,7 +158,7 @@ private:
         return true;
     }
 
-    // Sends the model a change made by a menu, the middle mouse button or dropped text.
+    // Sends the library a change made by a menu, the middle mouse button or dropped text.
     void passToModel(const QString& edited) {
         const QString former = toQt(state().text);
         const auto first = std::mismatch(former.begin(), former.end(), edited.begin(), edited.end());
