@@ -85,9 +85,9 @@ std::string HtmlLook::attributes() const {
                    rules.empty() ? "" : " style=\"", rules, rules.empty() ? "" : "\""});
 }
 
-// Adds a class to the look. If the class is new, names it and writes its rules. The name is short, because
-// lists repeat it in every field. It begins with "_", because hosts are unlikely to name classes of objects
-// like that. `.page` gives the rules priority over the document's own.
+// Adds a CSS class to the look. If `name` is empty, names the class and writes its rules. The name is short,
+// because it may be repeated in every row. It begins with "_" to differ from the class names that hosts give
+// to report objects. `.page` gives the rules priority over the document's general ones.
 void HtmlStyles::addClass(HtmlLook& look, std::string& name, const std::string& rules) {
     if (name.empty()) {
         name = "_" + std::to_string(classCount_++);

@@ -260,7 +260,7 @@ bool HtmlWriter::isTooWide(const PageItem& item) {
     const PageTextLine& line = item.lines.front();
     const PageTextLine::Run* const run = onlyRunOf(line);
     if (!run) return false;
-    // The empty space around the letters, which may be outside the box.
+    // Letters have empty space around them, which may lie outside the box.
     const LONG margin = run->font->size / 10;
     // Ignores a currency symbol at the left edge if the number is cut off, because the digits may overlap the
     // symbol. A number that must be whole needs room for both.

@@ -258,8 +258,8 @@ private:
         (record.tag == boxTag ? content().boxes : content().rules).push_back(std::move(drawing));
     }
 
-    // Begins a piece of a grid. A section shows each object of its design once, so a repeated description
-    // means a further piece of the same grid.
+    // Begins a piece of a grid. If the previous piece in the section has the same description, both belong to
+    // one grid, because a section shows each object of its design only once.
     void beginGridPiece(DataRecord& record) {
         const LONG flags = record.u8();
         record.p15();
@@ -276,8 +276,8 @@ private:
         gridStart_ = content().objects.size();
     }
 
-    // Numbers the columns across all pieces, because the data numbers them from the start in each piece.
-    // Sorts the cells, because they come after the names of all rows and columns in the data.
+    // Numbers the columns across all pieces of the grid, because the data begins again in each piece. Sorts
+    // the names and cells by row and column, because the data lists all names first.
     void endGridPiece() {
         if (!grid_) throwDamagedData();
         texts_.endText();

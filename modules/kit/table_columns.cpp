@@ -30,8 +30,8 @@ Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
         for (std::size_t i = 0; i < std::min(count, placeCount); ++i) places[i] = i;
         return places;
     }
-    // For each n, the greatest total gain if only the first n places are used: `before` without the current
-    // thing, `gains` with it.
+    // The element at n is the greatest total gain with only the first n places: in `before`, for the things
+    // before thing `i`; in `gains`, for these and thing `i`.
     std::vector<std::int64_t> before(width), gains(width);
     enum class Step : char { leaveThing, leavePlace, take };
     const auto steps = std::make_unique<Step[]>(count * width);

@@ -127,8 +127,8 @@ private:
         if (depth + 1 == (ofRow ? headerColumns_ : headerRows_)) return true;
         return !(ofRow ? grid_.rowGroups : grid_.columnGroups)[depth + 1]->suppressLabel;
     }
-    // Returns the header at `depth` as a cell. The label of an outer group's total belongs to that group's
-    // depth, but moves to `depth` if the labels of the outer group are hidden.
+    // Returns the header at `depth` as a cell. If there is none, and the group outside it hides its labels,
+    // returns the label of that group's total instead.
     TableCell headerCell(bool ofRow, std::size_t line, std::size_t depth) const {
         const ExportGridCellRecord* header = findHeader(ofRow, line, depth);
         while (!header && depth > 0 && !showsLabels(ofRow, depth - 1)) {

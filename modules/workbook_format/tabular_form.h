@@ -28,9 +28,9 @@ public:
 
 private:
     void prepareTable(TableDesign& design);
-    // Returns the row that becomes the table, usually `fullest`. In a group's footer, a field such as a
-    // customer's city could show the value of another record: if the header has such fields and the footer
-    // only totals, returns the header's row with the totals added.
+    // Returns the row that becomes the table. This is `fullest` or, if the group's header has fields and its
+    // footer only totals, the header's row with the totals added. The footer can't take the header's fields
+    // instead, because they could show another record's values there.
     TableDesign::Row& takeTotalsToHeader(TableDesign& design, TableDesign::Row& fullest);
     // Adds the names of the groups around the row's values, which are usually in headers.
     void addNames(const TableDesign& design, ObjectRow& row) const;

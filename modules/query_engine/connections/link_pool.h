@@ -30,8 +30,8 @@ public:
         DWORD report;
         Settings logon;
 
-        // Whether the logon was chosen for equal settings. The user must also have been named by the same
-        // side: the host or the report's file.
+        // Whether the logon was chosen for the same settings. Without a password, a user name from the host
+        // isn't the same as an equal one from the report's file.
         bool isFor(const Settings& wanted) const {
             return settings == wanted && settings.namesReader() == wanted.namesReader();
         }

@@ -46,7 +46,7 @@ private:
     std::vector<Entry> learn(const Lookup& lookup, const QETextRules& rules, const Opener& open) const;
 
     std::timed_mutex lock_;
-    // The key is made of the table, the columns and the text rules.
+    // Each key consists of a table, its indexed columns and whether the index ignores letter case.
     std::map<std::u16string, Index> indexes_;
     std::optional<std::int64_t> dataVersion_;
 };

@@ -376,9 +376,8 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         const std::size_t announced =
             hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
         size += std::min(announced, partBytes);
-        // Stops when no report would read more of the text. The limit allows for UTF-8, which may need half
-        // as many bytes again as UTF-16. Continues if there may be invisible markup, such as pictures, which
-        // is removed later.
+        // Reports use no more bytes of a text than this: UTF-8 may need 1.5 times as many as UTF-16. Texts
+        // with markup that is removed later, such as pictures, are read to the end.
         constexpr std::size_t mostRead = longestColumnText * 3 / 2;
         const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
         hasMore = announced > partBytes &&

@@ -38,8 +38,8 @@ public:
     virtual bool readsAgain() const { return false; }
     // Whether the driver supports 64-bit integers.
     virtual bool hasWideIntegers() const { return false; }
-    // Whether the driver returns the beginning of the current day for a moment that it can't read. The
-    // value's text then has no date.
+    // Whether the driver returns midnight of the current day for a moment that it can't read. If so, that
+    // value is read again as text, which shows the real moment.
     virtual bool guessesMoments() const { return false; }
     // Whether a time may be a duration. It is then read as a text, which alone shows whether it fits into a
     // day.

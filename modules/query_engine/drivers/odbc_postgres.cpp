@@ -71,9 +71,9 @@ public:
                integerText(static_cast<std::int64_t>(place)) + u"}\" FROM (" + statement + u") columns (" +
                names + u")), NULL))";
     }
-    // The server refuses to compare columns with different collations, unless one of them is the database's
-    // default, number 100. Returns the second column's collation or, if that column belongs to a command and
-    // its collation is unknown, the first column's.
+    // The server refuses to compare columns with different collations, unless one of these is the database's
+    // default, number 100. The query returns the second column's collation, or the first's if the second
+    // column belongs to a command.
     TextView collationQuestion() const override {
         return u"SELECT (array_agg(quote_ident(nspname) || '.' || quote_ident(collname) ORDER BY place "
                u"DESC))[1] "

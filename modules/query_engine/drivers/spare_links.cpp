@@ -105,7 +105,7 @@ public:
     explicit LinkWithSpares(std::shared_ptr<Logon> logon) : logon_(std::move(logon)) { wake(); }
     ~LinkWithSpares() override { LinkWithSpares::rest(); }
 
-    // Ends this report's idle sessions, and those of the logon only if no other report uses it.
+    // Ends this report's own idle sessions and, once no report uses the logon, also the shared ones.
     void rest() override {
         if (isAwake_.exchange(false)) --logon_->awake;
         ofAuthor_.logOffIdle();

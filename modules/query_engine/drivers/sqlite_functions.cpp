@@ -223,8 +223,8 @@ void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
     };
     const QEValue& text = textArgumentAsRead(arguments);
     if (text.isNull()) return;
-    // SQLite stores the `Keys` with the second argument, a constant length, for as long as the statement
-    // runs.
+    // Creates the `Keys` only once for each statement: SQLite stores them with the function's second
+    // argument, which is constant.
     std::unique_ptr<Keys> made;
     auto* keys = static_cast<Keys*>(sqlite3_get_auxdata(context, 1));
     if (!keys) keys = (made = std::make_unique<Keys>(textRulesOf(context).createSortKeyMaker())).get();

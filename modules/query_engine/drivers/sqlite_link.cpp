@@ -269,8 +269,8 @@ void SqliteLink::configure() {
     isUtf8_ = database_.step(encoding.get()) && sqlite3_column_int(encoding.get(), 0) != 0;
 }
 
-// Fails if the file has changed since it was opened as unwritten, because SQLite doesn't notice that and its
-// rows may come from two states of the file.
+// Fails if the file was opened as immutable, because nobody was writing to it, but has changed since then.
+// SQLite doesn't notice this, so the rows may come from two states of the file.
 void SqliteLink::checkUnwritten() const {
     if (isOpenAsUnwritten_ && lastChangeOf(path_) != lastChange_)
         fail(u"The database file " + inQuotes(textFromNative(path_)) +

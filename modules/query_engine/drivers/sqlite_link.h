@@ -1,5 +1,4 @@
-// Links to SQLite, which is linked in: to database files, which are only read, and to the engine's own
-// temporary stores.
+// Connections to SQLite databases: files, which are only read, and the engine's own temporary stores.
 #pragma once
 
 #include "query_engine/drivers/driver.h"

@@ -123,8 +123,8 @@ bool ignoresCase(Link& database, const SqlWriter& writer, const QEQuery& query, 
            database.ignoresCase(writer.describe(end, query.arguments), end.field.name);
 }
 
-// Makes the query's links ignore case if the databases of both columns do. `links` has the connection to the
-// database of each table.
+// Makes a join in `query.links` ignore letter case if the databases of both joined columns do. `links` has
+// the connection to the database of each table.
 void joinTextsAsServersDo(SqlWriter& joining, const QEQuery& query, const std::vector<QETablePtr>& tables,
                           const std::vector<LinkPtr>& links, ValueForm form) {
     const auto endIgnoresCase = [&](const QEColumn& end) {

@@ -202,7 +202,8 @@ private:
         return terms;
     }
 
-    // Returns the joined cells (value_cells.h) of all members of the list, or none if any member has no cell.
+    // Returns the ranges of stored values that the report reads as members of the list, sorted and without
+    // overlaps. Empty if the range of a member is unknown, as for texts.
     std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
                                    const std::vector<QERange>& ranges) const {
         // Lowers the edges of decimals slightly, because the report reads a decimal just below an edge as the

@@ -49,7 +49,7 @@ Sql Dialect::concatenation(const Sql& first, const Sql& second) const {
 std::optional<Sql> Dialect::indexable(const Term& term) const {
     const ValueType type = term.operand.type;
     const CString& native = term.operand.field().nativeType;
-    // A 32-bit number isn't equal to the decimal that its driver makes of it.
+    // Whether the column may store 32-bit floats, which aren't equal to the decimals that the driver returns.
     const bool mayBeShort =
         native == u"real" || native == u"float" || native == u"float4" || native == u"single";
     if (isNumericType(type) ? mayBeShort : type != ValueType::date && type != ValueType::dateTime) return {};

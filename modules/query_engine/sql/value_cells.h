@@ -26,7 +26,7 @@ std::optional<ValueCell> cellOfWholeNumber(double number);
 // Sorts the cells, removes empty ones and joins those that overlap.
 std::vector<ValueCell> joinedCells(std::vector<ValueCell> cells);
 
-// Returns the edges of joined cells, separated by commas.
+// Returns the `first` and `next` of all cells, separated by commas. Requires cells from `joinedCells`.
 CString edgesOf(std::span<const ValueCell> cells);
 // Returns the numbers in the cells, separated by commas. Empty unless the column stores whole numbers and
 // each cell has just one.

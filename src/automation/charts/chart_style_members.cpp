@@ -7,7 +7,7 @@ namespace varnock::chart_style {
 
 namespace {
 
-// The first of the engine's types that have no number for hosts.
+// Chart types from this number on, such as gauges, aren't in `QVGraphType`, so hosts can't choose them.
 constexpr LONG firstUnnumberedType = 110;
 constexpr LONG typesInFamily = 10;
 

@@ -42,7 +42,7 @@ struct TableMembers {
         const DatabaseChange database(place.database());
         require(alias.data(), E_POINTER);
         // Keeps an alias with invalid characters if formulas can contain it, because hosts then use it in the
-        // names of fields. The next run replaces these characters.
+        // names of fields. These names stay valid when the next run replaces the characters.
         const CString name = canFormulasName(alias) ? CString(alias) : makeValidAlias(alias);
         check(database->renameTableAlias(place.table().getAlias(), name));
         database->report().changed(ReportChange::tableAlias);

@@ -13,7 +13,7 @@ class RDFormatOptionsBase;
 class RDFormulaFieldDefinition;
 class RDReportObject;
 
-// Advice that errors about unsuitable condition types contain.
+// Advice for the error message if a host names an unsuitable condition type.
 inline constexpr TextView sectionConditionTypes =
     u"Sections and areas accept types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
     u"\"Suppress\", if they have the option. A formula can't hide an area for drill-down: set "

@@ -32,7 +32,8 @@ public:
     // Whether the argument is neither left out nor empty.
     bool isGiven() const noexcept { return value_.vt != VT_EMPTY && value_.vt != VT_ERROR; }
     bool isReference() const noexcept { return isReference_; }
-    // Returns the value, without a reference. It shares the memory that the host's variant owns.
+    // Returns the argument's value or, if the host has passed a reference, the value that it refers to. The
+    // host owns the memory of texts and arrays.
     const VARIANT& value() const noexcept { return value_; }
 
     // Returns nothing if the value has another type.

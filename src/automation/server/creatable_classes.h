@@ -25,7 +25,7 @@ std::span<const CreatableClass> creatableClasses() noexcept;
 // the settings can't be written.
 bool registerCreatableClass(const CreatableClass& creatable, const GUID& typeLibrary);
 bool unregisterCreatableClass(const CreatableClass& creatable);
-// Tells containers that a report has nothing to show by itself.
+// Tells OLE containers, such as forms, that a report object is invisible at run time.
 bool registerReportAsInvisible();
 
 }  // namespace varnock

@@ -131,8 +131,8 @@ std::optional<ChartDataRange> ChartSelection::rangeOfRectangle(const RECT& rect)
     RECT place = rect;
     chart::dvRect(chart_.environment(), &place);
     if (chart::SelectDetNodesInRect(graph(), 1, selected_.get(), &place, 0, 1) < 0) return std::nullopt;
-    // Uses the drawn series as rows, and the drawn groups as columns. If the graph swaps series and groups,
-    // the last line swaps rows and columns back.
+    // Collects series as rows, and groups as columns, as the chart draws them. If the graph swaps series and
+    // groups, the returned range is converted back to the data's rows and columns.
     const ChartGraphHolder::Counts counts = chart_.graph().drawnCounts();
     const ChartDataRange all{0, 0, counts.series - 1, counts.groups - 1};
     ChartDataRange range{chart::maximumCount, chart::maximumCount, -1, -1};

@@ -48,8 +48,8 @@ auto forwardToEngine(ChartEntry entry, const char* name, auto call, auto fallbac
         if (void* function = resolveChartEntry(entry, name))
             return call(reinterpret_cast<Function*>(function));
     } catch (const std::bad_alloc&) {
-        // Passes on a lack of memory, because the next attempt may succeed. Otherwise a chart could be shown
-        // or saved incompletely.
+        // Passes on a lack of memory: the next attempt may succeed, but the fallback could show or save an
+        // incomplete chart.
         throw;
     } catch (...) {
         // Ignores all other failures of the engine, because they concern one chart and not the report.

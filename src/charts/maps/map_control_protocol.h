@@ -10,7 +10,8 @@ namespace varnock::map {
 using CreateObject = HRESULT(const IID& id, void** out);
 inline constexpr const char* createObjectName = "createMapObject";
 
-// The setting under the product's registry key that names another folder with layer files.
+// The setting, under the product's registry key, that names a folder with the user's layer files. They take
+// precedence over the files of the same name that come with the product.
 inline constexpr TextView folderSetting = u"MapFolder";
 // The layer set that is shown instead of a map that can't be drawn.
 inline constexpr TextView placeholderLayerSet = u"Sample.gst";

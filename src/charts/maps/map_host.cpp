@@ -179,8 +179,8 @@ void DSMapControl::removeAllLayers() {
     layers().call(&IMapLayers::RemoveAll);
 }
 
-// Adds a layer below the others. Passes only the file's name to the control, because the path comes from a
-// report file.
+// Adds a layer below the others. Passes only the file's name, without its folder, to the control: a report
+// must not read files outside the map folders.
 MapPart<IMapLayer> DSMapControl::addLayer(const DSMapLayer& record) {
     const TextView path = record.filePath;
     const auto layer =

@@ -121,7 +121,7 @@ struct ChartTypeSettings {
     ChartColourMode graphColor = ChartColourMode::colour;
     ChartDataPoint dataPoint = ChartDataPoint::none;
     ChartNumberFormat dataValueNumberFormat = ChartNumberFormat::noDecimal;
-    LONG viewingAngle = 1;  // 1 to 16
+    LONG viewingAngle = 1;  // the number, from 1 to 16, of a preset view
 
     friend bool operator==(const ChartTypeSettings&, const ChartTypeSettings&) = default;
 };

@@ -46,7 +46,7 @@ protected:
     virtual ErrorNumber hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
                                          CString& name) const = 0;
     // Finds the group that `hitTestDrillDown` has hit. With a `row`, `index` is a column of the chart's value
-    // grid; otherwise, it is the number of the inner group.
+    // grid. Without one, it is the index of a group directly inside the group that contains the chart or map.
     ErrorNumber findChildGroup(DWORD index, std::optional<DWORD> row,
                                std::unique_ptr<DSDrillDownParameters>& group) const;
 

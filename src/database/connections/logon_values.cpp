@@ -92,15 +92,16 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     using namespace property_name;
     if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
     const bool readsFile = connection_->isFileConnection();
-    // Hosts pass a file's name as the server or, without one, as the database.
+    // If the connection reads a file, hosts pass the file's name as that of the server or, if that is empty,
+    // of the database.
     const CString& place = readsFile && info.serverName.empty() ? info.databaseName : info.serverName;
     if (!readsFile || !isForOthers(info, place)) {
         if (!place.empty() && place != getProperty(dictionaryLocation))
             moveTo(place, !info.serverName.empty());
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     } else if (!getProperty(dataFile).empty()) {
-        // Stores both names only if the property "Data File" names the file. Without that property, the
-        // connection would take the server's name for the file's.
+        // Stores these names, which are meant for tables on a server, only if the property "Data File" names
+        // this connection's file. Otherwise they would be taken for the file's name.
         if (!info.serverName.empty()) setProperty(serverName, info.serverName);
         if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
     }
@@ -128,8 +129,8 @@ void QEObjectRef::moveTo(const CString& place, bool isServer) {
     // are set later.
     const TextView name = isServer || !getProperties()->find(dataFile) ? serverName : dataFile;
     const auto change = [&] { setProperty(name, place); };
-    // Changes no related properties if a host passes back the server's name that it has read: without a
-    // server, `readLogOnInfo` returns the database's name instead.
+    // If a host passes back the name that it has read, changes no related properties. It may be the
+    // database's name, which `readLogOnInfo` returns if the connection has no server.
     if (isServer && place == readLogOnInfo().serverName) return change();
     changeProperty(name, change);
 }

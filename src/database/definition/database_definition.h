@@ -175,8 +175,9 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // Separates a moved table from its companions. If it was the only one of them in the main report, returns
     // true and lets the companions in subreports follow it, except those that a host has moved separately.
     bool leaveCompanions(std::size_t index);
-    // After a change of the table's schema, also changes the `former` schema of its companions in subreports,
-    // unless a companion in the main report still has it. Returns the databases of the changed subreports.
+    // After a change of the table's schema from `former`, also changes it for the tables in subreports that
+    // share the table's logon, unless such a table of the main report is still in `former`. Returns the
+    // databases of the changed subreports.
     std::vector<DBDatabaseDefinition*> followSchema(std::size_t index, const CString& former);
 
     // --- Adding tables (tables/adding_tables.cpp); see also connections/server_logon.h.

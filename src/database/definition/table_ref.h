@@ -13,7 +13,8 @@ namespace varnock {
 struct TableCompanions final : Counted<TableCompanions> {
     explicit TableCompanions(bool byHost) : isGiven(byHost) {}
 
-    // Whether a host has logged on to these tables. If not, each run finds the companions again.
+    // Whether the tables share this mark because a host has logged on to one of them. If not, the next run
+    // drops the mark, and the tables are grouped again by database and logon.
     const bool isGiven;
 };
 

@@ -22,8 +22,8 @@ struct QEMoment {
     friend auto operator<=>(const QEMoment&, const QEMoment&) = default;
 };
 
-// Only the member for `kind` is valid. Rowsets use the same values for all rows, which avoids memory
-// allocations.
+// A value that is read from a database or passed to it. Only the member for `kind` is valid. Rowsets
+// overwrite the same objects for each row, which avoids memory allocations.
 struct QEValue {
     enum class Kind : BYTE { null, integer, real, boolean, date, time, dateTime, text, bytes };
 

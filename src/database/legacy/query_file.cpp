@@ -21,7 +21,8 @@ constexpr WORD heading = 0x5029, secondHeading = 0x502A, formulaText = 0x5038;
 constexpr WORD link = 0x502B, linkText = 0x502C, sort = 0x502F, condition = 0x5031, conditionValue = 0x5032;
 constexpr WORD firstSavedData = 0x5033, lastSavedData = 0x5035, sqlText = 0x5036, columnNames = 0x5041;
 constexpr WORD columns = 0x601E, column = 0x601F, columnName = 0x6020, prompt = 0x1042;
-// A chunk with one of these tags counts the entries that follow it, which reports don't need.
+// Chunks with these tags contain the number of entries that follow them. Reports don't need the entries, so
+// the reader skips them.
 constexpr WORD afterItem = 0x4028, afterItems = 0x4026, afterDefinition = 0x4021, trailerPairs = 0x401E,
                trailer = 0x402A;
 constexpr WORD unreadableTrailer = 0x402C;

@@ -31,8 +31,8 @@ public:
     // Makes the database sort, which takes time. Should be called only if the report relies on the order.
     ErrorNumber addSortField(RDFieldDefinition& field, QuerySortOrder order);
     ErrorNumber addGroupField(RDFieldDefinition& field);
-    // Adds the field's tables without reading the field, so that groups are made from the same rows as in a
-    // query for details.
+    // Joins the field's tables without reading the field. Joins can drop or repeat rows, so a query for
+    // groups must have the same joins as one for details.
     ErrorNumber addUsedField(RDFieldDefinition& field);
     // Selects all rows for an empty tree, and none for a tree that is always false.
     ErrorNumber setSelection(const SelectionConditionTree& selection);

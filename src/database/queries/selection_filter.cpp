@@ -92,8 +92,8 @@ private:
         return errors::none;
     }
 
-    // Converts a bound. If it is before or after all values of databases, leaves an open end and sets `side`
-    // (see `sideOf`).
+    // Converts a bound. If its date is before or after all dates that databases can store, leaves this end of
+    // the range open and sets `side` to -1 or 1.
     ErrorNumber convert(const RangeBound& given, QEBound& bound, int& side) {
         if (!given) return errors::none;
         bound.inclusive = given->inclusive;

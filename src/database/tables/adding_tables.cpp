@@ -1,4 +1,4 @@
-// Adds tables, stored procedures, commands and the rows of hosts to a report.
+// Adds tables, stored procedures, SQL commands and objects with a host's own rows to a report.
 #include "database/connections/driver_words.h"
 #include "database/definition/database_definition.h"
 #include "database/tables/source_tables.h"

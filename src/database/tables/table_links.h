@@ -37,8 +37,8 @@ public:
     ErrorNumber add(QELink link);
     void removeTable(const QETablePtr& table) { removeBetween(table, table); }
     void removeBetween(const QETablePtr& a, const QETablePtr& b);
-    // Replaces a column in all links. If this leaves a date linked with a date-time, the link keeps the old
-    // type, so that `checkColumns` fails until both columns match again.
+    // Replaces a column in all links. If this would link a date with a date-time, the link keeps the type of
+    // the old column, so that `checkColumns` reports the changed type until both columns match again.
     void replaceColumn(const QEColumn& old, const QEColumn& present);
     // Replaces a table in all links. Columns that the new table lacks stay in their links.
     void replaceTable(const QETablePtr& old, const QETablePtr& present);

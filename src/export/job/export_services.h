@@ -1,5 +1,5 @@
-// The services that a format module can call for the current record. protocol/export_entries.h describes each
-// service; the headings name the files that define the functions below them.
+// The services that a format module can call for the current record, described in protocol/export_entries.h.
+// Comments such as "--- text_services.cpp" name the file that defines the functions below them.
 #pragma once
 
 #include <unordered_set>

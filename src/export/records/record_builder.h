@@ -1,4 +1,5 @@
-// Describes a report to a format module. The headings name the files that define the functions below them.
+// Creates the records that describe a report to a format module. Comments such as "--- grid_records.cpp" name
+// the file that defines the functions below them.
 #pragma once
 
 #include <map>

@@ -133,7 +133,8 @@ void ExportRecordBuilder::describeSelectionAndSorting(ExportReportRecord& record
     // Ignores errors, because a selection that doesn't compile still has its text.
     report.buildSelectionFormula(selection, joined).ignore();
     record.recordSelection = describeField(selection);
-    fields_.erase(selection);  // `joined` deletes its formula, and another field may get the same address
+    // Forgets the record, because `joined` may delete the formula, whose address could then be reused.
+    fields_.erase(selection);
     record.groupSelection = describeField(report.getSpecialFormula(SpecialFormula::groupSelection));
 
     const auto field = [this](const auto& sort) { return describeField(sort->getField()); };

@@ -88,7 +88,7 @@ HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     if (isCancel) return S_OK;
     if (chain && chain->hasCode(sourceErrors::firstPass)) report_->undoUnfinishedRefresh();
     const CString formula = chain ? describeFailedFormula(*chain, document_.rootData()) : CString();
-    // Doesn't name the formula for these two errors, because hosts get only a result code, without a text.
+    // Doesn't name the formula for errors that hosts get as a standard result code, which has no text.
     if (formula.empty() || error == errors::memoryFull || error == errors::notImplemented)
         return setComErrorFromEngineError(caller, error);
 

@@ -10,7 +10,7 @@ struct TranslatorOptions;
 
 namespace varnock {
 
-// Loads the module and calls its functions. Without the module, translations return E_FAIL.
+// Converts pages and group trees to HTML with a separate module. Without it, the functions return E_FAIL.
 class PageTranslator {
 public:
     PageTranslator() = default;

@@ -199,8 +199,8 @@ HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, con
     const GroupPath shown = view ? GroupPath(view->groupPath) : GroupPath();
     DWORD found = 0;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) -> ErrorNumber {
-        // Finds no page for groups beside the view's group, which the view doesn't show. Finds page 1 for
-        // groups around the view's group.
+        // Finds no page for a group outside the view's group, and page 1 for a group that contains the view's
+        // group.
         if (isBeside(shown, group)) return errors::none;
         if (group.count() >= shown.count()) return findPageOfGroup(job, group, found);
         found = 1;

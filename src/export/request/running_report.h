@@ -43,8 +43,8 @@ public:
     explicit RunningReport(PagedDocument& document);
     ~RunningReport();
 
-    // Updates the parameter values for the whole report and uses them for the run. After a cancel, doesn't
-    // ask the user again until the run is forgotten.
+    // Updates the parameter values for the whole report and uses them for the run. If the user cancels the
+    // prompt, doesn't prompt again until `forgetRun` is called.
     ErrorNumber updateParameters(bool prompt);
     // Finds the view's parameters and data source, and updates the data source after changes of the report.
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);

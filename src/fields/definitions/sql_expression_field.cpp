@@ -150,8 +150,8 @@ ErrorNumber RDSQLExpressionFieldDefinition::resolveFieldReferences(const Pending
         if (field && field->getKind() != FieldKind::database) return errors::wrongVersion;
         if (field && std::ranges::find(used, field) == used.end()) used.push_back(field);
     }
-    // Uses the columns even if the expression isn't in use yet, because its users are loaded after the
-    // fields.
+    // Marks the columns as used even if nothing uses the expression yet, because the objects that use it are
+    // loaded after the fields.
     setUsedFields(used);
     return errors::none;
 }

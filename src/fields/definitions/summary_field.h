@@ -122,7 +122,7 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     bool isEqual(const CZObject& other) const override;
 
     bool endsWithLastClaim() const override { return true; }
-    // Keeps a summary that a host has defined until its place is deleted, even if nothing uses it.
+    // Keeps a summary that a host has defined, even if unused, until its group, grid or chart is deleted.
     void keep();
     SummarySettings settings() const override;
 

@@ -13,7 +13,7 @@ struct ConditionFormulaType {
     LONG type;  // as in the type library
     const char16_t* propertyName;
     ConditionId condition;
-    bool getsNewFormula = false;  // whether a new text replaces the formula
+    bool getsNewFormula = false;  // whether each new text creates a new formula object
 };
 
 // Returns null for types without a formula.

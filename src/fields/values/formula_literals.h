@@ -6,9 +6,9 @@
 
 namespace varnock {
 
-// How literals call functions: `plain` ones call Date, Time or DateTime, all others CDate, CTime or
-// CDateTime. `first` is for the Varnock syntax. `basic` is for Basic, which has no currency sign, so amounts
-// of money call CCur.
+// How a literal is written. `plain` writes a date as Date (...), the others as CDate (...), and times
+// likewise. `first` is for the Varnock syntax. `basic` is for Basic, which has no currency sign, so it writes
+// amounts of money as CCur (...).
 enum class LiteralForm { plain = 0, first = 1, basic = 2 };
 
 // Writes texts without quotes. Returns false, and changes nothing, if the type has no literals.

@@ -40,7 +40,7 @@ struct TextBox {
 struct TextLayout {
     std::vector<FormattedTextLine> lines;
     LONG height = 0;         // of `lines`
-    bool continues = false;  // whether the text continues on the next page, at the start offset
+    bool continues = false;  // whether the rest of the text continues on the next page
 };
 
 // Breaks the text into lines, beginning at `startOffset`, which then moves to the end of these lines. The

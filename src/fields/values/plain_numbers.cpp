@@ -15,7 +15,7 @@ namespace {
 constexpr std::uint64_t powersOfTen[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000};
 constexpr int mostDecimals = 8;
 constexpr int decimalsOfEngineNumbers = 2;
-// With more decimals, 32-bit numbers could exceed `mostUnits`.
+// With more decimals, a 32-bit integer, counted in units of the last decimal, could exceed `mostUnits`.
 constexpr int mostDecimalsOfIntegers = 3;
 constexpr double mostUnits = 1e13;
 // Below this limit, rounding here gives the same result as `roundEngineNumber`, except very close to a half.

@@ -38,8 +38,8 @@ LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFon
 bool hidesTime(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text, TextView date,
                LONG room);
 
-// Whether a line of this width in the selected font must be replaced by marks. Tolerates a small excess,
-// because letters have empty edges and another printer may measure the line that much wider.
+// Whether a line of this width in the selected font is too wide for `room`, so that "#" marks replace it.
+// Tolerates a small excess, because letters have empty edges and other printers may measure wider lines.
 bool needsMarks(CZDrawContext& context, LONG width, LONG room);
 // Whether a date that is too wide would lose a part of a number if it were clipped at its end or, with
 // `showsEnd`, at its beginning. Clipping between numbers is harmless, because everybody sees that something

@@ -18,7 +18,7 @@ struct GridContent {
     std::vector<LONG> headingGrowth{};
 };
 
-// The row and the line of labels with which a page continues the grid.
+// The place in a grid at which the next page continues it.
 struct GridProgress {
     static constexpr DWORD afterRows = 0x10000;
 

@@ -43,7 +43,7 @@ struct FieldPlan {
     CountedPtr<const RDFieldFormatInstance> fieldFormat;
     CountedPtr<const RDFontColourInstance> fontColour;
     ObjectFormats formats;
-    RECT bounds;  // as designed; only in the plan for a page
+    RECT bounds;  // as designed; unset in the plan for the next piece of an object
 
     PlannedTexts texts{};
     // Whether the last value was written in a smaller font than the field's.

@@ -65,12 +65,12 @@ protected:
     virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
     // Whether the object shows a number or date that must not be cut off, possibly as the name of a group.
     bool mustStayWhole() const;
-    // Returns the type of the number or date that a group's name shows, so that the name is fitted into the
-    // field like that value. Returns `date` for "Page N of M", `string` for other labels of a grid, and
-    // otherwise `none`.
+    // Returns the type of the numbers or dates that name a group, because the name is fitted into the field
+    // like such a value. Returns `date` for "Page N of M", which must not be cut inside a number either,
+    // `string` for other labels of a grid, and otherwise `none`.
     ValueType namedType() const noexcept { return namedType_; }
-    // Allows the text to be cut off. Used for dates that aren't cut inside a number, and for texts in a
-    // smaller font, which may still be slightly too wide on another device, such as a browser.
+    // Allows a number or date to be cut off. Used for dates that are cut between their numbers, and for texts
+    // in a smaller font, which may still be slightly too wide on another device, such as a browser.
     void allowCut() noexcept { mayBeCut_ = true; }
     bool mayBeCut() const noexcept { return mayBeCut_; }
     // Set the font for this value only.

@@ -177,7 +177,7 @@ private:
         appendUnit(text.view().substr(second), style, start == 0);
     }
 
-    // Appends a text without line breaks, which would make it look like another number or time.
+    // Appends a text that isn't wrapped, because a part of a number or time could be taken for the whole.
     void appendUnit(TextView text, const TextStyle& style, bool hasHardBlanks) {
         text_.append(text, style);
         text_.keepTogether(text.size(), hasHardBlanks);

@@ -1,5 +1,5 @@
-// The states from which pages are made. A page needs only its own state and not the pages before it, unless
-// its variables are so large that only an earlier page has kept them.
+// The states from which pages are made. Each page can be made from its own state, without the pages before
+// it. Only if its formula variables were too large to keep, the pages from an earlier one on are made again.
 #pragma once
 
 #include <limits>

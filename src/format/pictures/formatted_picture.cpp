@@ -48,7 +48,7 @@ bool keepsAllPixels(const RDReportObject& object) {
 }
 
 // Returns the size in pixels to which the picture may be reduced while it is decoded; 0 if all its pixels are
-// needed. This is twice the resolution of print, because `keepPrintedPixels` can only merge whole pixels.
+// needed. Requires 600 pixels per inch, so that `keepPrintedPixels` can merge pairs of them into 300.
 SIZE enoughPixels(const RDBlobFieldObject& object) {
     if (!object.crop().isWhole() || object.getObjectFormat().mayGrow() || keepsAllPixels(object)) return {};
     constexpr LONG pixelsPerInch = 600;

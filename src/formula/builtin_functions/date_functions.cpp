@@ -357,7 +357,7 @@ bool dayOfWeek(FLFunctionCall& call) {
     return call.quantityResult(day == noDay ? 0 : placeInWeek(day, first) + 1);
 }
 
-// The numbers of the functions from `WeekToDateFromSun` on are in the order of `DateRange`.
+// The ids from `WeekToDateFromSun` on are in the order of `DateRange`, so the id gives the range.
 bool dateRange(FLFunctionCall& call) {
     const LONG today = call.evaluator().environment().getToday();
     const DayRange range =

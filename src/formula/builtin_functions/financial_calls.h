@@ -1,4 +1,4 @@
-// Helpers of the financial functions, which read and check arguments and return roots.
+// Helpers of financial functions. They read arguments, and find the rate that solves an equation.
 #pragma once
 
 #include "formula/builtin_functions/coupon_schedule.h"
