@@ -15,8 +15,8 @@ struct FLValueParts {
 FLType::Code typeOfValue(const FLValue& value) noexcept;
 // Splits a value into scalars. Missing bounds become default values.
 FLValueParts takeApart(const FLValue& value);
-// Makes a value of this type from its parts, whose scalars must have the type's kind. Ranges without flags
-// are closed.
+// Makes a value of this type from its parts. For an array of number ranges, for example, the scalars must be
+// numbers. Ranges without an entry in `rangeFlags` include both bounds.
 ErrorNumber putTogether(FLType::Code type, FLValueParts parts, FLValue& value);
 
 // Returns how many scalars each element of the type has.

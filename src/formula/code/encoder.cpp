@@ -270,8 +270,8 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
 void Encoder::emitIf(const FLParseNode& node) {
     std::vector<std::size_t> ends;
     const std::size_t depth = depth_;
-    // A null in a condition ends most formulas without a result. The formula that finds a record's group
-    // among those that users define by conditions continues with the next condition instead.
+    // A null in a condition ends most formulas without a result. A formula that looks for a record's group
+    // tests the condition of the next group instead.
     const bool passesOverNulls =
         &node == tree_ && formula_ && formula_->formulaKind() == FormulaKind::groupOrder;
     // Handles a chain of "else if" in a loop instead of by recursion.

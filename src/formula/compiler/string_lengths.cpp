@@ -231,8 +231,8 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
             sizeOf(node->left.get());
             sizeOf(node->right.get());
             --loops_;
-            // Updates the size of the result at "Exit Function" after the outermost loop, because a later
-            // iteration may exit with a value that is assigned below that statement.
+            // In a loop, one iteration may assign the result after an "Exit Function", and the next one
+            // return it there. Measures the result again after the outermost loop for this reason.
             if (loops_ == 0 && earlyExit_ > 0) noteEarlyExit();
             return emptyText;
         case FLNodeKind::exitFunction:

@@ -81,7 +81,7 @@ ErrorNumber fetchCustomFunctionText(const CString& uri, const CString& function,
     const auto item = repository->second.items.find(lowerCase(function));
     if (item == repository->second.items.end()) return setError(errors::wrongVersion);
     CString contents;
-    // The number of characters that follow the XML document in an item's contents.
+    // An item's contents end with two characters that don't belong to the XML document, such as a line end.
     constexpr LONG closing = 2;
     if (repository->second.session->readItem(item->second, u"Contents", contents) ||
         contents.length() < closing) {

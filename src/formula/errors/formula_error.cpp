@@ -75,8 +75,8 @@ void FLFormulaErrorInfo::noteOuter(const FLFormulaErrorInfo& outer) {
     if (!place_.text.empty()) {
         isOfOther_ = isOfOther_ || outer.formula_ != place_.formula;
     } else if (outer.formula_ != formula_) {
-        // Takes the place from the outer error, which is where this formula is called: its own text is right,
-        // so it was called with wrong values.
+        // Reports the place in the outer formula where this formula is called, because this formula's own
+        // text is right: it was called with wrong values.
         place_ = outer.place_;
     }
 }

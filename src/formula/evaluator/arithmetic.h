@@ -18,8 +18,8 @@ ErrorNumber computePower(double base, double exponent, double& result);
 // number if it has the same first 15 digits as `plain` or is within 1e-10 of it, and otherwise `plain`.
 double wholeIfNear(double plain) noexcept;
 
-// Round or truncate an engine number to `decimals` decimal places of the number that it stands for. Halves
-// are rounded away from zero.
+// Round or truncate a number to `decimals` decimal places. Halves are rounded away from zero. `engineNumber`
+// and the result are the numbers times 100.
 double roundEngineNumber(double engineNumber, int decimals);
 double truncateEngineNumber(double engineNumber, int decimals);
 // Truncates a number to 32 bits. Numbers that don't fit become the nearest that does.

@@ -31,7 +31,7 @@ private:
     FLType::Code kind_;
 };
 
-// An argument of the call: either a field or a literal.
+// An argument in the call of a custom function: either a field or a literal.
 class FormulaExpertArgument : public CZObject {
     VARNOCK_RUNTIME_CLASS(FormulaExpertArgument)
 

@@ -61,8 +61,8 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
 
 bool FLTreeFolder::isFoldableField(const RDFieldDefinition& field) const {
     if (!foldsFields_ || !environment_.recordSource()) return false;
-    // A formula with an option word is compiled for a single run, so values that are fixed during that run
-    // can become constants in its code.
+    // `getOptionWord` isn't 0 for a formula that is compiled for a single run. Values that are fixed during
+    // this run can become constants in its code.
     const bool hasOption = formula_ && formula_->getOptionWord() != 0;
     const bool isMainReport = !environment_.getMainVariableManager();
     if (field.getKind() == FieldKind::parameter) return !keepParameters_ && (hasOption || isMainReport);

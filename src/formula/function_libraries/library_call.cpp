@@ -77,7 +77,6 @@ FLValue fromLibraryValue(FLType::Code type, const FXValue& value, std::string_vi
 }
 
 bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
-    // Refuses arguments of a wrong type, and integer constants, for which `typeOfValue` returns `none`.
     if (checkUserArgument(declared, typeOfValue(value))) return false;
     const FLValueParts parts = takeApart(value);
     const bool isArray = value.kind() == FLValueKind::array;

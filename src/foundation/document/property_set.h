@@ -1,4 +1,5 @@
-// Property sets: typed values in sections, stored in a stream in the published serialized format.
+// Property sets: typed values in sections, such as a document's title and author. Streams contain them in the
+// standard format of OLE property sets.
 #pragma once
 
 #include <memory>

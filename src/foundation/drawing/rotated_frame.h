@@ -5,8 +5,8 @@
 
 namespace varnock {
 
-// The rectangle, and the angle by which its content is turned. With an angle other than 90 or 270 degrees,
-// points stay unchanged and rectangles become empty.
+// A rectangle whose content is turned by 90 or 270 degrees. The functions don't support other angles, not
+// even 0: they return points unchanged and empty rectangles.
 struct RotatedFrame {
     RECT frame;
     WORD angle = 0;

@@ -14,9 +14,9 @@ struct KindOfFailure {
     TextView words;
 };
 
-// The first row whose range has the error's number applies. These texts aren't in the message table, because
-// hosts get the number of the innermost error that has a message there: new messages would change that
-// number.
+// Texts for errors without a message. The first row whose range has the error's number applies. The message
+// table must not contain these texts: hosts get the number of the innermost error that has a message there,
+// which would become another error.
 constexpr KindOfFailure kindsOfFailure[] = {
     {14528, 14591, u"A file could not be read or written."},
     {14598, 14598, u"The report holds data of a version that can't be read."},

@@ -5,8 +5,8 @@
 
 namespace varnock {
 
-// Returns the message of the chain. If none of its errors has a message, describes the kind of failure,
-// followed by the errors' details or, without any, by their numbers. Never empty.
+// Returns the message of the chain. If none of its errors has a message, describes the kind of failure and
+// adds the errors' details, or their numbers if there are no details. Never empty.
 CString describeError(const CZErrorInfo& error);
 
 }  // namespace varnock

@@ -13,9 +13,9 @@ namespace varnock {
 // Reads the next chunk without decompressing it. False if it has another tag or doesn't fit.
 bool readImplodedChunk(CZChunkFile& file, WORD tag, std::span<BYTE> buffer, WORD& length);
 
-// Decompresses all following chunks with the tag, up to an empty one. False if there is none, or if one is
-// damaged: `output` then has the data before it. Reports the number of bytes read to the sink; without
-// `resetTotal`, it includes those of earlier calls.
+// Decompresses the next chunks, up to an empty one or one without the tag. False if the first chunk doesn't
+// have the tag, or if a chunk is damaged: `output` then has the data before it. Reports the number of bytes
+// read to the sink; without `resetTotal`, it includes those of earlier calls.
 bool decompressImplodedData(CZChunkFile& file, WORD tag, CZFileBase& output, CZStatusSink* sink = nullptr,
                             DWORD progressScale = 0, bool resetTotal = false);
 

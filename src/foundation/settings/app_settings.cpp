@@ -37,7 +37,7 @@ CString readAppRegistryValue(TextView subKey, TextView name, const CString& defa
     if (const auto text = appValue<CString>(subKey, name)) return *text;
     const auto number = appValue<DWORD>(subKey, name);
     if (!number) return defaultText;
-    // Returns the bytes of a number as two characters, up to a zero, because the value's type isn't checked.
+    // Treats all values as texts, whatever their type: the four bytes of a number are up to two characters.
     const char16_t units[]{static_cast<char16_t>(*number), static_cast<char16_t>(*number >> 16), 0};
     return CString(units);
 }

@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// Returns "SOFTWARE\registry key\profile name\sub-key". False without an application object that names both.
+// Returns "SOFTWARE\registry key\profile name\sub-key". False without an application object, or if its
+// registry key or profile name is empty.
 bool buildAppRegistryKeyPath(TextView subKey, CString& path);
 CString readAppRegistryValue(TextView subKey, TextView name, const CString& defaultText);
 DWORD readAppRegistryDword(TextView subKey, TextView name, DWORD defaultValue);

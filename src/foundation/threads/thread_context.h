@@ -72,7 +72,7 @@ bool initPerThread(CZThreadContext* context = nullptr);
 bool uninitPerThread();
 
 // Sets the per-thread mode, for hosts that use the library from several threads: shared data is locked, and
-// threads without a context have no last error. Otherwise, such threads share one.
+// threads without a context have no last error. By default, these threads share one last error.
 void setPerThreadMode(bool on) noexcept;
 bool isPerThreadMode() noexcept;
 

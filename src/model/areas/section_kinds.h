@@ -8,7 +8,7 @@ namespace varnock {
 struct SectionKind {
     AreaPairKind area;
     bool isHeader;
-    WORD recordTag;  // the mark at the section's end has the next tag
+    WORD recordTag;  // the empty record at the section's end has this tag plus 1
     const char16_t* namePrefix;
     LONG longName;  // both names are stored as numbers of messages
     LONG shortName;

@@ -182,7 +182,7 @@ OwnerDocument* RDFormulaTextChangeData::getOwnerDocument() const {
     return formula.getDocument();
 }
 HRESULT RDFormulaTextChangeData::get_OldText(BSTR* out) {
-    // Stores the syntax of the old text, because hosts ask the document for it afterwards.
+    // Stores the formula syntax of the old text in the document, where hosts read it after this call.
     if (auto* report = dynamic_cast<RDReportDocument*>(getOwnerDocument()))
         report->setLastGetFormulaSyntax(oldSyntax);
     return giveText(out, oldText);

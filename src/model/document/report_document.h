@@ -108,7 +108,8 @@ class RDReportDocument : public CZDoc {
     bool isInOperation() const noexcept { return rootReport().operations_ > 0; }
     // Whether any document of the process runs a job, on any thread.
     static bool isAnyProcessing() noexcept;
-    // Keeps the field in use until the job has ended, for the few changes that are allowed during a job.
+    // Counts the field as used until the running job ends, even if a host changes the condition formula or
+    // the text that uses it.
     void keepForJob(RDFieldDefinition& field);
 
     // --- While a report or its main report is being closed, its file isn't changed.

@@ -1,4 +1,4 @@
-// Copies pictures to and from an outside component (object_exchange.cpp).
+// Copies pictures to and from a component outside the library, whose classes a host or a module registers.
 #include "fields/formats/component_properties.h"
 #include "fields/formats/format_component_interfaces.h"
 #include "foundation/drawing/global_memory.h"

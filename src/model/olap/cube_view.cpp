@@ -20,8 +20,8 @@ struct LastSteps {
 
 }  // namespace
 
-// Goes only once through the selection's steps and once through the members, because a file may have many of
-// both.
+// Goes only once through the steps, which show or hide members, and once through the members, because a file
+// may have many of both.
 std::vector<OlapMemberIndex> OlapMemberSelection::listMembers(const OlapDimension& dimension) const {
     const std::vector<OlapMember>& members = dimension.members();
     if (members.empty()) return {};

@@ -56,8 +56,9 @@ ErrorNumber RDOlapGridObject::initGroups() {
     return errors::none;
 }
 
-// For each specified group, adds another one with the same name, whose formula has the member's name from the
-// open cube. Only the first grid that is prepared does this, for all grids of the report.
+// Adds specified groups that select members by their unique names in the open cube, because the names that
+// `initGroups` derives from the older file may differ. Each has the name of the group that it supplements.
+// Only the first grid that is prepared does this, for all grids of the report.
 ErrorNumber RDOlapGridObject::convertSpecifiedGroups() {
     const RDReportDefinition& report = *getReportDefinition();
     const auto isPending = [](RDGridObject* grid) {

@@ -278,9 +278,9 @@ const RDSortField* RDReportDefinition::sortByTotalOf(const RDGroupAreaPair& grou
 
 void RDReportDefinition::changeGroupSort(const std::function<void()>& change) {
     const auto isSorted = [this](const RDGroupAreaPair* group) { return sortByTotalOf(*group) != nullptr; };
-    // Remembers the groups that are sorted by a total now. A group that loses its total by the change also
-    // loses its top or bottom N. A group that had no total before keeps its N, so that the next run reports
-    // the missing total.
+    // Remembers the groups that are sorted by a total. If the change ends this sorting, the code below also
+    // removes their limit to the top or bottom groups. Other groups keep their limit, so that the next run
+    // reports the missing total.
     std::vector<RDGroupAreaPair*> sorted;
     std::ranges::copy_if(groups(), std::back_inserter(sorted), isSorted);
     change();

@@ -14,7 +14,8 @@ class RDReportObject;
 // texts in one line. None is smaller than the one before.
 using ColumnNeeds = std::array<LONG, 4>;
 
-// Returns the widths that an object with values needs, such as a field in the records.
+// Returns the widths, from the least to the greatest, that a column needs for this object's values, such as
+// those of a field.
 ColumnNeeds needsOfValues(const RDReportObject& object);
 // Returns the widths that words above or below the values need. These words may wrap.
 ColumnNeeds needsOfWords(const RDReportObject& object);

@@ -10,7 +10,7 @@ class RDFieldHeadingObject : public RDTextObject {
 
     using RDTextObject::RDTextObject;
 
-    // The name of the field object that this heading belongs to.
+    // Returns the name of the field object that this heading belongs to, not the text that the heading shows.
     const CString& headingText() const noexcept { return headingText_; }
     void setHeadingText(CString text) { headingText_ = std::move(text); }
 

@@ -80,7 +80,8 @@ struct Moments {
     void include(const Moments& more) noexcept;
 };
 
-// Computes the moments of pairs that are added one by one.
+// Computes the means of pairs of numbers, and the sums for their variances and correlation (`Moments`). The
+// pairs are added one by one.
 class MomentsSum {
 public:
     void add(double x, double y = 0) noexcept {
@@ -89,8 +90,8 @@ public:
         const bool isDecimalX = ProductSum::findMillionths(x, wholeX);
         const bool isDecimalY = y == 0 || ProductSum::findMillionths(y, wholeY);
         if (!isDecimalX || !isDecimalY) {
-            // If only one of the numbers is decimal, rounds it as in pairs of two decimal numbers, so that
-            // equal numbers stay equal in all pairs.
+            // If only one of the two numbers fits into millionths, rounds it to them, so that it equals the
+            // same number in other pairs.
             addOther(isDecimalX ? fromMillionths(wholeX) : x, isDecimalY ? fromMillionths(wholeY) : y);
             return;
         }

@@ -63,8 +63,8 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
 // compared letter by letter.
 bool joinsAsciiLetters(const icu::Collator& collator) {
     UErrorCode status = U_ZERO_ERROR;
-    // Returns early for locales with the default order, which has no such groups, because the search below is
-    // slow: it would take a third of the time of the first report.
+    // Returns early for locales with the default order, which sorts no groups of letters as one letter. The
+    // search below is slow: it would take a third of the time of the first report.
     const std::unique_ptr<icu::UnicodeSet> tailored(collator.getTailoredSet(status));
     if (tailored && U_SUCCESS(status) && tailored->isEmpty()) return false;
     icu::UnicodeSet joined;

@@ -21,7 +21,8 @@ inline constexpr DWORD asInLanguage = 2;
 int compareStringLocale(DWORD flags, TextView a, TextView b);
 // Appends bytes that `memcmp` orders as `compareStringLocale` orders the texts. Only the last byte is 0.
 void appendSortKeyLocale(DWORD flags, TextView text, std::vector<BYTE>& key);
-// Return the small or capital form of a letter by the rules of the user's language, like `asInLanguage`.
+// Return the small or capital form of a letter by the rules of the user's language. In Turkish, for example,
+// the small letter of "I" is "ı".
 char16_t toSmallLetterLocale(char16_t character);
 char16_t toCapitalLetterLocale(char16_t character);
 

@@ -29,8 +29,8 @@ class ParserInput {
 public:
     explicit ParserInput(std::string_view text) : text_(text) {}
 
-    // Returns the changed text, or none if a tag has far too many attributes: the parser compares each with
-    // all others.
+    // Returns the text prepared for the parser, or none if a tag has far too many attributes. The parser
+    // would be too slow, because it compares each attribute with all others.
     std::optional<std::string> make() {
         while (next()) {
         }
@@ -181,7 +181,7 @@ public:
     TidyAllocator* allocator() noexcept { return this; }
 
 private:
-    // The header of each block, which links all blocks in a ring.
+    // The header of each memory block. It links all blocks in a ring, so that the destructor can free them.
     struct alignas(std::max_align_t) Link {
         Link* next;
         Link* previous;

@@ -133,8 +133,8 @@ std::uint64_t CompoundImage::sizeOf(const DirectoryEntry& entry) const {
 
 HRESULT CompoundImage::readSmallTable() {
     if (smallTableRead_) return S_OK;
-    // Skips chains that an earlier call has found before it failed, because `follow` finds each chain only
-    // once.
+    // Skips each chain that an earlier call found before it failed. This call is another attempt, and
+    // `follow` fails if it reaches a sector a second time.
     if (smallTable_.length() == 0) {
         const HRESULT result = follow(header_.firstSmallTableSector, wholeChain, smallTable_);
         if (failed(result)) return result;

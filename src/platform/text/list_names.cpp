@@ -82,8 +82,8 @@ void addNames(const Line& words, Line& values, Names& names) {
     for (const ListItem* word : words) {
         for (const ListItem* value : values) {
             if (word->kind != Kind::word || !standInOnePlace(*word, *value)) continue;
-            // Added to the distance of less likely values: names of groups, and units next to an amount,
-            // which aren't right-aligned like the word above.
+            // Added to the distance between a word and a value that it probably doesn't name: the name of a
+            // group or, below a right-aligned word, a unit next to an amount, which isn't right-aligned.
             constexpr std::int64_t toUnit = 100'000;
             const std::int64_t distance =
                 word->endsAtRight ? std::abs(rightOf(*word) - rightOf(*value)) + !value->endsAtRight * toUnit

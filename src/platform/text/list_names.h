@@ -1,5 +1,5 @@
-// Detection of the headings in a list: which value each word above the list names, as a reader of the page
-// sees it.
+// Finds the headings of a list, such as "Price" above a column of prices, by the places of all words and
+// values on the page.
 //
 //     const std::vector<std::optional<std::size_t>> named = valuesNamedIn(items);
 //     if (named[0]) {…}  // items[0] is the name of items[*named[0]]

@@ -113,7 +113,7 @@ struct AnalysisState : AnalysisFindings {
 
     RDReportDefinition& report() const noexcept { return context->report(); }
     const std::vector<RDFieldDefinition*>& fieldsOf(FieldKind kind) const;
-    // Returns the formulas that are in use on the levels of `context`.
+    // Returns the formulas that the analysed levels of the report use.
     std::vector<RDFormulaFieldDefinition*> formulasInUse() const;
     EvaluationTime evaluationTimeOf(const RDFieldDefinition& field) const;
     // Clears the state, and then stores the report's current settings.

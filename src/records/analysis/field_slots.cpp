@@ -1,4 +1,4 @@
-// Assigns a slot to each field, and creates the record layout and the sort keys from the items.
+// Assigns a slot in the records to each field, and creates the record layout and the sort keys.
 #include <algorithm>
 
 #include "fields/definitions/special_variable_field.h"

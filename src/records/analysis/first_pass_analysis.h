@@ -31,7 +31,7 @@ struct RecordSizes {
     WORD sqlExpressions = 0;
     WORD specialFields = 0;
     WORD constantFormulas = 0;
-    WORD recurringSlots = 0;  // formulas that are evaluated while reading, and `groupsInRecordOrder`
+    WORD recurringSlots = 0;  // number of formulas evaluated while reading, plus `groupsInRecordOrder`
     WORD printTimeFormulas = 0;
     WORD groupsInRecordOrder = 0;
     DWORD constantDatabaseLength = 0;
@@ -97,8 +97,8 @@ public:
     bool isAnalysed() const noexcept;
     // Returns the changes that the last check found.
     const ReportChangeSet& getChangeSet() const noexcept;
-    // Whether the OLAP grids have finished taking over their selected members from an older file since the
-    // previous call.
+    // Whether the OLAP grids have converted the last member selections of an older file since the previous
+    // call. If so, the saved data must be discarded.
     bool checkOlapColumnDimensions();
     // Whether the records contain all fields that the current selection uses. Records that the server has
     // grouped may lack some.

@@ -120,8 +120,8 @@ private:
     }
 
     bool canPushSelection() const {
-        // Returns false if the report has an additional selection formula: it may be applied only while
-        // printing, to records that contain its fields.
+        // Returns false if the report has an additional selection formula. It may be applied only while
+        // printing, and then needs single records with all fields that it uses.
         const RDFormulaFieldDefinition* viewTime =
             report_.getSpecialFormula(SpecialFormula::additionalSelection);
         if (viewTime && !viewTime->text().empty()) return false;
@@ -155,8 +155,8 @@ private:
             for (const RDFieldDefinition* field : levelFields_[level]) noteSideEffects(*field, level);
         }
         if (!isGrouping()) return;
-        // Assigns the variables of formulas that are evaluated while reading to the details, because these
-        // formulas run for each record, wherever they are shown.
+        // Treats formulas that are evaluated while reading as parts of the details, because they run for each
+        // record, wherever they are shown.
         for (const RDFieldDefinition* formula : report_.getFieldManager()->getFields(FieldKind::formula)) {
             if (formula->isEvaluatedWhileReading()) noteSideEffects(*formula, details_);
         }

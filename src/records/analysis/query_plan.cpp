@@ -54,8 +54,8 @@ bool formulasSeeArrivalOrder(const AnalysisState& state) {
                                &AnalysisFormulaFieldItem::formula);
 }
 
-// Whether it matters who sorts the records. Sorting here is several times faster, so the database sorts only
-// if it groups, or if the difference would show.
+// Whether the result may differ if the database sorts the records, for example because it returns only the
+// first ones. Otherwise, they are sorted here, which is several times faster.
 bool mattersWhoSorts(const AnalysisState& state) {
     return !state.context->includesDetails() || limitsRecords(state.report()) ||
            formulasSeeArrivalOrder(state) || state.host.isQueryShown();

@@ -77,8 +77,8 @@ ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundIn
     if (!cursor.dataSource()) return errors::none;
     DataSourceManager& manager = cursor.dataSource()->getDataSourceManager();
     const ErrorNumber error = manager.getGridManager().getGridInstance(cursor, object, bound.grid);
-    // Returns errors of a cube, because nothing else may report them: the chart's OLAP grid is often
-    // suppressed.
+    // Returns errors of a cube instead of printing the page without the chart, because the OLAP grid that
+    // could also report them is often suppressed.
     const bool isOfCube = error && error != errors::notSupported && object.isOlapBased();
     if (endsThePage(error) || isOfCube) return error;
     if (error) clearCurrentError();

@@ -24,8 +24,8 @@ public:
 
     // Deletes the object's instances. This also happens when the object is deleted.
     void removeInstancesOf(const RDReportObject& object);
-    // Releases the pictures of the object's instances. With `keepOwnState`, leaves out instances that have a
-    // state of their own.
+    // Releases the pictures of the object's instances. With `keepOwnState`, leaves out instances that differ
+    // from the object's definition, for example in style.
     void releaseCachesOf(const RDReportObject& object, bool keepOwnState);
     // Applies the style to the object's instances that came from saved data, unless the object is a chart.
     void applyStyleTo(const RDReportObject& object, const CZObject& style);

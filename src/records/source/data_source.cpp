@@ -313,7 +313,8 @@ ErrorNumber DSDataSource::discardSavedData() {
     if (ErrorNumber error = leaveFile(run_); error || !former_) return error;
     if (ErrorNumber error = former_->records ? former_->records->expandOlderData() : errors::none) {
         if (ensureCurrentError(error)->isOfMachine()) return error;
-        // Drops the former run if its records can't be unpacked, because they can't be moved out of the file.
+        // Drops the former run if its records can't be converted from an older format, because only converted
+        // records can be moved out of the file.
         former_.reset();
         return errors::none;
     }

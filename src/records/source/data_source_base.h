@@ -93,8 +93,8 @@ public:
     // Reads to the end, or until `stopCount` records are selected. A drill-down always reads all records of
     // its parent.
     ErrorNumber startBackgroundProcessing(DSStatusSink* sink = nullptr, std::optional<DWORD> stopCount = {});
-    // Reads until 1,000 more records are selected or `stopFlag` is set. Sets `done` if reading has been
-    // halted or cancelled.
+    // Reads until 1,000 more records are selected or `stopFlag` is set. Sets `done` only if reading has been
+    // halted or cancelled, not at the end of the data.
     ErrorNumber continueFirstPass(bool& done, const bool* stopFlag = nullptr);
     // Moves `record` to the requested record and marks the groups that begin or end there. Its values are
     // loaded on demand. Fails with userCancelled after a halt or a cancel, so that callers don't take this

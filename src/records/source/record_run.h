@@ -63,8 +63,8 @@ struct RecordRun {
     DSConstantRecordBuffer constants;
     // The constant database values of older files, whose texts have one byte per character.
     std::vector<BYTE> narrowConstants;
-    // The number of the database read that gave these records. In a subreport, `readingAround` is the number
-    // of the read that gave the main report's records.
+    // Identifies the pass that read these records from the database. In a subreport, `readingAround`
+    // identifies the pass that read the main report's records.
     DWORD reading = 0;
     DWORD readingAround = 0;
     LONG dataDate = -1;

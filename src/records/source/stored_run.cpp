@@ -87,7 +87,8 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
         event.logUShort(u"TotallerStream type", run.totallerType);
     }
 
-    // Packs the constants, because the lengths in the file are those without unused bytes.
+    // Packs the constants, the values that are the same in all records, because the file contains them
+    // without unused bytes.
     const RecordLayout& layout = *run_.layout;
     RecordSizes& sizes = run.sizes;
     sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());

@@ -14,9 +14,9 @@ namespace varnock {
 
 namespace {
 
-// Whether the records of a group may have different names for it, such as "Tea" and "tea", so that the name
-// must come from the first record. False for name formulas that run while printing, because they may give the
-// group a new name on each page.
+// Whether a group's name must come from its first record, because other records may give another one, such as
+// "tea" instead of "Tea". False for name formulas that run while printing, because they may give the group a
+// new name on each page.
 bool mayNameRecordsDifferently(const RDGroupOptions& options) {
     if (options.useGroupNameFormula()) {
         const RDFormulaFieldDefinition* formula = options.groupNameFormula();

@@ -96,7 +96,8 @@ public:
     // of outer levels are computed. `rebuildLevelSummaries` adds the missing ones to the last level.
     using Summaries = std::vector<RDSummaryFieldDefinition*>;
     Summaries collectSummaries(bool withAdded) const;
-    // Returns the used summaries of the level's area pair; for the details, those of the innermost group.
+    // Returns the used summaries of a level; for the details, those of the innermost group. With `withAdded`,
+    // includes those that `rebuildLevelSummaries` has added.
     Summaries collectGroupSummaries(WORD level, bool withAdded = true) const;
     // Returns the index in `list` of the first summary of an area pair that computes the same as `summary`,
     // or -1.

@@ -68,8 +68,8 @@ public:
         // Print-time values begin with the formulas that are evaluated on demand. Other formulas, special
         // variables, and the group names and summaries of each level follow.
         std::vector<FieldPlace> places;
-        // For each group in record order (`QVSortDirection::recordOrder`), the place of its running number in
-        // the formula image.
+        // The places of groups' running numbers in the records. Only groups with the sort direction
+        // `QVSortDirection::recordOrder` have running numbers.
         std::vector<ValuePlace> groupOrdinals;
         DWORD databaseLength = sequenceNumberLength;
         DWORD formulaLength = 0;
@@ -83,7 +83,7 @@ public:
     explicit RecordLayout(Contents contents);
     RecordLayout(const RecordLayout&) = delete;
     RecordLayout& operator=(const RecordLayout&) = delete;
-    // Creates a layout of only the two images, for code that reads records without analysing a report.
+    // Creates a layout of only these fields, for code that reads records without analysing a report.
     static CountedPtr<const RecordLayout> forFields(std::span<RDFieldDefinition* const> databaseFields,
                                                     std::span<RDFieldDefinition* const> formulas = {},
                                                     NullConversion nulls = {});
@@ -118,7 +118,8 @@ public:
 
     WORD onDemandFormulaCount() const noexcept { return contents_.onDemandFormulaCount; }
     WORD printFormulaCount() const noexcept { return contents_.printFormulaCount; }
-    // Returns the first print-time slot of this level and all deeper ones; for the details, the end.
+    // Returns the index of the first print-time slot of this level or a deeper one; for the details, which
+    // have none, the number of slots.
     WORD levelStart(WORD level) const noexcept;
 
     // Whether both layouts have the same fields at the same places.

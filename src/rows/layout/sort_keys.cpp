@@ -96,8 +96,9 @@ bool DSKeyList::isEqual(const DSKeyList& other) const {
 
 void DSKeyList::addUnique(DSKeyEntry entry) {
     const auto isSame = [&](const DSKeyEntry& known) { return known.isEqual(entry); };
-    // Leaves out a key that is already in the list, unless one of the two follows an order formula
-    // (`followsValue`), because such a key is skipped for some records.
+    // Leaves out a key that is already in the list, unless one of the two comes right after the key of an
+    // order formula (`followsValue`). For some records, that formula's value makes comparisons skip the next
+    // key.
     const bool follows = !entries_.empty() && entries_.back().followsValue;
     const auto known = std::ranges::find_if(entries_, isSame);
     const bool knownFollows =

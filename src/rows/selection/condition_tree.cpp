@@ -171,8 +171,9 @@ bool SelectionConditionTree::adaptToNullConversion(NullConversion nulls) {
                        return bound && bound->otherField && defaultOf(*bound->otherField);
                    });
         }
-        // Drops conditions that the default passes, because the database tests the null itself and would
-        // reject the row. Also drops `isNull`, because the report reads the default instead of the null.
+        // For a null, the database tests the null, but the report the default that replaces it. Drops
+        // conditions that the default passes, because the database would reject the row, and `isNull`, which
+        // is never true in the report.
         return replacement && (condition.kind() == ConditionKind::isNull || condition.passes(replacement));
     });
 }

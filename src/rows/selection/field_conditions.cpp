@@ -199,8 +199,8 @@ private:
     std::optional<FieldRangeSet> convertOrder() {
         const bool isLess = comparison_ == Comparison::less;
         const bool isLower = isLess == negated_;
-        // Doesn't convert the order of a text's first character, which may be half of an emoji: the half
-        // sorts after all letters, but the whole emoji before them.
+        // Doesn't convert "less" and "greater" for the first characters of a text, because they may end with
+        // half an emoji: the half sorts after all letters, but the whole emoji before them.
         if (isPrefix_) return std::nullopt;
         RangeBound made;
         if (right_.isConstant(FLValueKind::range)) {
@@ -222,8 +222,8 @@ private:
             if (isPattern() && !element.isConstant(FLValueKind::string)) return std::nullopt;
             ValueInterval interval = intervalOf(element);
             if (isPrefix_ && !interval.upper) return std::nullopt;
-            // Keeps only the lower bound for the beginning of a text, because the whole text sorts after its
-            // beginning.
+            // If the formula compares only the first characters of a text, keeps only the lower bound: "Tea"
+            // begins with "Te" but sorts after it, and so may be above the upper bound.
             if (isPrefix_) interval.upper.reset();
             if (!interval.lower && !interval.upper) return std::nullopt;
             intervals.push_back(std::move(interval));

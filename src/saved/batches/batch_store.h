@@ -76,8 +76,7 @@ public:
     std::optional<BatchStates> statesThatStay() const;
     // Copies or compresses the closed batches, and appends the state of each to `states`.
     ErrorNumber storeBatches(StoredStreamWriter& images, StoredStreamWriter* longValues, BatchStates& states);
-    // Continues with the batches that `storeBatches` has written. Called once the document uses the saved
-    // file.
+    // Stores where `storeBatches` has written each batch. Called once the document uses the saved file.
     void bindCompressedSources(std::span<const RecordIndexState> states);
 
 private:

@@ -40,8 +40,8 @@ struct BatchImageHeader {
     DWORD count = 0;
     DWORD recordSize = 0;
     DWORD capacity = 0;
-    // Whether the two bytes for each record store the sort order, as in older files: entry i is the index of
-    // the record at position i. Otherwise, the bytes are unused.
+    // Whether the bytes between this header and the records store the sort order, as in older files: for each
+    // position, the index of its record in two bytes. Otherwise, the bytes are unused.
     bool hasSortIndex = false;
 
     static BatchImageHeader read(const BYTE* bytes) noexcept;
@@ -86,7 +86,8 @@ public:
     // Adds a compacted copy of the record and returns it, valid until the next call. `textSlots` must be the
     // same for all records.
     BYTE* append(std::span<const BYTE> record, std::span<const ValuePlace> textSlots = {});
-    // Returns the compacted records, one after the other. Empty after the batch is packed.
+    // Returns the added records, one after the other, without the unused ends of their texts. Empty after
+    // `takePacked`.
     std::span<const BYTE> filledRecords() const noexcept { return filled_; }
     // Sorts the records: entry i of `order` is the index of the record that moves to position i.
     void reorder(std::span<const WORD> order);

@@ -23,8 +23,8 @@ public:
     // Returns the locator of a stream with this name that has no data.
     SavedStreamLocator emptyLocator() const { return {.name = locator_.name, .version = writtenVersion_}; }
 
-    // Replace the current part: `attachLoaded` by a part of the file that is being read, `attachWritten` by
-    // one of the file that was just written.
+    // Make this object use another part of a file: `attachLoaded` in the file that is being read,
+    // `attachWritten` in the file that was just written.
     void attachLoaded(const SavedStreamLocator& locator);
     void attachWritten(const SavedStreamLocator& locator);
     // Releases the stream. When its last user does so, the stream is deleted from the file, unless the report

@@ -30,7 +30,8 @@ public:
     // they are equivalent to the selection.
     ErrorNumber build(const SelectionConditionTree& conditions, bool complete);
     BurstingResult getResultKind() const noexcept { return result_; }
-    // Returns a bit for each of the batch's records. Fails if the result kind is `nothing`.
+    // Returns a bit for each of the batch's records, with the meaning that `getResultKind` tells. Fails if
+    // that is `BurstingResult::nothing`.
     ErrorNumber getBatchRecordMask(WORD batch, DWORD recordCount, std::span<BYTE> mask) const;
 
 private:

@@ -25,9 +25,9 @@ public:
 
     BatchPacker(Owner owner, const DSKeyList& keys) : owner_(owner), keys_(keys) {}
 
-    // Closes the stores' current batches, which have the database and formula fields of the same records, and
-    // packs them on the batch thread. With `isLast`, packs them at once and leaves writing them to
-    // `RecordBatchStore::finish`, so that a single batch needs neither thread nor file.
+    // Closes the current batch of each store, and packs the batches on the batch thread. With `isLast`, packs
+    // them on the calling thread and leaves them in memory, so that a report with a single batch needs
+    // neither thread nor file.
     ErrorNumber closeBatches(const Stores& stores, bool sort, bool isLast);
     // Sorts the stores' fill buffers without closing them.
     ErrorNumber sortFillBuffers(const Stores& stores);

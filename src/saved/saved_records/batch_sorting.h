@@ -20,7 +20,8 @@ public:
 
     explicit BatchTextReader(Parts parts) : parts_(std::move(parts)) {}
 
-    // Combines the images of a record with access to its long texts. Valid until the next call.
+    // Returns access to all values of a record: those from the database, those of formulas, and its long
+    // texts. Valid until the next call.
     const RecordImages& imagesOf(const BYTE* database, const BYTE* formula) noexcept {
         return images_ = {database, formula, this};
     }

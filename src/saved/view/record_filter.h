@@ -37,8 +37,8 @@ private:
 
     std::vector<Row> rows_;
     DWORD selectedCount_ = 0;
-    // The number of selected records up to the end of each row. Extended on demand, and shortened when a row
-    // changes.
+    // For each batch, the number of selected records up to its end. Extended on demand, and shortened when
+    // the selection in a batch changes.
     std::vector<DWORD> runningCounts_;
 };
 

@@ -70,7 +70,7 @@ private:
                                bool& needsName);
     static Line& addLine(Axis& axis, Line& parent, const GroupKeyView& key);
     DSSummaryValues& findCell(const Crossing& crossing);
-    // Adds the headers of a line and of all lines below it, in stored order.
+    // Adds the headers of all lines below `line`, and then the header of `line` itself.
     void addHeaders(GridAxis axis, Line& line, WORD level, std::vector<DSGridHeaderNode>& headers,
                     std::vector<Line*>& lines);
     void totalCells();

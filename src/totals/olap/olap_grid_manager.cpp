@@ -35,8 +35,8 @@ OlapSliceMembers membersOfKeyText(const CString& text) {
     return members;
 }
 
-// Reduces each member to its first key that isn't empty, as files of other programs do. A member has several
-// keys if several fields select it.
+// Reduces each member to its first key that isn't empty, because reports that other programs have saved
+// contain only these keys. A member has several keys if several fields select it.
 OlapSliceMembers firstKeysOf(OlapSliceMembers members) {
     for (CString& member : members) {
         const TextView keys = member;

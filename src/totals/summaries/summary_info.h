@@ -33,7 +33,7 @@ public:
     RDFieldDefinition* summarizedField() const noexcept { return summarizedField_.get(); }
     RDFieldDefinition* secondField() const noexcept { return secondField_.get(); }
     QVSummaryType operation() const noexcept { return operation_; }
-    // Returns the N or the percentage, if the operation has one.
+    // Returns the operation's parameter, such as 3 for the third largest value; 0 if the operation has none.
     WORD option() const noexcept { return option_; }
     TextOrder textOrder() const noexcept { return texts_; }
     ValueType valueType() const noexcept { return valueType_; }
@@ -60,7 +60,7 @@ public:
     // Whether only the first record of each group counts, because a chart shows its value. Only for this
     // record, `addValue` is called with `onRequest`.
     bool onRequestOnly = false;
-    // True for a copy of a percentage summary that computes the total that counts as 100%.
+    // Whether this summary only computes the total that counts as 100% for a percentage summary.
     bool percentageOff = false;
 
 private:

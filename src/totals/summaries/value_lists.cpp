@@ -208,8 +208,8 @@ private:
     };
 
     void add(typename Order::View value) {
-        // If the shared list continues with another value, makes a new list for this copy. Usually, the value
-        // is the same, because a page is formatted again.
+        // Usually, a page is formatted again and adds the values that the shared list already has. If a value
+        // differs, makes a new list for this running total.
         if (seen_ < period_->values.size() && !Order::isSame(period_->values[seen_], value)) {
             auto own = std::make_shared<Period>(period_->counted.order());
             own->values.assign(period_->values.begin(),

@@ -70,8 +70,8 @@ bool GroupKeys::continues(GroupNode& last, const GroupKeyView& key, bool& isRena
         isRenamed = rename(last, key);
         return true;
     }
-    // Stores the value of the last record, not of the first, because a condition on a boolean compares each
-    // record with the previous one.
+    // Stores the value of the group's last record, because a condition on a boolean field, such as "change to
+    // Yes", compares each record with the previous one.
     if (compare(last.key(), key) != 0) return false;
     last.setKey(key);
     return true;

@@ -97,9 +97,9 @@ public:
     // --- Records in print order.
     // Returns the record's position among the groups, or none if there is no such record yet.
     std::optional<RecordMarks> findRecord(DWORD recordIndex) const;
-    // Stores the result of `findRecord` in `record`, or marks it as the end of the data. In a group of
-    // "others", also changes the value of the formula that sorts records into groups, which may require
-    // reading the record.
+    // Stores the result of `findRecord` in `record`, or marks it as the end of the data. If the record's
+    // group was moved to "others" because of its total, also changes the formula value that tells the
+    // record's group. This may require reading the record.
     ErrorNumber markRecord(DWORD recordIndex, DSRecordValueCache& record);
     // Whether the record's group on this level has all its records and its totals.
     bool isGroupComplete(DWORD recordIndex, WORD level) const;
@@ -110,8 +110,8 @@ public:
 
     // --- Groups.
     // Returns the group of a record. `position` is the record's index in print order or, without `byIndex`,
-    // its number in the data view. Fails if there is no such record, but level 0 accepts any `position`.
-    // Returns none if the totaller has no records or no such level.
+    // its index before the groups were sorted by totals. Fails if there is no such record, except on level 0,
+    // the whole report. Returns none if the totaller has no records or no such level.
     ErrorNumber getGroupAt(WORD level, DWORD position, std::optional<TotallerGroup>& group,
                            bool byIndex = true);
     // Returns the group with this path. Fails if there is no such group. Returns none if the totaller has no
@@ -144,7 +144,7 @@ public:
     // outermost group to get its name.
     ErrorNumber store(CZFileBase& stream, StoredPlace& place, CZStatusSink* sink = nullptr);
     struct StoredForm {
-        bool isImploded = false;  // for the oldest files, where the data extends to the end of the stream
+        bool isImploded = false;  // compressed by the method "implode", as in the oldest files
         bool hasUnicodeTexts = true;
     };
     // Loads a stored totaller. Fails if it was stored for an `info` with other levels or summaries.
