@@ -37,6 +37,19 @@ TextView widerPart(CZDrawContext& context, TextView text, TextView date) {
     return context.getTextExtent(time).cx > context.getTextExtent(date).cx ? time : date;
 }
 
+// Puts a zero before each number of a single digit, which makes the text as wide as that of any other day.
+CString withTwoDigits(TextView text) {
+    CString padded;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        const auto isDigit = [&](std::size_t place) {
+            return place < text.size() && isDigitChar(text[place]);
+        };
+        if (isDigit(at) && !isDigit(at - 1) && !isDigit(at + 1)) padded += u'0';
+        padded += text[at];
+    }
+    return padded;
+}
+
 }  // namespace
 
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
@@ -67,12 +80,14 @@ LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFon
 
 bool hidesTime(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text, TextView date,
                LONG room) {
-    const LONG width = context.getTextExtent(text).cx;
-    if (date.empty() || width <= room) return false;
+    if (date.empty() || context.getTextExtent(text).cx <= room) return false;
     if (date.size() == text.size()) return true;
-    const LONG hour = context.getTextExtent(u"  00").cx;
-    if (width * 3 / 4 > room && context.getTextExtent(date).cx + hour > room) return true;
-    if (!fontWithRoom(context, fonts, font, text, room)) return true;
+    // Measures the text with two digits in all numbers, so that the whole column shows the time or none does.
+    const CString longest = withTwoDigits(text);
+    const CString dateAndHour = withTwoDigits(date) + u"  00";
+    if (context.getTextExtent(longest).cx * 3 / 4 > room && context.getTextExtent(dateAndHour).cx > room)
+        return true;
+    if (!fontWithRoom(context, fonts, font, longest, room)) return true;
     context.selectFont(&font);
     return false;
 }

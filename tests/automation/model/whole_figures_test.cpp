@@ -117,6 +117,18 @@ TEST_F(HostFigures, OfADateWithItsTimeAreBothOrTheDateAlone) {
     }
 }
 
+// Between "1/8/2024" and "12/28/2024", so narrow a column would otherwise change its look with the month.
+TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Moment", "DateTime({Orders.Ordered}, Time(1, 11, 11))");
+    const FieldObject field = sectionOf(report, "D").AddFieldObject("{@Moment}", 0, 0);
+    for (const auto& [width, row] :
+         {std::pair{1200, "[0-9/]+"}, {1300, "[0-9/]+"}, {1400, "[0-9/]+ +1:11:11AM"}}) {
+        field.Width(width);
+        EXPECT_THAT(printedRows(report), testing::Each(testing::MatchesRegex(row)));
+    }
+}
+
 TEST_F(HostFigures, HaveTheirDigitsInAllDecimalsThatAHostAsksFor) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Rate", "1.08476");
