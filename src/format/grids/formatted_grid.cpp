@@ -47,9 +47,9 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
 ValueType namedTypeOf(const RDFieldObject& label, const RDGridGroup& group) {
     const RDFieldDefinition* const field = group.getConditionField();
     const auto* const named = dynamic_cast<const RDCrossTabGroup*>(&group);
-    const bool isWhole = field && staysWhole(field->valueType(), *label.getFieldFormat()) &&
-                         (!named || isNamedByValues(named->groupOptions()));
-    return isWhole ? field->valueType() : ValueType::string;
+    if (!field || !staysWhole(field->valueType(), *label.getFieldFormat())) return ValueType::string;
+    const ValueType type = named ? typeOfNames(named->groupOptions()) : field->valueType();
+    return type == ValueType::none ? ValueType::string : type;
 }
 
 }  // namespace

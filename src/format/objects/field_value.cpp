@@ -6,6 +6,7 @@
 #include "fields/formats/field_format.h"
 #include "fields/values/stored_parts.h"
 #include "fields/values/value_marks.h"
+#include "foundation/dates/date_periods.h"
 #include "foundation/dates/day_numbers.h"
 #include "model/report/report_definition.h"
 #include "records/cursor/record_cursor.h"
@@ -56,17 +57,22 @@ bool isUncountedPageCount(const RDFieldDefinition& field, const RecordCursor& cu
 
 }  // namespace
 
-bool isNamedByValues(const RDGroupOptions& group) noexcept {
-    return !group.useGroupNameFormula() && !group.specifiedGroups();
+ValueType typeOfNames(const RDGroupOptions& group) {
+    if (group.useGroupNameFormula() || group.specifiedGroups() || !group.conditionField())
+        return ValueType::none;
+    const ValueType type = group.conditionField()->valueType();
+    const bool hasNoTime = group.condition() <= static_cast<LONG>(DatePeriod::year);
+    return type == ValueType::dateTime && hasNoTime ? ValueType::date : type;
 }
 
-bool namesWholeValues(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
-                      const RDReportDefinition* report) {
-    if (field.getKind() != FieldKind::groupName || !staysWhole(field.valueType(), format)) return false;
+ValueType typeOfWholeNames(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
+                           const RDReportDefinition* report) {
+    if (field.getKind() != FieldKind::groupName || !staysWhole(field.valueType(), format))
+        return ValueType::none;
     const auto& name = static_cast<const RDGroupNameFieldDefinition&>(field);
     const RDGroupAreaPair* const group =
         report && name.isReportGroup() ? report->getGroupAreaPair(name.getGroupNumber()) : nullptr;
-    return group && isNamedByValues(group->groupOptions());
+    return group ? typeOfNames(group->groupOptions()) : ValueType::none;
 }
 
 bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept {

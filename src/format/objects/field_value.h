@@ -16,12 +16,13 @@ class RDReportDefinition;
 class RDReportObject;
 class RecordCursor;
 
-// Whether groups are named by their values, not by a formula or by names that a user has specified.
-bool isNamedByValues(const RDGroupOptions& group) noexcept;
-// Whether the field shows the names of groups of numbers or dates. These names are texts, but must not be cut
-// off, because they would look like other values.
-bool namesWholeValues(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
-                      const RDReportDefinition* report);
+// Returns the type of the values that name the groups: `date` for date-times grouped by days or longer
+// periods, because these names have no time. Returns `none` if a formula or a user names the groups.
+ValueType typeOfNames(const RDGroupOptions& group);
+// Returns the type of the numbers or dates that the field shows as names of groups; otherwise `none`. These
+// names are texts, but must not be cut off, because they would look like other values.
+ValueType typeOfWholeNames(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
+                           const RDReportDefinition* report);
 
 // Whether values are shown even if they repeat the previous ones, because the object's section hasn't been
 // printed since the top of the page or the last header or footer.

@@ -70,12 +70,13 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
         error = dropUnshownValue(field, *format, cursor, value, gridCell ? nullptr : &object);
     if (error) return setError(fieldNotFormatted, error);
 
-    const bool namesValues =
-        !gridCell && namesWholeValues(field, *object.getFieldFormat(), object.getReportDefinition());
     // Treats "Page 12 of 345" like a date: it may be printed in a smaller font, but must not end inside a
     // number.
     const bool countsPages = field.getSpecialVarType() == QVSpecialVarType::pageNofM;
-    const ValueType named = namesValues ? field.valueType() : countsPages ? ValueType::date : ValueType::none;
+    const ValueType named =
+        countsPages ? ValueType::date
+        : gridCell  ? ValueType::none
+                    : typeOfWholeNames(field, *object.getFieldFormat(), object.getReportDefinition());
     if (isPlanned ? plan->needsLines : needsLines(object, type, named, *format)) {
         formatted = std::make_unique<PFFormattedStringFieldObject>(object);
     } else {

@@ -137,8 +137,9 @@ private:
 
         if (plainType(field->recordValueType()) == ValueType::string) {
             const auto* const words = static_cast<const char16_t*>(value);
-            if (namesWholeValues(*field, *format, object_.getReportDefinition()))
-                appendWhole(words, field->valueType(), *format, style);
+            const ValueType named = typeOfWholeNames(*field, *format, object_.getReportDefinition());
+            if (named != ValueType::none)
+                appendWhole(words, named, *format, style);
             else
                 text_.appendInterpreted(words, format->string()->textFormat, style, environment_.report());
             return errors::none;

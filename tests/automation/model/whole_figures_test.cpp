@@ -129,6 +129,17 @@ TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
     }
 }
 
+// They have no time that could be lost.
+TEST_F(HostFigures, OfDaysWithTimesAreCutLikeOtherDatesInTheNamesOfGroups) {
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Moment", "DateTime(2024, 11, 28, 23, 5, 0) + 0 * {Orders.Id}");
+    report.AddGroup(0, "{@Moment}", qvGCDaily, qvAscendingOrder);
+    areaOf(report, "D").Suppress(true);
+    const FieldObject name = sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
+    name.DateWindowsDefaultType(qvUseWindowsLongDate).Width(1200);
+    EXPECT_THAT(printedRows(report), testing::ElementsAre(testing::StartsWith("Thursday, ")));
+}
+
 TEST_F(HostFigures, HaveTheirDigitsInAllDecimalsThatAHostAsksFor) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Rate", "1.08476");
