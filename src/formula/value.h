@@ -179,8 +179,8 @@ struct FLArray {
     FLValueKind elementKind = FLValueKind::none;
     FLValueKind rangeElementKind = FLValueKind::none;
     std::uint32_t uses = 1;
-    // Comparisons count the searches in a long array, and build `index` after several of them. A change of
-    // the array resets both.
+    // The number of times that comparisons have searched a long array for a value. After several searches,
+    // they build `index` to find values faster. A change of the array resets `searches` and `index`.
     mutable std::uint32_t searches = 0;
     mutable std::shared_ptr<const FLArrayIndex> index = nullptr;
 };

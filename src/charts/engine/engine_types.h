@@ -94,7 +94,7 @@ struct Element {
 struct Node {
     WORD reserved[3] = {};
     Element element;
-    RECT bounds;  // places from 0 to `virtualExtent`
+    RECT bounds;  // in coordinates from 0 to `virtualExtent`
 };
 
 // The eight handles of a selected element.

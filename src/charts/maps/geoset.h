@@ -78,7 +78,7 @@ public:
     void removeAllLayers() { layers_.clear(); }
     // Returns -1 if there is no layer of this name.
     LONG findLayer(const CString& name) const;
-    // Returns the layer with the regions that have values, or null if the index is too large.
+    // Returns the layer with the regions that have values (`dataLayerIndex`), or null if there is none.
     const DSMapLayer* dataLayer() const;
 
     WORD dataLayerIndex = 0;

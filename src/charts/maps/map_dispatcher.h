@@ -28,8 +28,8 @@ public:
     // Fails with notSupported if there is no control, and with memoryFull if the worker thread can't be
     // started.
     ErrorNumber initializeMapInterface();
-    // Runs a job and waits for it. Meanwhile, the caller's messages are processed. Jobs run one at a time,
-    // the oldest first, so everything that needs one instance in the control belongs in one job.
+    // Runs a job and waits for it. Meanwhile, the caller's messages are processed. Other jobs may load
+    // another map into the control, so do everything with one map in a single job.
     ErrorNumber run(const Job& job);
     // Whether the process is a forked child, in which the inherited dispatcher doesn't work.
     bool isInherited() const noexcept { return process_.isInherited(); }

@@ -35,7 +35,8 @@ const RDFieldDefinition* mappedSummaryOf(const RDAnalysisObject& map, WORD index
 
 }  // namespace
 
-// Reads the names of regions from the value grid's columns, but their values from its rows.
+// In a map's grid, the values are transposed, but the labels aren't: each region has a row of values, and its
+// name is a column label.
 ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
     const DSGridValueBase& grid = *instance.getValueGrid();
     const RDMapObject& map = instance.mapObject();

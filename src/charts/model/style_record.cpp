@@ -272,7 +272,7 @@ DWORD RDChartStyle::storeGraph(const TslvStream& records) {
     bool isStored = false;
     if (DSChartInterface* adapter = adapterOnOwnGraph()) {
         adapter->applyLegendFont(*this);
-        // Stores the style's titles instead of those of the last group that was drawn.
+        // Restores the style's titles, which drawing has replaced by those for the last group.
         adapter->applyTitlesFromStyle(*this);
         isStored = adapter->writeStoredGraph(file, number, records);
     }

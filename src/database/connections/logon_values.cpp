@@ -111,8 +111,8 @@ void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword)
     if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
 }
 
-// Whether the values are meant for tables on a server. Hosts pass the same logon to all tables, including
-// those that read a file.
+// Whether the host's logon is meant for tables on a server, and not for this connection, which reads a file.
+// Hosts often pass the same logon to all tables.
 bool QEObjectRef::isForOthers(const LogOnInfo& info, const CString& place) const {
     const LogOnInfo present = readLogOnInfo();
     const bool isLogon = (!info.serverName.empty() && !info.databaseName.empty()) || !info.userId.empty() ||

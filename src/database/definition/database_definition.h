@@ -169,8 +169,8 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // Finds the companions of tables that have none yet: tables that currently read with the same logon.
     void noteCompanions();
     void beginRun();
-    // Applies `moves` to the tables of this database that share a logon with the moved ones. Returns the
-    // resulting moves.
+    // After tables have got another location or logon (`moves`), changes the tables of this database that
+    // share a logon with them in the same way. Returns the changes made here.
     ConnectionChange::Moves follow(const ConnectionChange::Moves& moves);
     // Separates a moved table from its companions. If it was the only one of them in the main report, returns
     // true and lets the companions in subreports follow it, except those that a host has moved separately.

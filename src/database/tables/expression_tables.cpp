@@ -110,8 +110,8 @@ std::vector<NamePlace> findQualifiers(const std::vector<SqlToken>& tokens, TextV
     return names;
 }
 
-// Returns the places where a FROM clause defines the alias `table` and where its conditions use it. Returns
-// none if it isn't defined in quotation marks, because it could then be the name of another table.
+// Returns the places where a FROM clause defines or uses the alias `table`. Returns none if the definition
+// has no quotation marks, because the name could then be that of another table.
 std::vector<NamePlace> findAlias(const std::vector<SqlToken>& tokens, TextView table) {
     std::vector<NamePlace> names;
     bool isGiven = false;

@@ -111,7 +111,7 @@ struct ExportOptionValues {
     LONG wordFirstPageNumber = 1;
     LONG wordLastPageNumber = 1;
 
-    CString xmlFileName;  // if set, replaces diskFileName for XML
+    CString xmlFileName;  // the file for XML; if empty, `diskFileName`
     bool xmlAllowMultipleFiles = true;
 
     ExportDestinationType destinationType = ExportDestinationType::noDestination;

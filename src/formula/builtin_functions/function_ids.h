@@ -11,7 +11,7 @@ enum Id : LONG {
 #define ALIAS(name, other) other = name,
 #define CONSTANT(number, name, ...) name = number,
 #include "formula/builtin_functions/functions.inc"
-    // Each syntax has its own names for these two (lexer/keywords.cpp).
+    // `Previous` and `Next` have other names in the Basic syntax: `PreviousValue` and `NextValue`.
     Previous = 4,
     Next = 5,
     // For functions that aren't in functions.inc: those of user libraries, and the report's custom functions.

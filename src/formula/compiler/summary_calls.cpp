@@ -1,4 +1,5 @@
-// Calls that name a summary, a group or a special variable, which are replaced by references to its field.
+// Compilation of calls such as `Sum ({Orders.Amount})`, `GroupName ({Orders.City})` and `PageNumber`: the
+// report has a field for each of these values, and a reference to this field replaces the call.
 #include <cmath>
 
 #include "fields/definitions/summary_operations.h"

@@ -21,8 +21,8 @@ ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue
 FLValue toRangeValue(const FLValue& value);
 
 // Converts a subscript to a position, counted from 1. Negative subscripts count from the end: -1 is `length`.
-// Fails with the error `outside` if the position isn't between 1 and `limit`, which for texts is the maximum
-// length of any text.
+// Fails with the error `outside` if the position isn't between 1 and `limit`. For arrays, `limit` is
+// `length`. For texts it is greater, because reading past a text's end returns an empty text.
 ErrorNumber subscriptIndex(const FLValue& index, LONG length, LONG limit, ErrorNumber outside,
                            LONG& position);
 ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& result);

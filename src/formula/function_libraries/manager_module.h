@@ -38,7 +38,8 @@ inline constexpr ErrorNumber managerMissing{31685};
 
 // Returns 0 if numbers can be written in words, and otherwise an error number, such as `numberWordsMissing`.
 LONG callFXManagerGetQVToWordsDLLLoadStatus();
-// Writes a number in words. `number` isn't multiplied by 100. False if the number can't be written in words.
+// Writes a number in words. Pass the number itself, not times 100 as formulas store it. Returns false if it
+// can't be written in words.
 bool callFXManagerTranslateNumberToWordsUnicode(double number, LONG decimals, LONG form, CString& words);
 
 }  // namespace varnock

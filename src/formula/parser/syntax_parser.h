@@ -11,7 +11,7 @@ namespace varnock {
 
 // The tokens and errors in which the two syntaxes differ.
 struct FLSpelling {
-    FLNodeKind separator;  // separates statements, as line ends do in the Basic syntax
+    FLNodeKind separator;  // between statements: `;` or, in the Basic syntax, `:` or a line end
     FLNodeKind assignment;
     ErrorNumber assignmentMissing;
     FLNodeKind openSubscript;

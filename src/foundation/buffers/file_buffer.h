@@ -33,8 +33,8 @@ public:
 
     ErrorNumber setFile(CZFileBase* file);
     ErrorNumber allocate(std::uint32_t capacity);
-    // Writes the changed bytes to the file. If there were any, the current position moves to the end of the
-    // buffered bytes.
+    // Writes the changed bytes to the file. If there were any, the next read or write is at the end of the
+    // buffered bytes, where the file's own position is then.
     ErrorNumber flush();
     // Fills the buffer with the file's bytes from `offset` on, as many as fit.
     ErrorNumber fillAt(std::uint32_t offset);

@@ -6,8 +6,8 @@
 
 namespace varnock {
 
-// Reads the section that starts at an offset of another file. Seeking backwards expands it from its start
-// again, so put a buffer in front of it.
+// A compressed section of another file, which is decompressed while it is read. Seeking backwards starts
+// again at the section's beginning, so put a buffer in front of this object.
 class CZZFileBufferCompressor final : public CZFileBase {
 public:
     // The limit for expanded sections: a small hostile file could expand without end. No report needs more.

@@ -228,7 +228,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
 protected:
     // Reads the contents of the oldest files, for use in `loadContents`.
     void loadArchiveContents();
-    // Saves a subdocument that was read from its own file into its parent's file, and continues there.
+    // Moves a subdocument that was opened from a file of its own into the parent's file, where it is saved
+    // from then on.
     ErrorNumber moveIntoParent();
 
     // Objects that were read from an archive without finding an owner (see CArchive::takeOrphans).

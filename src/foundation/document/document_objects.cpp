@@ -40,9 +40,9 @@ bool CZDoc::objectsAnswer() const {
 }
 
 bool CZDoc::saveModifiedPrompt() {
-    // Asks only whether to discard the changes if the program of an embedded object can't be called, because
-    // saving would need it. This happens while another thread waits for this one, as when the system shuts
-    // down.
+    // If the program of an embedded object can't be called, the document can't be saved, so only asks whether
+    // to discard the changes. Programs can't be called while another thread waits for this one, as when the
+    // system shuts down.
     if (MessageQueue::isAnsweringSender() && !objectsAnswer()) {
         const CString name = path().empty() ? messageText(messages::untitled) : path();
         const DWORD style =

@@ -40,8 +40,8 @@ bool LogicalFont::realize(CZDrawContext& context) {
     charSet_ = metrics.charSet;
     if (realName != faceName_) deviceFaceName_ = realName;
 
-    // Keeps `made`, which has the requested name, instead of creating a font named `realName`: if the
-    // requested family isn't installed, only `made` has digits that are narrowed to that family's width.
+    // If the requested font isn't installed, `made` is the font `realName` with digits as narrow as the
+    // requested ones. Keeps it, because a font created as `realName` would have wider digits.
     deviceFont_ = std::move(made);
     return true;
 }

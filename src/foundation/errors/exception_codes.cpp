@@ -1,4 +1,4 @@
-// Conversion between the class library's exceptions and error numbers.
+// Conversion between error numbers and exceptions, most of which are derived from `CException`.
 #include <new>
 #include <stdexcept>
 
@@ -90,7 +90,7 @@ void throwError(const CZErrorInfoPtr& error) {
     if (error->hasCode(errors::memoryFull)) throw CMemoryException();
     if (error->hasCode(errors::resourcesExhausted)) throw CResourceException();
     if (error->hasCode(errors::notImplemented)) throw CNotSupportedException();
-    // Avoids the class library's exceptions, which would lose the detail text.
+    // Throws the error itself if it has a detail text, which the exceptions below can't contain.
     if (!error->detail().empty() && !objectCast<CZOleErrorInfo>(error.get())) throw CZReturnException(error);
     const ErrorNumber code = error->code();
     if (archiveCauses.holds(code)) {

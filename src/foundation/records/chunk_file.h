@@ -46,7 +46,7 @@ using ChunkFilePtr = std::unique_ptr<CZChunkFile>;
 
 // Opens a stream of a compound file for reading.
 ErrorNumber openChunkFile(IStorage& storage, TextView streamName, ChunkFilePtr& out);
-// Opens a separate file.
+// Opens a file on disk that consists of chunks. `openMode` has the flags of `CFile`.
 ErrorNumber createChunkFile(TextView fileName, DWORD openMode, ChunkFilePtr& out);
 // Reads chunks that were the data of another chunk; writing fails.
 ErrorNumber makeMemoryChunkReader(CountedBuffer buffer, ChunkFilePtr& out);

@@ -74,7 +74,8 @@ public:
 
     // Makes all following fields optional: if the record ends before a field, the member keeps its value.
     void whileBytesRemain() noexcept { optional_ = loading_; }
-    // Whether the next field will be loaded or saved, for fields that a record has together or not at all.
+    // Whether the next field will be loaded or saved. False after an error, or if the record being loaded
+    // ends before an optional field.
     bool more() const noexcept { return !error_ && (!optional_ || stream_.remainingInRecord() > 0); }
 
     // Load or save integers, enumerations and booleans of any size. The record has the number of bits in the
@@ -237,7 +238,8 @@ ErrorNumber loadRecord(TslvStream& stream, const RecordKind& kind, Fields&& obje
     return record.error() ? record.error() : closed;
 }
 
-// Save and load fields and records in a row, without a record around them.
+// Save or load the fields of an object without enclosing them in a record, unlike `saveRecord` and
+// `loadRecord`.
 template <class Fields>
 ErrorNumber saveFields(TslvStream& stream, const Fields& object) {
     RecordFields record(stream, RecordFields::Direction::save);

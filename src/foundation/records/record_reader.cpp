@@ -163,8 +163,8 @@ ErrorNumber TslvStream::closeRecord() {
 ErrorNumber TslvStream::holdInRecord(DWORD count) {
     const std::uint64_t end = std::uint64_t{getPosition()} + count;
     if (end <= recordEnd_) return errors::none;
-    // Extends a record with a short length field, because old programs cut off the high bits of larger
-    // lengths.
+    // If the record's length is stored in one or two bytes, it may be too small, because old programs cut off
+    // the high bits of larger lengths. Assumes a longer record that contains the requested bytes.
     Record& record = reading_.back();
     if (record.width != LengthWidth::one && record.width != LengthWidth::two) {
         return setError(errors::pastEndOfRecord);

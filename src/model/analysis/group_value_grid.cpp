@@ -108,8 +108,8 @@ void RDGroupValueGridDefinition::rebuildSummaryField(WORD index, const CZObject*
     if (settings.whole == endingGroup) settings.whole = nullptr;
     // Keeps a summary that still fits, because hosts may refer to it.
     if (settings.areaPair == old->areaPair()) return;
-    // A percentage of the summary's own group would always be 100%. Uses the next outer group instead, but
-    // keeps `whole`, which applies again once the chart shows another group.
+    // A percentage of the summary's own group (`whole`) would always be 100%. Until the chart shows another
+    // group, the total of the next outer group counts as 100% instead.
     settings.isOfGroupAround = settings.whole && settings.whole == settings.areaPair;
     RDFieldDefinition* summary = nullptr;
     if (settings.field && !report().getFieldManager()->getOrCreateSummaryField(settings, summary)) {

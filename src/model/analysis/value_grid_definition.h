@@ -31,7 +31,7 @@ class RDValueGridDefinitionBase : public ReportValueGrid {
 
     RDReportDefinition& report() const noexcept { return *report_; }
     virtual ValueGridKind getKind() const = 0;
-    // The level of the area pair whose records are shown.
+    // Returns the level of the group whose records are shown; 0 is the whole report.
     WORD groupLevel() const noexcept { return groupLevel_; }
     virtual void attachAreaPair(const RDAreaPair* pair);
     virtual void setAnalysisId(WORD) {}

@@ -53,7 +53,7 @@ class RDHorizontalRulerDefinition : public RulerOf<RDHorizontalRulerDefinition, 
     RDReportDefinition* getReportDefinition() const override { return report_; }
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    static constexpr WORD recordTag = 264;  // the mark at the ruler's end has the next tag
+    static constexpr WORD recordTag = 264;  // in files, an empty record with the next tag ends the ruler
 
 private:
     RDReportDefinition* report_;

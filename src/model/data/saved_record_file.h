@@ -31,7 +31,8 @@ struct SavedRecordPlace {
 class SavedRecordOrder {
 public:
     virtual ~SavedRecordOrder() = default;
-    // False when the order has no such record.
+    // Finds where the file has the record that is at index `record` in this order. Returns false if there is
+    // none.
     virtual bool findPlace(DWORD record, SavedRecordPlace& place) const = 0;
 };
 

@@ -33,7 +33,7 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
         BYTE id = 0;
         more.int8(id);
     });
-    // Cross-tabs store these two values in the order of current files, OLAP grids in the opposite order.
+    // In archives, `gridLinesTakeSpace` comes before `showGrid` for cross-tabs, but after it for OLAP grids.
     fields.int16(isOlapGrid() ? style_.showGrid : style_.gridLinesTakeSpace);
     fields.int16(isOlapGrid() ? style_.gridLinesTakeSpace : style_.showGrid);
     fields.int32(style_.keptValue);

@@ -93,8 +93,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void setCellMargins(SIZE margins);
 
     // --- Measures.
-    // Return the number of columns with row headers, or of rows with column headers. `getVisibleLabelCount`
-    // leaves out those for the labels of summaries and for indented totals.
+    // Return how many columns have row headers, or how many rows have column headers. `getVisibleLabelCount`
+    // ignores the names of summaries and an indented grand total.
     virtual WORD getVisibleLabelCount(GridAxis) const { return 0; }
     virtual bool hasSummaryLabels(GridAxis) const { return false; }
     WORD getHeaderLineCount(GridAxis axis, bool withSummaryLabels) const;

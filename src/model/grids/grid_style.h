@@ -66,8 +66,8 @@ struct RDGridStyle {
     // columns.
     bool suppressRowGrandTotals = false;
     bool suppressColumnGrandTotals = false;
-    // The width of the grand total's header if row labels are indented. Only `rows` is used, until a pivot
-    // exchanges the two values.
+    // The width of the grand total's header if row labels are indented. Only `rows` is used; `columns` stores
+    // the width that a pivot puts into `rows`.
     PerAxis<LONG> totalHeaderWidth{widthNotSet, widthNotSet};
     bool showSummaryLabels = false;
 

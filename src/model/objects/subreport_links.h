@@ -34,9 +34,9 @@ class RDPromptingVarLinkItem : public CZAssociationItem {
     void setField(RDFieldDefinition* subreportField);
     WORD getParameterNumber() const;
     bool isComplete() const noexcept { return mainField_ && parameterField_; }
-    // Gives the parameter the main field's type. If the main field is a parameter, too, also copies its
-    // options. Otherwise, a parameter that the subreport's author has made only changes between date and
-    // date-time.
+    // If the main field is a parameter, copies its type and options to the subreport's parameter. Otherwise
+    // copies only its type, but a parameter that the subreport's author has created can only change between
+    // date and date-time.
     void adaptParameter();
     // Whether the link is complete or still waiting for its subreport.
     bool isWorthKeeping() const noexcept { return mainField_ && (parameterField_ || isPending_); }

@@ -1,5 +1,5 @@
-// Computes how wide values are in an object's font. A number or date that doesn't fit its object shows only
-// marks.
+// Computes how wide fields must be to show their values. A number or date that doesn't fit is replaced by
+// marks (#).
 #pragma once
 
 #include "fields/value_types.h"

@@ -1,4 +1,5 @@
-// Adapts a report and its subreports to changes of their databases.
+// Verifies the databases of a report and its subreports with the current parameter values, and adapts the
+// reports and their parameters to changes of the databases.
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_parameters.h"

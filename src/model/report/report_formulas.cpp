@@ -116,8 +116,8 @@ void RDReportDefinition::renameHeadings(const CString& oldColumn, const CString&
         if (text.getText() == oldColumn) headings.push_back(&text);
         isTaken |= text.getText() == newColumn;
     });
-    // Renames no heading if another text already says `newColumn`. Otherwise, that text would be renamed with
-    // the headings if the column got its old name back.
+    // Renames no heading if another text already says `newColumn`: that text would then look like a heading
+    // of the column, and the next renaming would change it, too.
     if (isTaken) return;
     for (RDTextObject* heading : headings) heading->setText(newColumn);
 }

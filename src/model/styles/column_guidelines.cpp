@@ -285,8 +285,8 @@ void ColumnGuidelineBuilder::measureMembers() {
                 static_cast<RDTextObject*>(element->object)->setHorAlignment(QVAlignment::right);
             mustBeginAtLeft_ = mustBeginAtLeft_ || isFixed(*element->object);
             const Column* const behind = findBehind(*element, column);
-            // Doesn't measure texts in the records that extend over several columns: their width may come
-            // from an earlier style, and would widen the column whenever a style is applied.
+            // If a text beside the records' values extends over several columns, doesn't measure it: its
+            // width may come from an earlier style, and would widen the column whenever a style is applied.
             const bool isText = isOfRecords(*element) && element->object->isTextObject();
             const bool isFree =
                 !isFixed(*element->object) && (isText || behind == columns_.data() + columns_.size() ||

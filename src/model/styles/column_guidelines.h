@@ -37,7 +37,8 @@ private:
         const RDHorizontalGuideline* guideline;
         RECT before;  // its place before the layout
         bool makesColumn = false;
-        const LayoutElement* values = nullptr;  // the values that the element names or totals
+        // for headings, group names and totals: the object with their values; otherwise null
+        const LayoutElement* values = nullptr;
     };
     struct Column {
         RECT before;  // its place before the layout

@@ -23,8 +23,7 @@ const RDFieldDefinition* sourceOf(const RDReportObject& object) {
 
 }  // namespace
 
-// Returns the number of objects on the line, or 0 for null, because a line of subreports may have no
-// guideline.
+// Returns the number of objects on a guideline. `line` is null for subreports that have no guideline.
 std::size_t ColumnGuidelineBuilder::countOf(const RDHorizontalGuideline* line) {
     return line ? line->connections().size() : 0;
 }

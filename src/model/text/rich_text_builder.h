@@ -30,7 +30,7 @@ public:
     // Ends the last paragraph, even if the text has no mark for its end, and appends the footnotes.
     void finish(const RichTextStyle& style);
 
-    // Texts outside the main text, which may have several paragraphs.
+    // The texts that aren't part of the main text. Each of them may have several paragraphs.
     enum class Aside {
         label,  // the number or bullet of a list item; left out if blank
         box,    // a text box, which goes before the paragraph that contains it

@@ -217,8 +217,8 @@ struct Catalogue {
         auto found = std::make_shared<const FontList>(findInstalledFonts(folders));
         constexpr std::chrono::milliseconds soon{100}, later{1000};
         if (!canOpenFiles()) {
-            // Ignores `found`, which may lack fonts because the process can't open more files: having no font
-            // for now is better than a wrong one. Keeps the result of an earlier search, if there is one.
+            // Ignores `found`, which may lack fonts because the process can't open more files. Without an
+            // earlier result, returns no fonts for now, because that is better than a wrong one.
             if (!installed) return std::make_shared<const FontList>();
             nextLook = Clock::now() + soon;
             return installed;

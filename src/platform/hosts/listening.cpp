@@ -46,7 +46,8 @@ public:
     EventSink(IUnknown* source, DISPID event, std::unique_ptr<EventHandler> handler)
         : source_(source), event_(event), handler_(std::move(handler)) {}
 
-    // Ends the calls to the handler: an event that is being fired may still call the sink.
+    // Ends the calls to the host's handler. An event that is just being fired may still call `Invoke`, which
+    // then does nothing.
     void close() noexcept { source_ = nullptr; }
 
     HRESULT GetTypeInfoCount(ULONG* count) override {

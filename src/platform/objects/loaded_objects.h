@@ -13,7 +13,7 @@ namespace varnock {
 
 enum class ObjectOwner : BYTE {
     archive,
-    one,      // one object or variable deletes it
+    one,      // owned by one object or variable, which deletes it
     counted,  // reference-counted: deleted with its last use
 };
 

@@ -52,9 +52,9 @@ public:
 // A named file, replaced as a whole.
 class DiskTarget final : public CommitTarget {
 public:
-    // `held` is the open file at the path. Null if there is no file yet, or if `path` is another name of a
-    // file that the caller's own storage uses: commits then replace only this name. If `isAnew`, the first
-    // commit replaces whatever is at the path.
+    // `held` is the file at `path` if it is open. It is null if there is no file yet, or if `path` is a hard
+    // link to the file of the caller's own storage: commits then replace only this link. If `isAnew`, the
+    // first commit replaces any file at `path`, even if others have changed it.
     DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share, bool deleteOnRelease,
                bool isAnew);
 

@@ -14,7 +14,7 @@ public:
     ~CompoundWriter();
 
     HRESULT write(const Element& root);
-    // Makes all streams read their bytes from the written file. Called after the workspace was sealed.
+    // Makes all streams read from the workspace, after it has become the committed file.
     void adopt() noexcept;
 
 private:

@@ -21,7 +21,8 @@ struct FileRequest {
     Handle hostWindow = 0;
 };
 
-// A dialog for a file or folder. The view shows its controls, if any, in a pane beside the files.
+// A dialog in which the user selects a file or folder. Derived classes can add controls, which appear in a
+// pane beside the list of files.
 class FileChooser : public Dialog {
 public:
     explicit FileChooser(const FileRequest& request);

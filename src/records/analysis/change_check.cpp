@@ -340,7 +340,8 @@ private:
         return errors::none;
     }
 
-    // Discards the layout of an older file, because records that are read again have two bytes per character.
+    // Discards the layout of records from an older file, whose texts have one byte per character. Records
+    // that are read again have two.
     void dropOlderLayout() {
         state_.previousState.reset();
         state_.widening.reset();

@@ -64,7 +64,7 @@ class DSObjectInstance : public CZObjectWithDependencies {
     virtual void releaseCache() = 0;
     // Whether the instance has anything that the object's definition doesn't contain, such as a style.
     virtual bool hasOwnState() const = 0;
-    // Loads the records that the class saves for an instance, including the one that `keyRecord` loads.
+    // Loads everything that `save` has stored for this instance, including the record that `keyRecord` loads.
     virtual ErrorNumber load(TslvStream& stream) = 0;
 
 protected:

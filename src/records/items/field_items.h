@@ -151,7 +151,8 @@ struct AnalysisRunningTotalFieldItem : AnalysisFieldItem {
     // A copy of the condition's settings, because the report changes its conditions in place.
     struct Condition {
         QVRunningTotalCondition kind = QVRunningTotalCondition::none;
-        FieldReference field{FieldClaim::observe};  // the field that must change, or the condition's formula
+        // the condition's formula, or the field whose change fulfils it
+        FieldReference field{FieldClaim::observe};
         WORD groupLevel = 0;
 
         explicit Condition(const RDRunningTotalCondition* condition);

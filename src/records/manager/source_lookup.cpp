@@ -220,8 +220,8 @@ ErrorNumber DataSourceManager::createChild(const DSDataSourceParameters& paramet
     DSDataSource& holder = source->recordHolder();
     DSDataSourceParameters ofGroup = parameters;
     if (ErrorNumber error = findGroup(holder, ofGroup)) return error;
-    // A data set contains the records of some levels. If `holder` doesn't have those inside the group, the
-    // new source must read them itself.
+    // If `holder` already has the records of the levels inside the group, the new source shows a part of
+    // them. Otherwise, it reads its own records.
     const LevelRange* range = findLevelRange(parameters.groupPath().count() + 1);
     if (!range) return setError(sourceErrors::noSuchLevel);
     DSDataSet& dataSet = findOrAddDataSet(*range);

@@ -79,8 +79,8 @@ public:
     // Moves the saved data to temporary files, so that a save can leave it out while the report keeps it.
     ErrorNumber discardSavedData();
 
-    // Called after loading. Sets the special fields in `present` to the values with which the saved formulas
-    // were evaluated. If the current values differ, the next check evaluates the formulas again.
+    // Called after loading, with the current values of special fields. Replaces them by the values with which
+    // the saved formulas were evaluated, so that the next check detects differences.
     void takeFormerValues(std::vector<SpecialValue>& present) const;
 
     // --- In the report's file (stored_run.cpp).

@@ -77,9 +77,9 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
     effects.formulaValues = changes.has(formulaValues);
-    // Whether records are missing that the last selection rejected: a selection with variables must see all
-    // records again. If a file doesn't tell how its records were selected, a changed selection treats them as
-    // complete.
+    // A selection with variables must see all records again, but those that the last selection rejected
+    // weren't stored. If a file doesn't tell how its records were selected, assumes after a change of the
+    // selection that none are missing.
     const bool countsTheRest =
         plan.selectsByVariables && (effects.formulas || !run.valid.formulas) &&
         (!run.selection.empty() || (!changes.has(recordSelection) && !run.view->hasRecordFilter()));

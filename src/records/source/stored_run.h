@@ -13,7 +13,7 @@ struct StoredRun : RecordRun {
     bool totallerUnicode = false;
 
     RecordSizes sizes;
-    // The number of constant database values, including special fields.
+    // The number of values in `databaseConstants`, which are the same for all records.
     WORD constantDatabaseValues = 0;
     DWORD formulaConstantsLength = 0;
     DSConstantRecordBuffer::Packed databaseConstants;

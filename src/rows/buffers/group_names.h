@@ -20,7 +20,8 @@ inline constexpr LONG discarded = 1;
 inline constexpr LONG ownGroup = 2;
 }  // namespace groupCode
 
-// Converts the raw result of the order formula to a `groupCode`. A null becomes `ownGroup`.
+// Converts the stored result of a group's order formula to a `groupCode`. A null becomes `ownGroup`: the
+// record is grouped by its own value.
 LONG groupCodeOf(const void* orderValue) noexcept;
 
 // `value` is the value of the condition field, `nameText` the result of the group name formula. If `format`

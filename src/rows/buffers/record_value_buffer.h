@@ -70,8 +70,8 @@ public:
         return images_[static_cast<std::size_t>(area)];
     }
 
-    // These store a value; a null pointer stores a null. A text that is too long for its slot is stored
-    // separately if the slot has the greatest length, and cut otherwise.
+    // Store a value in the record; a null pointer stores a null. A text that is too long for its slot is cut,
+    // unless the slot has the maximum length for slots: the whole text is then stored outside the slot.
     void storeValue(const ValuePlace& place, const void* value);
     void storeText(const ValuePlace& place, TextView text);
     ErrorNumber storeFormulaResult(const FieldPlace& place, const FLValue& result);

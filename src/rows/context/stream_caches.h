@@ -32,7 +32,7 @@ struct SavedStreamLocator {
 // The entry for one data source in the oldest files.
 struct V60DataSourceEntry {
     DWORD values[6] = {};
-    WORD schema = 0;  // not part of the file's entry
+    WORD schema = 0;  // unused, and not in the file
 
     ErrorNumber loadArchive(CArchive& archive);
 };

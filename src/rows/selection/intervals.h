@@ -26,7 +26,7 @@ public:
     // Sorts the intervals, drops empty ones, and joins those that share a value. Intervals that only touch
     // stay separate.
     ValueIntervals merge(ValueIntervals intervals) const;
-    // These two expect merged lists, and return one.
+    // `intersect` and `complement` expect lists that `merge` has returned, and return lists of this form.
     ValueIntervals intersect(const ValueIntervals& first, const ValueIntervals& second) const;
     ValueIntervals complement(const ValueIntervals& intervals) const;
 

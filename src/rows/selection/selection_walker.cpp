@@ -462,8 +462,8 @@ bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const 
     Walk walk{parameters, formulasAsFields, convertsOthers,
               convertsOthers || (report && report->databaseSettings.convertNullFieldToDefault)};
     Symbol selection = SelectionWalker(walk, *formula.code(), 0).run();
-    // Rejects all records if a null parameter ends the formula for each of them. A null inside an OR may not,
-    // because an earlier part of the OR may let records pass.
+    // Rejects all records if a null parameter ends the formula for every record, before it has a result. If
+    // the parameter is inside an OR, an earlier part of the OR may still select records.
     const auto isMissing = [](const Symbol& value) { return value.kind == Symbol::Kind::missing; };
     if (isMissing(selection) ||
         (selection.kind == Symbol::Kind::allOf && std::ranges::any_of(selection.operands, isMissing))) {

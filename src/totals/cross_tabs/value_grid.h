@@ -80,8 +80,8 @@ public:
     WORD getCount(GridAxis axis) const noexcept { return static_cast<WORD>(headers_[axis].size()); }
     WORD getRowCount() const noexcept { return getCount(GridAxis::rows); }
     WORD getColumnCount() const noexcept { return getCount(GridAxis::columns); }
-    // Returns a header. With `asShown`, `index` is in the order shown, which is tree order if the grid's
-    // style puts the totals of this axis first. Otherwise, it is in stored order.
+    // Returns a header. `index` counts the headers as they are shown or, if `asShown` is false, as they are
+    // stored. The two orders differ only if the grid's style puts the totals of this axis first.
     const DSGridHeaderNode& getHeader(GridAxis axis, WORD index, bool asShown = true) const;
     const DSGridHeaderNode& getRowHeader(WORD index, bool asShown = true) const {
         return getHeader(GridAxis::rows, index, asShown);

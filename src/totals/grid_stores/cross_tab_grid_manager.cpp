@@ -23,7 +23,8 @@ CString gridKeyText(WORD sourceIndex, const CrossTabGridKey& key) {
     return text;
 }
 
-// Reads a text from `gridKeyText`, and returns the index first. Returns nothing for any other text.
+// Returns the numbers in a text from `gridKeyText`: the source's index, then the group numbers. Returns none
+// for any other text.
 std::vector<LONG> numbersOfGridKey(TextView text) {
     std::vector<LONG> numbers;
     std::int64_t number = 0;
@@ -42,8 +43,8 @@ bool fitsCrossTab(const DSCrossTabGrid& grid, const DSCrossTabTotallerInfo& info
     const auto isSame = [](const DSSummaryInfo& kept, const DSSummaryInfo& wanted) {
         return kept.summaryField() == wanted.summaryField() && kept.computation() == wanted.computation();
     };
-    // Whether the grid has as many group levels on this axis as the cross-tab. The level of the first header
-    // tells their number, unless this is a header of "others" or the grand total alone.
+    // Whether the grid has as many groups on this axis as the cross-tab. Their number is the level of the
+    // first header, unless this is the header of "others" or the only one.
     const auto hasTheGroups = [&](GridAxis axis) {
         const DSGridHeaderNode& first = grid.getHeader(axis, 0, false);
         return first.level == info.groups[axis].size() || first.isOthersGroup || grid.getCount(axis) == 1;

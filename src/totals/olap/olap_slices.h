@@ -9,12 +9,12 @@ namespace varnock {
 class DSGridValueBase;
 class RDReportDefinition;
 
-// The keys of the members that select a record's slice of the cube, one for each condition of the grid. If a
-// condition has several fields, their keys are joined by `olapKeySeparator`. The key of null is empty. A
-// fixed condition has its member's name instead of a key.
+// Selects a record's slice of the cube: for each condition of the grid, the key of a member. If a condition
+// has several fields, their keys are joined by `olapKeySeparator`. The key of null is empty. A condition that
+// is the same for all records has the member's name instead.
 using OlapSliceMembers = std::vector<CString>;
 inline constexpr char16_t olapKeySeparator = u'\x1E';
-// The key of a database field if the report has no records.
+// Replaces the key if a condition uses a database field, but the report has no records.
 inline constexpr TextView noOlapKey = u"\x1D";
 
 // The settings that decide which keys of a cube count as equal. If they change, a key may choose other

@@ -70,8 +70,8 @@ std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
     return makeStatisticsSummary(info);
 }
 
-// Adds `total`, which is one value or the total of another slot. For a maximum or minimum, compares `number`
-// with the current one instead.
+// Adds one value or the result of another slot. Sums, counts and averages add `total`, which may be a
+// `DecimalSum`; a maximum or minimum is compared with `number`.
 void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, const auto& total,
                    DWORD count) {
     double& extreme = slot.total.number;

@@ -180,8 +180,8 @@ ErrorNumber DSTotallerInfo::addSummary(WORD level, DSSummaryInfo summary, bool r
     return errors::none;
 }
 
-// For each percentage of an outer group's total, adds a summary that computes this total to the outer level.
-// It comes after the level's own summaries.
+// For each percentage of an outer group's total, adds a summary for this total to the outer group's level,
+// after the level's own summaries.
 void DSTotallerInfo::addPercentageBases(bool combineFromDeeper) {
     for (WORD level = 0; level <= getGroupCount(); ++level) {
         DSSubtotalInfo& subtotal = levels_[level];

@@ -100,9 +100,9 @@ struct DSSubtotalInfo {
 
 class DSTotallerInfo : public Counted<DSTotallerInfo> {
 public:
-    // Describes the levels of `context`. With `requireAllSources`, the database groups the records and
-    // returns only the summaries of the last level; fails with notSupported if those of another level can't
-    // be computed from them. Levels before `firstTotalledLevel` aren't totalled here.
+    // Describes the levels of `context`. Set `requireAllSources` if the database groups the records and
+    // returns only the summaries of the innermost group: fails with notSupported if a summary of an outer
+    // group can't be computed from them. Levels before `firstTotalledLevel` aren't totalled here.
     static ErrorNumber create(CountedPtr<DSTotallerInfo>& info, DSReportContext& context,
                               bool requireAllSources, WORD firstTotalledLevel);
     // Creates the description for a chart or map with groups of its own, which are the levels from 1 on.
