@@ -23,7 +23,8 @@ struct Paint {
     LONG pattern = 1;
 
     bool isHatched() const { return pattern > 1; }
-    // Returns a darker paint if `light` is below 1, and a lighter one if it is above 1.
+    // Returns a darker paint if `light` is below 1, and a lighter one if it is above 1. Hatched paints stay
+    // the same.
     Paint shaded(double light) const;
     Brush brush() const;
     // Returns the pen for the edge of an area: `ofSolidAreas`, or a pen in the area's colour if it is

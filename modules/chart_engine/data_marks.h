@@ -34,12 +34,14 @@ public:
     // Adds a label beside `at`, in the given direction.
     void add(int series, int group, double value, Point at, Point direction);
     // Adds a label in the middle of its mark. Labels that are wider than the mark get a white background.
-    // Values that are wider than `room` are left out.
+    // Values that are wider than `room` are left out, and so are names if the mark is at least as wide as
+    // `room`.
     void addOn(const Box& mark, int series, int group, double value, double room);
     // Adds a label near the point of a line, in the given direction if no line crosses it there. Leaves it
     // out if it would seem to belong to another line.
     void addAround(Point at, double markSize, int series, int group, double value, Point direction);
-    // Adds a line that labels must avoid. `series` is `none` for the zero line.
+    // Adds a line that labels avoid. If there is no other room, labels of the same `series` may lie on it.
+    // All labels may lie on the zero line, whose `series` is `none`.
     void noteLine(int series, Point from, Point to);
     // Adds a mark. Labels over it get a white background.
     void noteMark(const Box& mark);

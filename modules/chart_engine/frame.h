@@ -27,7 +27,7 @@ public:
         return atPlaces(groups_.placeOf(group), values_.clampedPlaceOf(value));
     }
     bool shows(double value) const { return std::abs(values_.placeOf(value) - 0.5) <= 0.5 + 1e-9; }
-    // Draws the line from which bars rise, over the bars.
+    // Draws the line from which bars rise, over everything that is already drawn.
     void drawBaseLine();
 
 private:

@@ -9,7 +9,7 @@ namespace varnock::chart {
 NumberFormat defaultNumberFormat();
 
 // Returns the number as a text. The general format has `generalDecimals` or, if that is negative, enough
-// decimals for four significant digits.
+// decimals for four significant digits, without trailing zeros.
 CString numberText(double value, const NumberFormat& format, int generalDecimals = -1);
 // Returns a part of 1 as a text such as "12%" or "0.4%".
 CString shareText(double share);

@@ -21,6 +21,6 @@ struct LanguageWords {
 extern const LanguageWords englishWords;
 extern const LanguageWords germanWords;
 
-// Returns the number in words, rounded to `decimals`, with halves away from zero. Empty for numbers with more
-// than 21 digits.
+// Returns the number in words, rounded to `decimals`, with halves away from zero. Empty for infinite numbers
+// and those with more than 21 digits before the decimal point.
 std::u16string numberInWords(double number, int decimals, NumberForm form, const LanguageWords& language);

@@ -39,8 +39,8 @@ std::string cssTop(LONG top) {
     return "top:" + points(top);
 }
 
-// Cuts off the parts of the item that are outside its subreport. Browsers rotate an item after cutting it, so
-// the rule names its sides before the rotation.
+// Cuts off the parts of the item that are outside its subreport or in the page's right margin. Browsers
+// rotate an item after cutting it, so the rule names its sides before the rotation.
 std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) {
     if (!item.clip) return {};
     const RECT& clip = *item.clip;

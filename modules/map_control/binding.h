@@ -21,7 +21,7 @@ struct Candidate {
 };
 
 // Requests the rows from the host through the map's events. Without a `layerName`, the host also chooses the
-// layer. Returns none if no name matches, or if the host cancels.
+// layer. Returns none if there are no events or fields, if no name matches, or if the host cancels.
 std::shared_ptr<const Table> bindRows(Map& map, const CString& datasetName, std::vector<Field> fields,
                                       const CString& layerName);
 

@@ -102,7 +102,7 @@ private:
     } kept_;
 
     // The driver, folder and properties from which `resolved_` was made. Resolving may have to open a file,
-    // so it is repeated only when they change.
+    // so it is repeated only if `isResolved` returns false.
     mutable std::vector<Setting> resolvedFrom_;
     mutable Settings resolved_;
     // A missing file that would change the settings if it existed; empty if there is none.

@@ -2,7 +2,7 @@
 // connection or cursor uses it any more.
 //
 // A connection reads with the first of these logons that exists. If the server refuses it, no other one is
-// tried.
+// tried, except 4 after 3.
 // 1. The logon that a host has given to the connection, or to its report for the same database (see
 //    DBDatabaseDefinition). If the host has given no password, this may be the user's open logon for all
 //    reports.
@@ -51,8 +51,8 @@ public:
     // Whether the settings would now lead to another logon or database than `former`, because they have
     // changed or another logon has become available.
     bool hasOtherReader(const Reader& former, const Settings& settings, QEMatchMode mode) const;
-    // Returns the share's link, or null if the link is lost or was closed for all, or if the settings aren't
-    // those of the share.
+    // Returns the share's link, or null if the link is lost or was closed, or if the settings aren't those of
+    // the share.
     LinkPtr linkOf(const Share& share, const Settings& settings) const;
     static const Reader& readerOf(const Share& share);
     // Whether the share has a link that wasn't closed. The link may be lost.
@@ -72,8 +72,8 @@ private:
 
     SharePtr enter(const Settings& settings, DWORD report, const Offer& by);
     std::vector<SharePtr> liveShares() const;
-    // Returns the newest logon that applies to all reports and suits the settings, or null. Settings with a
-    // password need no other logon.
+    // Returns the newest logon for all reports to the same database and, if the host has named a user, for
+    // this user; otherwise null. It may lack other settings. Settings with a password need no other logon.
     SharePtr lastForAll(const Settings& settings, DWORD report) const;
     // Returns the links that the settings may use, all with the same logon.
     std::vector<Offer> offersFor(const Settings& settings, DWORD report, QEMatchMode mode) const;

@@ -1,7 +1,7 @@
 // Indexes that a link to a SQLite file builds in memory, after it has scanned a table several times for the
 // same kind of lookup. The file's own indexes often don't help, because they don't compare texts and dates as
-// the report does, and the library never writes to the file. A learned index only reduces the rows that a
-// statement must test. It may change their order.
+// the report does. Many files have none for their numbers, and the library never writes to the file. A
+// learned index only reduces the rows that a statement must test. It may change their order.
 #pragma once
 
 #include <map>

@@ -39,7 +39,7 @@ public:
     // Whether the driver supports 64-bit integers.
     virtual bool hasWideIntegers() const { return false; }
     // Whether the driver returns midnight of the current day for a moment that it can't read. If so, that
-    // value is read again as text, which shows the real moment.
+    // value is read again as text, which then has no valid date.
     virtual bool guessesMoments() const { return false; }
     // Whether a time may be a duration. It is then read as a text, which alone shows whether it fits into a
     // day.

@@ -128,8 +128,8 @@ bool FileSettingRules::isSafe(const Setting& setting) const {
 
 bool FileSettingRules::passes(const Setting& setting) const {
     const CString& name = setting.name;
-    // Passes only the data source if the driver is unknown or SQLite's, which doesn't understand braces and
-    // can load libraries.
+    // Passes only the data source if no driver is named, or for SQLite's driver, which doesn't understand
+    // braces and can load libraries.
     if (name != u"dsn" && (driver_.name.empty() || driver_.isSqlite())) return false;
     if (setting.value.find(u"};") >= 0 || (!words_.readsBraces && setting.value.find(u';') >= 0))
         fail(u"A property of the connection has characters that its ODBC driver doesn't accept.",

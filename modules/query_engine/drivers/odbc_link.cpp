@@ -519,7 +519,8 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
     // nulls, which is too short.
     const bool hasUntypedValues = !statement.values.empty() && runsWhole;
     const OdbcHandle described(SQL_HANDLE_STMT, connection_);
-    // Prepares the statement first, because most commands needn't run to find out their columns.
+    // If the server would run a whole command, first only prepares the statement, because most commands
+    // needn't run to find out their columns.
     SQLSMALLINT columns = 0;
     if (!runsWhole || !SQL_SUCCEEDED(SQLPrepareW(described, odbcText(statement.text.c_str()), SQL_NTS)) ||
         !SQL_SUCCEEDED(SQLNumResultCols(described, &columns)) || columns == 0) {

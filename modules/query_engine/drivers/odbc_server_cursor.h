@@ -19,7 +19,7 @@ public:
 
     // Returns the SQL that opens the cursor for the query and fetches the first part.
     std::u16string opening(TextView query) const;
-    // Returns the number of rows in each part. Only the last part may have fewer.
+    // Returns the number of rows in the current part. Only the last part may have fewer.
     std::size_t rowsInPart() const noexcept { return rowsInPart_; }
     // Returns the SQL that fetches the next part. `longBytes` is the average size of a row's long values in
     // the last part.

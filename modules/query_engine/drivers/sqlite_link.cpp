@@ -212,8 +212,8 @@ SqliteLink::SqliteLink(std::string path)
     try {
         database_.open(path_,
                        path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
-        // Opens a database as immutable if nobody writes to it now, because SQLite would otherwise need the
-        // files of its write-ahead log even for reading.
+        // Opens a database with a write-ahead log as immutable if the log's files don't exist and this
+        // program may not create them, because SQLite would otherwise need them even for reading.
         isOpenAsUnwritten_ = database_.hasLog() && isUnwritten(file_);
         if (isOpenAsUnwritten_)
             database_.open(nameOfUnwritten(path_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
@@ -269,8 +269,8 @@ void SqliteLink::configure() {
     isUtf8_ = database_.step(encoding.get()) && sqlite3_column_int(encoding.get(), 0) != 0;
 }
 
-// Fails if the file was opened as immutable, because nobody was writing to it, but has changed since then.
-// SQLite doesn't notice this, so the rows may come from two states of the file.
+// Fails if the file was opened as immutable but has changed since then. SQLite doesn't notice this, so the
+// rows may come from two states of the file.
 void SqliteLink::checkUnwritten() const {
     if (isOpenAsUnwritten_ && lastChangeOf(path_) != lastChange_)
         fail(u"The database file " + inQuotes(textFromNative(path_)) +

@@ -7,7 +7,7 @@
 namespace varnock::engine {
 
 std::optional<QEField> fieldDeclaredAs(const CString& declared) {
-    // The first word that the declaration contains decides.
+    // The first of these words that the declaration contains decides.
     constexpr std::pair<TextView, ValueType> types[] = {
         {u"bool", ValueType::boolean},       {u"datetime", ValueType::dateTime},
         {u"timestamp", ValueType::dateTime}, {u"date", ValueType::date},

@@ -229,7 +229,7 @@ private:
     }
 
     // Returns the stored values that the report reads as the bound's value, even if there is only one. None
-    // for texts, open ends and bounds that are fields.
+    // for texts, times, open ends and bounds that are fields.
     std::optional<ValueCell> exactCellOf(const QEBound& bound) const {
         const QEValue& value = bound.value;
         if (bound.field || value.isNull()) return {};

@@ -88,8 +88,8 @@ public:
     // Returns SQL for a number that is compared with another field, rounded to the digits that reports
     // compare.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
-    // Returns a test whether the term is in one of many cells (value_cells.h). It is faster than comparing
-    // the term with each cell.
+    // Returns a test whether the term is in one of many cells, which must come from `joinedCells`
+    // (value_cells.h). It is faster than comparing the term with each cell.
     virtual std::optional<Sql> isWithin(const Term& term, std::span<const ValueCell> cells,
                                         const ValueWriter& write) const;
     // Returns the bare term, for which the database can use an index. None unless the database sorts its

@@ -98,7 +98,8 @@ struct SamplePicture {
     SIZE size;
 };
 
-// Returns the first picture in the first records of the column, or nothing if the database can't be read.
+// Returns the first picture in the first records of the column, or nothing if they have none or the database
+// can't be read.
 SamplePicture findSampleBlob(RDReportDefinition& report, RDFieldDefinition& field) {
     constexpr int mostRecords = 100;
     DBDatabaseDefinition* const database = DBDatabaseDefinition::of(report);

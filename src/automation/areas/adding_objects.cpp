@@ -114,7 +114,7 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
 }
 
 // Returns the imported report's title or, if it has none or another subreport has the same, the name of its
-// file.
+// file, with a number if that is taken, too.
 CString nameForImport(const RDReportDocument& main, const RDReportDocument& imported, TextView path) {
     constexpr int mostOfOneFile = 99;
     const CZSummaryInfo* const summary = imported.summaryInfo();
@@ -139,7 +139,8 @@ RDReportObject& objectToDelete(RDSection& section, const Argument& given) {
     return *object;
 }
 
-// Returns the text in the page header that is the heading of this object, or null if another field shares it.
+// Returns the text in the page header that is the heading of this object. Null if there is none, or if
+// another field shares it.
 RDReportObject* findFieldHeading(const RDSection& section, const RDReportObject& object) {
     const RDFieldDefinition* const field = object.getFieldDefinition();
     const RDSection* const pageHeader = reportOf(section).getSection(AreaPairKind::page, 0, 0, true);

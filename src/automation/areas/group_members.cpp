@@ -97,7 +97,8 @@ HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
         group.collectSummaryFields(summaries, false);
         require(!summaries.empty(), refusal::invalidSummaryField,
                 u"Groups are sorted by a summary: add one to the group's header or footer first.");
-        // Chooses the groups by the summary that already sorts them, if the host hasn't set one.
+        // If the host hasn't set a summary, uses the one that already sorts the groups, or else the group's
+        // first.
         const RDSortField* const present = reportOf(area).sortByTotalOf(group);
         if (!wanted.summary) wanted.summary = present ? present->getField() : summaries.front();
         const bool descends = isLimited ? wanted.order == host::qvTopNGroups

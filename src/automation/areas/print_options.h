@@ -13,8 +13,8 @@ class RDSection;
 struct PrintCondition {
     ConditionId id;
     SectionOption option;
-    // The flag of a page option, such as `newPageBefore`, whose formula always belongs to the area. Null for
-    // other options.
+    // The flag of a page option, such as `newPageBefore`, whose formula hosts read and set in the area, even
+    // through a section. Null for other options.
     bool RDSectionOptionsInstance::*pageOption;
 };
 
@@ -29,7 +29,8 @@ void writePageCondition(RDReportDocument& document, RDArea& area, const PrintCon
                         TextView text);
 
 // Return the other place where a page option may be set: for an area the options of its only section, for a
-// section those of its area. Null if the area has several sections or can't have the option.
+// section those of its area. Null if the area has several sections or can't have the option, and in a format
+// event.
 RDSectionOptions* otherPageOptions(RDArea& area, SectionOption option);
 RDSectionOptions* otherPageOptions(RDSection& section, SectionOption option);
 

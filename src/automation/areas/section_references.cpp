@@ -10,7 +10,8 @@ namespace {
 // Limits parsed numbers, which could overflow. No report has as many groups or sections.
 constexpr LONG beyondAllCounts = 0x10000;
 
-// Removes the digits at the beginning of the text and returns their number, or nothing without digits.
+// Removes the digits at the beginning of the text and returns the number that they form, or nothing without
+// digits.
 std::optional<LONG> takeGroupNumber(TextView& text) {
     std::optional<LONG> number;
     for (; !text.empty() && text.front() >= u'0' && text.front() <= u'9'; text.remove_prefix(1))

@@ -11,7 +11,8 @@ namespace varnock {
 
 namespace chart_style {
 
-// Refuses values that no chart can have, with E_INVALIDARG.
+// Refuses changes while a job runs, with E_ACCESSDENIED, and values that no chart can have, with
+// E_INVALIDARG.
 template <class Given>
 void admit(const RDChartObject& chart, Given given) {
     constexpr LONG mostDivisions = 100;

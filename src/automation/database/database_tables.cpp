@@ -110,7 +110,8 @@ struct TablesMembers : CollectionMembers {
         NewTable table(location, subLocation, connectInfo, type, driver, server, serverType, databaseName,
                        user, password);
         table.type = storedProcedureType;
-        // With this driver, `connectInfo` is the host's object that supplies the rows.
+        // With this driver, `connectInfo` is the host's object that supplies the rows. The location never
+        // contains its address, because locations are saved with the report.
         if (isMonitorDriver(table.logon.driverName)) table.rows = &existing(connectInfo.as<IUnknown*>());
         if (!valueInfos.isGiven()) return table.addTo(database, nullptr);
 

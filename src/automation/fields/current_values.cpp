@@ -105,7 +105,7 @@ private:
 };
 
 // Stores a value for the next run. If nothing uses the parameter yet, keeps the value until something does,
-// and suggests it to users as the default.
+// and suggests it to users as the default unless it is a password.
 template <class Store>
 void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
     const ValueGivenUp former(parameter);

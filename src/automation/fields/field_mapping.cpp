@@ -39,7 +39,7 @@ Variant buildFieldMappingArray(RDReportDocument& document, std::span<const Field
     return array;
 }
 
-// Reads the host's answer, which may be a new array. Fields that it lacks stay unmapped.
+// Reads the host's answer, which may be a new array. Fields that it lacks are matched by their names.
 void readFieldMappingIndexes(const Variant& answer, std::span<FieldMappingEvent::Field> fields) {
     if (answer.vt != (VT_ARRAY | VT_DISPATCH) || !answer.array) return;
     for (LONG place = 0; auto& field : fields) {

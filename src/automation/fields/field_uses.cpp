@@ -15,7 +15,8 @@ namespace varnock {
 
 namespace {
 
-// Describes the first place that uses the field. Returns an empty text if hosts can't see that place.
+// Describes the first place that uses the field and that hosts can see. Returns an empty text if there is
+// none.
 CString findUse(const RDFieldDefinition& field) {
     const RDReportDefinition& report = reportOf(field);
     const RDFieldManager& fields = *report.getFieldManager();

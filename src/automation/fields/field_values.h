@@ -16,7 +16,8 @@ ValueType automationToFieldValueType(LONG type) noexcept;
 // Converts a value in the type's stored layout. Returns an empty variant for null, memos and pictures.
 Variant valueToVariant(ValueType type, const void* value);
 // Returns the field's value in the record that a job is laying out or, depending on `place`, in the previous
-// or next record. Empty outside the job's events, and for fields that the report doesn't use.
+// or next record. Empty outside the job's events, for memos and pictures, and for fields that the report
+// doesn't use.
 Variant valueOfField(const RDFieldDefinition& field, RecordPlace place);
 
 }  // namespace varnock

@@ -17,15 +17,16 @@ ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const 
 // Returns no value if the argument isn't given. Refuses values of another type with DISP_E_TYPEMISMATCH.
 ValueCopy parameterValueOf(ValueType type, const Argument& value);
 
-// Refuse values beyond the parameter's limits, if these are turned on.
+// Refuse values beyond the parameter's limits, and ranges that end before they start, if limits are turned
+// on.
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, ValueType type, const ValueCopy& value);
 void checkLimits(const RDPromptingVarFieldDefinition& parameter, const ValueCopy& start,
                  const ValueCopy& end);
 
 enum class Limit { minimum, maximum };
 Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit which);
-// Sets a limit and turns limits on. Deletes default values beyond the limit, except for the types `date` and
-// `time`.
+// Sets a limit and, unless the database defines the parameter, turns limits on. Deletes default values beyond
+// the limit, except for the types `date` and `time`.
 void setLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argument& value);
 
 }  // namespace varnock

@@ -17,7 +17,7 @@ HRESULT findPropertyNotifyPoint(IUnknown& source, CountedPtr<IConnectionPoint>& 
     return container ? container->FindConnectionPoint(IPropertyNotifySink::iid, point.out()) : E_NOINTERFACE;
 }
 
-// Returns null if the font can't be read, or if the printer has no such font.
+// Returns null if the font can't be read or has an impossible size, or if the printer has no such font.
 LogicalFont* findFont(FontManager& fonts, IFontDisp& font) {
     Bstr name;
     CY size{};

@@ -18,8 +18,8 @@ class RDSection;
 RDReportDocument& documentOf(const CZObjectWithProxy& model);
 
 bool isInFormatEvent(const RDSection& section) noexcept;
-// Refuse with E_ACCESSDENIED while a job runs. Only `requireEditable` accepts a section in its own format
-// event.
+// Refuse with E_ACCESSDENIED while a job runs or an operation is in progress. During a job, only
+// `requireEditable` accepts a section in its own format event.
 void requireDesign(const RDSection& section);
 void requireEditable(const RDSection& section);
 

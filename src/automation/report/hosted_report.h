@@ -39,7 +39,8 @@ public:
         keptVariables_.emplace_back(&variable, [](FLFormulaVariable* kept) { kept->unhold(); })->hold();
     }
 
-    // Returns the report's ExportRequest for a new job. Refuses with E_ACCESSDENIED while a job runs.
+    // Returns the report's ExportRequest for a new job. Refuses with E_ACCESSDENIED while a job runs or an
+    // operation is in progress.
     ExportRequest& idleRequest();
     bool mayPromptForParameters() { return exportRequest().enableParameterPrompting; }
 

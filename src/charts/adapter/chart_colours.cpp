@@ -1,4 +1,5 @@
-// Colours the series of a graph: a matching highlighting rule decides, or else the style's series colours.
+// Colours the series or groups of a graph: a matching highlighting rule decides, or else the style's series
+// colours. If the style has none, the graph keeps its own.
 #include "charts/adapter/chart_interface.h"
 #include "charts/adapter/engine_kinds.h"
 #include "charts/model/chart_style.h"

@@ -56,7 +56,7 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // Sets the chart to work on, and makes the graph of its style the current one.
     void attachChart(IChartDataProvider* provider);
     // Loads the titles and data of the attached chart into the graph. Returns false, and changes nothing, if
-    // the chart has no values.
+    // the chart has no values or no graph.
     bool updateGraph();
     // Attaches the chart, updates its graph, and takes the steps in `flags` (see `chart_preparation`). Does
     // nothing without flags. `size` is in twips.
@@ -97,7 +97,8 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // if `records` is null, expects the format of the oldest files. Returns false, and keeps the current
     // graph, if the graph can't be read.
     bool readStoredGraph(CZDoc& document, DWORD number, const TslvStream* records);
-    // Returns false if the engine doesn't return the graph. Throws if the graph can't be written to the file.
+    // Returns false if the engine doesn't return the graph, or if the document has no file. Throws if the
+    // graph can't be written to the file.
     bool writeStoredGraph(CZDoc& document, DWORD number, const TslvStream& records) const;
     static void destroyStoredGraph(CZDoc& document, DWORD number);
 

@@ -71,7 +71,8 @@ short extraValuesOf(const ChartTypeRow& row) {
     }
 }
 
-// Returns the family of an engine type, even if the table has no row for it.
+// Returns the family of an engine type, even if the table has no row for it. Returns `keptByGraph` for pies
+// and other types that only the table knows.
 ChartFamily familyOfEngineType(chart::EngineType type) {
     if (type.major == chart::solidMajor) return ChartFamily::riser3D;
     if (type.major == chart::areaMajor) return ChartFamily::area;

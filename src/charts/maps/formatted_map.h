@@ -28,8 +28,8 @@ private:
     using Search = std::optional<CString> (DSMapControl::*)(POINT point, const RECT& rect) const;
 
     RDMapObject& mapObject() const noexcept;
-    // Runs a job for the map control, if there is an instance and a control. If the job fails, the map isn't
-    // drawn any more. Returns only errors such as too little memory.
+    // Runs a job for the map control, if there is an instance and a control. Returns errors such as too
+    // little memory. After any other error, the map isn't drawn any more.
     ErrorNumber runJob(const Job& job) const;
     ErrorNumber provideImage(DSMapControl& control, DSMapInstance& instance) const;
     std::optional<CString> searchAt(POINT point, Search search) const;

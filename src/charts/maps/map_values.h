@@ -23,8 +23,8 @@ struct MapValues {
     };
 
     // Reads the values of an instance that has a value grid, and leaves out groups without values. The
-    // columns are the groups of the second field or, without one, the summaries. Fails with notSupported if
-    // there are no summaries either.
+    // columns are the groups of the second field. Without one, they are the summaries for pies and bars, and
+    // otherwise only the first summary. Fails with notSupported if there are no summaries either.
     static ErrorNumber read(const DSMapInstance& instance, MapValues& values);
 
     std::vector<CString> columns;

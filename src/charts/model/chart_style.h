@@ -23,7 +23,7 @@ class RDStandardValueGridDefinition;
 class RDValueGridDefinitionBase;
 class RecordFields;
 
-// Changes of settings reach the graph only when `applyToGraph` is called.
+// Changes of most settings reach the graph only when `applyToGraph` or `rebuildGraph` is called.
 class RDChartStyle final : public CZObject,
                            public Counted<RDChartStyle>,
                            public ChartCommonSettings,
@@ -88,7 +88,8 @@ class RDChartStyle final : public CZObject,
     void setHighlightingItems(HighlightingItems items);
     // Sets the first summary as the field of all rules that have none.
     void fillHighlightingFields(const RDStandardValueGridDefinition& values);
-    // Removes all rules if one of them tests something that the chart doesn't show.
+    // Removes all rules if the chart's kind of values doesn't support them, or if one of them tests something
+    // that the chart doesn't show.
     void checkHighlightingItems(const RDValueGridDefinitionBase& values);
 
     // --- Loading and saving (style_record.cpp).

@@ -10,7 +10,8 @@ class RDAnalysisObject;
 class RecordCursor;
 
 // Creates the picture for the cursor's current record: for a chart an enhanced metafile of the object's size,
-// for a map a memory block with a packed bitmap. Returns null, but no error, if there is nothing to show.
+// for a map a memory block with a packed bitmap. If there is nothing to show, succeeds and sets `picture` to
+// null.
 ErrorNumber renderAnalysisPicture(RDAnalysisObject& object, RecordCursor& cursor,
                                   CountedPtr<HandleObject>& picture);
 

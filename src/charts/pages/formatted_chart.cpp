@@ -38,7 +38,8 @@ ErrorNumber PFFormattedChartObject::format(const FormatArguments& arguments) {
 
 bool PFFormattedChartObject::splitAt(const FormatArguments& arguments) {
     const LONG room = arguments.bottomLimit - getBounds().top - getBottomBorderInset();
-    // Reduces the height only at the top of a page. A chart that begins low has more room on the next page.
+    // Reduces the height only if `atColumnTop` is set and at least half of the page is left: a chart that
+    // begins lower has more room on the next page.
     const bool isForced = arguments.atColumnTop && room >= arguments.bottomLimit / 2;
     if (!isForced || room <= 0) return false;
     setHeight(std::min(room, getBounds().height()));

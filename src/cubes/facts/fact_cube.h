@@ -1,5 +1,5 @@
-// A cube in memory. It stores the sums for each combination of innermost members that has facts.
-// docs/cubes.md describes the tables that it is read from.
+// A cube in memory. It stores the facts, summed up for each combination of innermost members if the database
+// can do that. docs/cubes.md describes the tables that it is read from.
 #pragma once
 
 #include "model/olap/cube_client.h"

@@ -14,7 +14,7 @@ QESummary summaryOperationToQueryEngine(QVSummaryType operation) noexcept;
 
 // The number that hosts see for links other than the join types 4 (equal) to 12 (not equal).
 inline constexpr LONG advancedJoinType = 13;
-// Returns an inner join on equal values for an unknown number.
+// Sets an inner join on equal values for an unknown number.
 void joinTypeToLinkOperator(LONG hostJoinType, QELinkOperator& comparison, QEJoinType& joinType) noexcept;
 LONG linkOperatorToJoinType(QELinkOperator comparison, QEJoinType joinType) noexcept;
 

@@ -42,8 +42,9 @@ struct SQLQueryChangeRecord {
 // and gives each table an alias.
 bool isWrittenAnew(const SQLClauses& given, const SQLClauses& own);
 // Returns what a host's statement changes in the report's own statement. Conditions that the host has added
-// apply together with the record selection. If the report's conditions are changed or missing, sets
-// `replacesSelection`: the host's conditions then replace the record selection.
+// apply together with the record selection. If the report's conditions are changed or missing, or if it has
+// none and the host has written a new statement, sets `replacesSelection`: the host's conditions then replace
+// the record selection.
 SQLQueryChangeRecord compareSqlStatements(const SQLClauses& given, const SQLClauses& own,
                                           bool& replacesSelection);
 

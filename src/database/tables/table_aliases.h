@@ -5,7 +5,8 @@
 
 namespace varnock {
 
-// Whether all characters are allowed. The setting "InvalidAliasCharList" can list those that aren't.
+// Whether the alias isn't empty and has only allowed characters. The setting "InvalidAliasCharList" can list
+// the others.
 bool isValidAlias(TextView alias);
 // Replaces invalid characters by "_".
 CString makeValidAlias(TextView alias);

@@ -117,7 +117,7 @@ struct Record {
 
     // Throws if the text doesn't end within `room` bytes.
     CString text(std::size_t offset = 0, std::size_t room = CZChunkFile::largestChunk) const;
-    // Moves `offset` to the end of the text.
+    // Moves `offset` past the text and its closing zero.
     CString nextText(std::size_t& offset) const;
 };
 

@@ -69,7 +69,7 @@ void standOnGuideline(RDSection& section, LONG baseline, LineObjects objects) {
     for (const auto& object : objects) guideline->adjustForObject(*object, false);
 }
 
-// Cuts off the tops of objects that don't fit into the line's fixed height.
+// Cuts off the tops of objects that would begin above the section, because the line's height is fixed.
 void layOutFixedLine(RDSection& section, LONG baseline, LineObjects objects) {
     standOnGuideline(section, baseline, objects);
     for (const auto& object : objects) {
@@ -219,7 +219,7 @@ RDReportObject* LegacyReportReader::readItem(RDSection& section, LONG top, LineM
     const Referent shown = readFieldReference();
     if (!shown.field && !shown.text) return nullptr;
 
-    // Subtracts the borders, which the item's position and width in the file include.
+    // Leaves out the border and the shadow, which the item's position and width in the file include.
     const LONG leftBorder = itemBorderWidth(border.leftLineStyle);
     const LONG left = boundedLength(format.left() + leftBorder);
     const LONG width =

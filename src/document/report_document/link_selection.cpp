@@ -55,9 +55,9 @@ public:
 
     void add(const CString& condition) {
         if (text_.empty() && formula_) {
-            // Treats the formula as a condition unless it is only a comment. Puts a formula that doesn't
-            // compile, such as "{T.Id} > 5 or", in parentheses, so that correcting it doesn't affect the
-            // added condition.
+            // Treats the formula as a condition unless it is only a comment. Puts it in parentheses if it has
+            // an "or", for instance, which would otherwise include the added condition. Does the same if the
+            // formula doesn't compile, such as "{T.Id} > 5 or", because it may be corrected later.
             hasCondition_ = formula_->compile() || formula_->code();
             text_ = formula_->text();
             if (hasCondition_ && !splitConjunction(environment_, text_)) text_ = inParentheses(text_);

@@ -39,8 +39,8 @@ class RunningDocument : public PagedDocument {
     // --- Saving.
     ErrorNumber prepareSavedData() override;
     // Saves the main report for a host; subreports can't be saved. `flags` is 4096 for an export, and
-    // otherwise 0. Another path creates a copy. `withData` applies only to this save. After an error, an
-    // existing file is unchanged.
+    // otherwise 0. Another path creates a copy. `withData` saves the data this once, even if the report's
+    // setting leaves it out. After an error, an existing file is unchanged.
     ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0) override;
     // Reads incomplete data to its end before saving it, or leaves it out.
     bool saveDocument(TextView path, DWORD flags) override;

@@ -23,8 +23,8 @@ public:
 
     // Starts the modules and opens the files.
     ErrorNumber start(ExportHandle parentWindow);
-    // Exports until everything is delivered, or pauses if `pause` is set; the next call then continues.
-    // Returns userCancelled after a cancel.
+    // Exports until everything is delivered, or pauses if `pause` is set; the next call then continues. After
+    // a cancel, the returned error or one of its causes is userCancelled.
     ErrorNumber process(bool& done, const bool* pause = nullptr);
     ErrorNumber runToEnd();
 

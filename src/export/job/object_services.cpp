@@ -28,7 +28,7 @@ std::span<const BYTE> pictureOfBlob(std::span<const BYTE> blob) {
 }
 
 // Returns the visible part of a cropped picture, so that the hidden part isn't exported. Returns null if the
-// picture isn't cropped.
+// picture isn't cropped or can't be read.
 template <class Read>
 CountedPtr<HandleObject> croppedPictureOf(const RDGraphicObject& object, Read&& read) {
     const PictureCrop& crop = object.crop();

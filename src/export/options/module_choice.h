@@ -17,8 +17,8 @@ struct ExportModuleChoice {
     Side destination;
 };
 
-// Finds the modules for `values`, converts their options, and stores the modules' names in `values`. Returns
-// false if a module is missing. The options have their own copies of texts.
+// Fills `choice` with the modules' names and options for `values`, and stores the names in `values`. Returns
+// false if there is no module for one of the types. The options have their own copies of texts.
 bool buildModuleChoice(ExportOptionValues& values, ExportModuleChoice& choice);
 
 // Values that `choice` doesn't contain have their defaults.

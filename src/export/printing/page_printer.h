@@ -16,7 +16,7 @@ public:
 
     DeviceContext* device() const noexcept { return context_.device(); }
     // Divides a page that is larger than a sheet among several sheets, row by row. Returns false if the
-    // device fails.
+    // device fails or the job is cancelled.
     bool print(const PFFormattedPage& page);
 
 private:

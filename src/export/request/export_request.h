@@ -39,8 +39,9 @@ enum class PrintingProgress : LONG {
 };
 
 // Functions that return an HRESULT set the error information for `caller` and store their outcome in the
-// status. If the user cancels, they don't fail. A null `view` means the whole report. Only `cancelPrinting`
-// may be called from another thread.
+// status. If the user cancels, only those that return data fail (see `requireAnswer`). A null `view` means
+// the whole report. Another thread may only call `cancelPrinting`, `status` and the functions for the numbers
+// of records.
 class ExportRequest {
 public:
     explicit ExportRequest(PagedDocument& document);

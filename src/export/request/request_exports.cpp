@@ -107,7 +107,7 @@ ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
             modules.formatOptions = ownOptions;
             modules.suggestedFile = fileNamedIn(options_);
         }
-        // Starts the modules without options, so that they ask the user for them.
+        // Starts the modules. Those without options ask the user for them.
         const BoundModules bare = modules;
         return askModules(bare, *document_.reportDefinition(), parentWindow_,
                           [&](auto& format, auto& destination) {

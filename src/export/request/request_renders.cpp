@@ -132,7 +132,7 @@ HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, 
 
 HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, CZMapDWordToDWord& options,
                                      CZTempFile& file, const IID& caller) {
-    // Always uses bitmaps, even if the host has set another type.
+    // Replaces the host's image type, which may be one that isn't supported.
     options.setAt(pageOption::image, pageOption::bitmapImages);
     PageDataResult written;
     const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) {

@@ -57,8 +57,8 @@ public:
     // that a host supplies.
     void forgetRun();
 
-    // The runs from before a refresh and their records, which are kept while the database is read again. They
-    // are deleted with this struct, unless `undoRefresh` restores them.
+    // The unused runs from before a refresh and their records, which are kept while the database is read
+    // again. They are deleted with this struct, unless `undoRefresh` restores them.
     struct Refresh {
         SharedObjectPool::Handles runs;
         ObservedPtr<DSReportParametersRef> wholeRun;

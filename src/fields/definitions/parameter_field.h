@@ -61,8 +61,8 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void setGroupNumber(WORD number) noexcept { options_.groupNumber = number; }
     void setExclusiveGroup(bool exclusive) noexcept { options_.exclusiveGroup = exclusive; }
     void setDiscreteOrRangeKind(bool discrete, bool range, bool both);
-    // Returns false if the parameter isn't a string, because only strings can have a mask. A password mask
-    // allows only one discrete value, and hides which default values were used in runs.
+    // Returns false for a mask if the parameter isn't a string. A password mask allows only one discrete
+    // value, and hides which default values were used in runs.
     bool setEditMask(const CString& mask);
     // With `refresh`, also sorts the stored default values.
     void setPicklistSort(QVParameterPicklistSortMethod method, bool onDescription, bool refresh);

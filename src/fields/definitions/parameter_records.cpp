@@ -44,7 +44,7 @@ void RDPromptingVarFieldDefinition::defaultValueFields(RecordFields& record) {
     record.list16(values, [&](ValueCopy& value) { value.fields(record, type, wideLengths); });
     if (!record.loading()) return;
     defaultValues_.clear();
-    // Drops values of another type, because the parameter would read past their ends.
+    // Empties values of another type, because the parameter would read past their ends.
     for (ValueCopy& value : values) {
         defaultValues_.push_back({type == valueType() ? std::move(value) : ValueCopy(), {}});
     }

@@ -30,8 +30,8 @@ struct ParameterMoment {
 struct ParameterValue {
     ValueCopy value;
     CString description;
-    // True for a value that a host has set only for the next run. It isn't saved, because the parameter may
-    // later be marked as a password.
+    // True for a value that a host has set for the next run while nothing used the parameter. It isn't saved,
+    // because the parameter may later be marked as a password.
     bool isOfRun = false;
 };
 

@@ -26,7 +26,8 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
 
     FieldKind getKind() const override { return FieldKind::runningTotal; }
 
-    // These return null if the total is never reset, or if it includes every record.
+    // These return null or a condition of the kind `none` if the total is never reset, or if it includes
+    // every record.
     RDRunningTotalCondition* resetCondition() const noexcept { return resetCondition_.get(); }
     RDRunningTotalCondition* evaluateCondition() const noexcept { return evaluateCondition_.get(); }
     void setResetCondition(CountedPtr<RDRunningTotalCondition> condition) {

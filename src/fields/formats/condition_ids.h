@@ -96,7 +96,8 @@ enum class ConditionId : LONG {
     cssClassText = 87,
     chartColour = 88,
     displayString = 89,
-    // Despite its name, the horizontal offset of an area or section. Files and hosts have no id for it.
+    // Despite its name, the horizontal offset of an area or section. Its formula is saved with the other
+    // options, but files and hosts have no id for it.
     areaNumber = 0x7FFF
 };
 

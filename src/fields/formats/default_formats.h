@@ -42,7 +42,7 @@ public:
     // common, returns notSupported and changes nothing.
     ErrorNumber convertFormatForValueType(RDFieldFormat& target, ValueType oldType, ValueType newType) const;
     // Converts the format like `convertFormatForValueType`. If the types have nothing in common, sets the new
-    // type's defaults and returns false.
+    // type's defaults and returns false, unless the format still has options for the new type.
     bool adaptToType(RDFieldFormat& format, ValueType oldType, ValueType newType) const;
 
     LONG measurementSystem() const noexcept { return measurementSystem_; }  // 2 inches, 3 metric

@@ -10,7 +10,8 @@ VARNOCK_CLASS_RECORD(RDStringFieldFormat, RDStringFieldFormatInstance)
 const FormatDescription& RDStringFieldFormatInstance::description() {
     using Self = RDStringFieldFormatInstance;
     using Id = ConditionId;
-    // With the condition bit 0, comparisons between formats ignore the option's formula.
+    // Only files can have formulas for the options with the condition bit 0. Comparisons between formats
+    // ignore these formulas.
     static constexpr FormatOption options[] = {
         withConditionBit(formatOption<&Self::wordWrap>(0x01, Id::wordWrap), 0),
         withConditionBit(formatOption<&Self::firstLineIndent>(0x02, Id::firstLineIndent), 0),

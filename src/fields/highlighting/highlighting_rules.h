@@ -60,7 +60,7 @@ class HighlightingItem : public CZObject {
     virtual std::unique_ptr<HighlightingItem> clone() const = 0;
     // Returns the formula text of the value that the rule tests, such as "CurrentFieldValue".
     virtual CString getTestedText() const = 0;
-    // Returns the text to put before the comparison: "not isNull(…) and " if the tested value may be null.
+    // Returns the text to put before the comparison: "not isNull(…) and " if the rule tests another field.
     // Null then matches no comparison, not even a negated one.
     virtual CString getGuardText() const { return {}; }
     virtual CString getDisplayName() const = 0;

@@ -32,7 +32,8 @@ constexpr ErrorNumber sqlExpressionFailed{31489};
 constexpr ErrorNumber olapFieldFailed{28972};
 constexpr ErrorNumber runningTotalFailed{28973};
 
-// The order in which fields are deleted with their report: fields come before those that they use.
+// The order in which fields are deleted with their report. Except for formulas and SQL expressions, fields
+// come before those that they use.
 constexpr FieldKind deletionOrder[] = {
     FieldKind::runningTotal,    FieldKind::parameter,      FieldKind::summary,
     FieldKind::specialVariable, FieldKind::groupName,      FieldKind::database,

@@ -91,8 +91,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     bool deleteDatabaseField(const DatabaseColumn& column);
     // Deletes old selection formulas that are no longer in use. Returns whether there were any.
     bool purgeUnusedRecordSelectionFormulas();
-    // Called when the whole report file is loaded. Deletes unused fields, and forgets the indices that fields
-    // had in the file.
+    // Called when the whole report file is loaded. Deletes unused condition formulas, and unused summaries
+    // without a field or a place. Forgets the indices that fields had in the file.
     void purgeUnusedFields();
 
     // --- Names
@@ -127,8 +127,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     // Until `purgeUnusedFields`, `index` is the field's index in the report file, even if fields were added,
     // deleted or moved since.
     RDFieldDefinition* getFieldByKindAndIndex(FieldKind kind, WORD index) const override;
-    // Connects summaries and running totals with their groups, cross-tabs and charts when the whole report is
-    // loaded. Deletes no fields.
+    // Connects summaries and running totals with their groups and cross-tabs when the whole report is loaded.
+    // Charts connect their own summaries (`takeStoredPlace`). Deletes no fields.
     ErrorNumber finishLoadingFields();
 
     // --- Summaries outside cross-tabs, as hosts count them

@@ -14,8 +14,8 @@ class RDTimeFieldFormatInstance;
 ErrorNumber formatDate(CString& text, LONG day, const RDDateFieldFormatInstance& format);
 void formatTime(CString& text, LONG seconds, const RDTimeFieldFormatInstance& format);
 ErrorNumber formatDateTime(CString& text, LONG day, LONG seconds, const RDFieldFormatInstance& format);
-// Finds the date in a text that `formatDateTime` has written. Returns an empty text if the format shows only
-// the time.
+// Finds the date in a text that `formatDateTime` has written. Returns an empty text if it doesn't contain the
+// date.
 TextView findDate(TextView dateTime, LONG day, const RDFieldFormatInstance& format);
 // Converts the date as the user's short date format does, but with numbers instead of names and with the full
 // year.

@@ -89,7 +89,7 @@ private:
         const TextView characters = text_.substr(lineStart_, end - lineStart_);
         const bool isLast = isParagraphEnd || characters.empty() || end == text_.size();
         const LONG pageHeight = layout_.height + box_.lineHeight;
-        // Moves a line that doesn't fit to the next page, unless this page has no other line.
+        // Moves a line that doesn't fit to the next page, unless it is the text's first line on this page.
         if (pageHeight > box_.pageRoom && !layout_.lines.empty() &&
             (box_.canGrow || box_.height > box_.pageRoom)) {
             layout_.continues = true;

@@ -13,7 +13,8 @@ class RDDateFieldFormatInstance;
 // Writes many dates in one format and font, for boxes of one width.
 class PlainDates {
 public:
-    // Returns none if the format has names or another calendar. The font must be selected in `context`.
+    // Returns none unless the format writes year, month and day as Gregorian numbers. The font must be
+    // selected in `context`.
     static std::optional<PlainDates> make(const RDDateFieldFormatInstance& format, CZDrawContext& context,
                                           LONG boxWidth);
 

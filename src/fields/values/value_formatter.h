@@ -32,7 +32,9 @@ struct ValueBox {
     QVAlignment alignment = QVAlignment::standard;
     bool canGrow = false;
     LONG pageRoom = 0;  // the height that is left on the page
-    SIZE size;          // formatting sets the height that the value needs
+    // The size of the box. Formatting changes the height if a value that can grow needs more, or if a text is
+    // divided between pages.
+    SIZE size;
     bool showCurrencySymbol = true;
 };
 
@@ -104,8 +106,8 @@ public:
         LONG anchor = 0;
         bool endsAtAnchor = false;
     };
-    // Returns false if the value can't be drawn as one text, because it is rotated, has lines or fixed
-    // symbols, or doesn't fit.
+    // Returns false if the value can't be drawn as one text, for instance because it is rotated, has lines or
+    // fixed symbols, or doesn't fit.
     bool getOneText(CZDrawContext& context, LONG boxWidth, OneText& one) const;
 
 private:

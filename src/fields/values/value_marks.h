@@ -56,7 +56,8 @@ struct WholeText {
     LogicalFont* font;
 };
 // Returns how to show a value in a room of this size: unchanged, in smaller letters or as marks. Marks never
-// replace words. If a date-time doesn't fit into a single line, returns only `date`, a part of the text.
+// replace strings. If a date-time doesn't fit into a single line, may return only `date`, a part of the text
+// (see `hidesTime`).
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
                     ValueType type, SIZE room, bool isInGrid = false, TextView date = {});
 

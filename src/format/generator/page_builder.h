@@ -42,7 +42,7 @@ struct PageSetup {
 
 class PageBuilder {
 public:
-    // Makes the page that begins at `state.start`. Stores in `state` how the page ends.
+    // Prepares the page that begins at `state.start`. `build` makes it, and stores in `state` how it ends.
     PageBuilder(const PageSetup& setup, PFPageFormatState& state);
     ~PageBuilder();
 
@@ -99,12 +99,13 @@ private:
 
     // --- page_builder.cpp: the page as a whole.
     ErrorNumber fillPage();
-    // Fills the page between its header and footer. Omits repeated group headers if they leave no room for
-    // anything else.
+    // Fills the page down to its footer. Omits repeated group headers if they leave no room for anything
+    // else.
     ErrorNumber fillBody();
     // Starts a new, empty page and lays out its columns.
     ErrorNumber layoutBody(bool repeatsHeaders);
-    // Prepares another attempt and returns true if the page shows nothing, or nothing but the report header.
+    // Prepares another attempt and returns true if more pages follow, but this one shows nothing, or nothing
+    // but the report header.
     bool findBetterPage();
     bool makesNoProgress() const;
     bool areRepeatedHeadersInTheWay(ErrorNumber error) const;

@@ -22,8 +22,8 @@ struct CountingLimits {
 };
 
 // Makes the pages of a view in the report's paper size and margins. Cheap to create, because everything
-// permanent is in the page store. If the data source is cancelled or halted, every operation returns
-// userCancelled and keeps the pages reached so far.
+// permanent is in the page store. If the data source is cancelled or halted, no further pages are made:
+// operations that need one return userCancelled, and the pages reached so far are kept.
 class PFPageGenerator {
 public:
     // `source` must be up to date with the report (see `DataSourceManager::checkForDataSourceChanges`).

@@ -19,8 +19,8 @@ bool isDetailsSection(const RDSection& section) {
     return section.code().kind == AreaPairKind::details;
 }
 
-// Recomputes the charts and maps of the footer that belongs to `header`, from the running totals and
-// variables as they are after the header.
+// In the footer that belongs to `header`, recomputes the charts and maps whose values are only known while
+// printing. They use the running totals and variables as they are after the header.
 ErrorNumber prepareLevelInstances(const RDArea& header, RecordCursor& cursor) {
     const RDAreaPair* pair = header.areaPair();
     for (RDAnalysisObject* object : pair->reportDefinition()->grids().analysisObjects()) {

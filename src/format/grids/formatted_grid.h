@@ -25,7 +25,7 @@ public:
     // Searches from `position`, which is the number of a field or text in the grid. The headings come first.
     bool findText(const TextSearch& search, LONG& position) const override;
 
-    // Returns null if the grid has no values to show.
+    // Returns null if this page shows no values of the grid.
     const GridPiece* piece() const noexcept { return piece_ ? &*piece_ : nullptr; }
     // Returns the field or text at the point, or null. The point is relative to the section's corner, but the
     // positions of fields and texts are relative to the grid's.
@@ -69,7 +69,7 @@ protected:
     void continueAt(GridProgress progress, LONG height = 0);
     ErrorNumber placeColumns(const FormatArguments& arguments);
 
-    // The position of the rows and columns relative to the object's corner.
+    // The position of `piece_`, with its headings, relative to the object's corner.
     POINT bodyOffset_{};
 
 private:

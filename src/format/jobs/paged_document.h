@@ -62,7 +62,8 @@ class PagedDocument : public DataDocument {
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
 
     // --- Events, also fired while pages are counted. During the call, the cursor is on the event's record.
-    // Returns true if the host rejects the report because it has no records. The report then has no pages.
+    // Returns true if the host rejects the report because it has no records. The report then has no pages,
+    // unless it has OLAP grids, which need no records.
     virtual bool fireNoData() { return false; }
     virtual void fireBeforeFormatPage(DWORD /*pageNumber*/, RecordCursor&) {}
     virtual void fireAfterFormatPage(DWORD /*pageNumber*/, RecordCursor&) {}

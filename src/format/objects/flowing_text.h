@@ -50,7 +50,7 @@ public:
     void fitFrameToText(PFFormattedReportObject& owner) const;
     void draw(const PFFormattedReportObject& owner, CZDrawContext& context, POINT origin) const;
 
-    // Returns null if only the frame is on this page.
+    // Returns null if nothing of the text is on this page, except perhaps its frame.
     const ScriptTextLayout* layout() const noexcept { return layout_.get(); }
     LineRange lines() const noexcept { return lines_; }
     // Returns the distance from the top of the whole text to the first line on this page.

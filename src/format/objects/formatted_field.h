@@ -42,8 +42,8 @@ public:
     const void* value() const noexcept { return hasValue_ ? storedValue() : nullptr; }
     const RDFieldFormatInstance& fieldFormat() const noexcept { return *fieldFormat_; }
     const RDFontColourInstance& fontColour() const noexcept { return *fontColour_; }
-    // Returns the text as shown, with normal instead of non-breaking spaces. A single line is only returned
-    // on the page on which it begins.
+    // Returns the text as shown, with normal instead of non-breaking spaces. A text that can wrap is returned
+    // as a whole on each of its pages, a single line only on the page on which it begins.
     virtual CString getText() const = 0;
     // Returns null for values that are drawn as one line.
     virtual const FlowingText* flowingText() const noexcept { return nullptr; }
@@ -84,7 +84,7 @@ protected:
     // Returns the shown text if the page record of an earlier value can be reused with only the text
     // replaced; otherwise nothing.
     virtual std::optional<TextView> onlyText() const { return {}; }
-    // Returns the whole text if the object may show only its first line; otherwise nothing.
+    // Returns the whole text if the object may show only a part of it; otherwise nothing.
     virtual std::optional<TextView> cutText() const { return {}; }
 
 private:

@@ -21,8 +21,8 @@ namespace {
 
 constexpr ErrorNumber embeddedFieldNotFormatted{29792};
 
-// Whether the paragraph has the reading direction of its fields: its own text is only punctuation, such as
-// the comma after a name, and the author hasn't set a direction.
+// Whether the paragraph has the reading direction of its fields, because its own text is only punctuation,
+// such as the comma after a name. If the author has set right-to-left, its own text must be blank.
 bool takesOrderOfFields(const RDParagraph& paragraph) {
     const auto isWithoutOrder = [&](TextView words) {
         return paragraph.format.rightToLeft ? trimmed(words).empty()
@@ -171,14 +171,16 @@ private:
         }
         const bool isHard = isNumericType(type) || type == ValueType::time;
         if (date.empty() || whole.text != text) return appendUnit(whole.text, style, isHard);
-        // Allows a line break between the date and the time, but not inside them.
+        // Allows a line break between the date and the time, and at blanks in the date, but not inside the
+        // time.
         const auto start = static_cast<std::size_t>(date.data() - text.view().data());
         const std::size_t second = start > 0 ? start : date.size();
         appendUnit(text.view().substr(0, second), style, start > 0);
         appendUnit(text.view().substr(second), style, start == 0);
     }
 
-    // Appends a text that isn't wrapped, because a part of a number or time could be taken for the whole.
+    // Appends a number, date or time that lines don't divide, because a part of it could be taken for the
+    // whole. Without `hasHardBlanks`, it can wrap at its blanks.
     void appendUnit(TextView text, const TextStyle& style, bool hasHardBlanks) {
         text_.append(text, style);
         text_.keepTogether(text.size(), hasHardBlanks);

@@ -222,7 +222,8 @@ void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context, const Format
     const LONG spare = boxWidth - context.getTextExtent(text_.view()).cx;
     isClipped_ = spare < 0;
     const bool isCentred = objectFormat().horAlignment == QVAlignment::centred;
-    // A text that is too long is cut off at its end, which is on the left for right-to-left text.
+    // A text that is too long is cut off at its end, which is on the left for right-to-left text. Only
+    // right-aligned text that is read from left to right loses its beginning.
     const bool beginsAtRight = isClipped_ && isReadFromRight(text_.view());
     endsAtAnchor_ = objectFormat().horAlignment == QVAlignment::right || beginsAtRight;
     anchor_ = endsAtAnchor_ ? boxWidth : isCentred ? std::max<LONG>(spare / 2, 0) : 0;

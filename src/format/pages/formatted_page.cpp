@@ -203,7 +203,8 @@ ErrorNumber PFFormattedPage::finish(const PFReportWorkLists& workLists,
         extent_ = {std::max(extent_.cx, right), std::max(extent_.cy, section->bottom())};
         frameRoom_ = std::max(frameRoom_, right + section->frameRoom_ - contentSize_.cx);
     }
-    // Makes all sections as wide as the widest one, except in a subreport, whose frame clips its contents.
+    // Extends the sections to the right edge of the widest one, except in columns and in a subreport, whose
+    // frame clips its contents.
     for (const auto& section : sections_) {
         if (!section->isInColumns_ && !traits.isSubreportPage)
             section->size_.cx = extent_.cx - section->position_.x;

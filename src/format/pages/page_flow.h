@@ -53,7 +53,8 @@ public:
 
     bool canStartColumn() const noexcept;
     void startNextColumn() noexcept;
-    // Ends a label, or an area in a column, and continues in the next column or row if necessary.
+    // Ends a label, or an area in a column, and moves to the place of the next one, which may be in another
+    // column or row.
     void placeCell() noexcept;
 
 private:

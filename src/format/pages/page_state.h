@@ -116,7 +116,7 @@ public:
     // Returns the state from which to make the page: its own, or that of the nearest earlier page that has
     // kept its variables.
     const std::shared_ptr<PFPageFormatState>& returnTo(DWORD number);
-    // Drops the states from `number` on. Page 1 always gets a new one.
+    // Drops the states from `number` on. If page 1 is among them, it gets a new one.
     void discardFrom(DWORD number);
 
     const std::vector<DWORD>& runPageCounts() const noexcept { return runPageCounts_; }

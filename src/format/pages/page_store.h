@@ -76,7 +76,8 @@ public:
     DWORD getLastPageNumber() const noexcept { return states_.getLastPageNumber(); }
     // Returns how many pages have a known end.
     DWORD getKnownPageCount() const noexcept { return getLastPageNumber() - (isLastPageKnown() ? 0 : 1); }
-    // Marks this page as the last one, drops all later ones, and sets the page counts in the states.
+    // Drops all pages after this one, which has turned out to be the last, and sets the page counts in the
+    // states.
     void endAt(DWORD number);
     // Whether the states have page counts. This stays true if a page later ends elsewhere than when it was
     // counted.

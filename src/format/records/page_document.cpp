@@ -1,5 +1,5 @@
-// Writes all page data (docs/page-data.md) except the page's sections: for example, the tables of formats,
-// the descriptions of the report's objects, and the pages of subreports.
+// Writes the page data (docs/page-data.md) around the page's sections and images: for example, the tables of
+// formats, the descriptions of the report's objects, and the pages of subreports.
 #include <unistd.h>
 
 #include <chrono>

@@ -23,7 +23,7 @@ constexpr WORD bitmapImageTag = 72;
 constexpr WORD metafileImageTag = 106;
 
 // Copies the bitmap and stores the number of bytes of its pixels in the header, where readers expect it.
-// Returns null if the header doesn't have 40 bytes, because readers know no other.
+// Returns null if there is no bitmap, or if its header doesn't have 40 bytes, because readers know no other.
 GlobalBlockPtr withImageSize(const GlobalBlockPtr& packed) {
     const std::optional<PackedBitmapLayout> layout =
         packed ? readPackedBitmap(packed->bytes()) : std::nullopt;

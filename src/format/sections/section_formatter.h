@@ -38,8 +38,8 @@ struct SectionResult {
     std::unique_ptr<PFFormattedPageContent> section;
     // Whether the section shows nothing and takes no room.
     bool isBlank = false;
-    // Whether the section shows anything. While pages are counted, this is only determined if the request
-    // asks for it or the section has no room.
+    // Whether the section shows anything. While pages are counted, this is only reliable if the request asks
+    // for it or the section has no room.
     bool showsAnything = true;
     // Whether part of the section doesn't fit. The members below say where it would continue.
     bool isCut = false;

@@ -138,7 +138,7 @@ PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD
     area.collectFields(collected, false);
     const bool optionsUseVariables = mayChangeVariables(collected);
     const bool optionsCount = haveConditionsThatCount(collected);
-    // The page footer can't depend on the page count, because it has the same height on all pages.
+    // Ignores the page footer, because its room is the same on all pages, whatever the page count.
     const bool isPageFooter = flowLevel == 0 && !area.code().isHeader;
     const bool areaFollowsPageCount = haveFormulasOfPageCount(collected);
     for (const auto& section : area.sections()) {

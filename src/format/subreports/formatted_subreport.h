@@ -59,7 +59,7 @@ public:
     // Searches the subreport's objects, which are numbered in reading order, from the number `position` on.
     // Sets `position` to the number of the object that shows the text.
     bool findText(const TextSearch& search, LONG& position) const override;
-    // Returns null if only the frame is on this page.
+    // Returns null if nothing of the subreport is on this page, except perhaps its frame.
     const PFFormattedPage* subreportPage() const noexcept { return page_.get(); }
     void recordFormatUse(FormatRegistry& registry) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;

@@ -37,7 +37,8 @@ public:
     bool truth(LONG index) const noexcept { return arguments_[index].truth(); }
     const CString& text(LONG index) const noexcept { return arguments_[index].text(); }
 
-    // Set the result, which replaces the arguments. A number that isn't finite raises error 29313.
+    // Set the result, which replaces the arguments. `amountResult` and `quantityResult` raise error 29313 if
+    // the number isn't finite.
     bool result(FLValue value);
     bool amountResult(double engineNumber) { return finite(FLValue::number(engineNumber)); }
     bool quantityResult(double plain) { return finite(FLValue::number(plain * 100.0)); }

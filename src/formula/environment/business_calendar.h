@@ -16,8 +16,8 @@ struct BusinessCalendar {
     }
     // Whether the day is a business day. The calendar must cover it.
     bool isBusinessDay(LONG day) const { return days[static_cast<std::size_t>(day - firstDay)]; }
-    // Returns the first `count` business days from `day` on, including `day` itself. A negative count
-    // searches backwards, so that the days are in descending order.
+    // Returns the next `count` business days, beginning with `day` if it is one, or fewer if the calendar
+    // ends before. A negative count searches backwards, so that the days are in descending order.
     std::vector<LONG> nextBusinessDays(LONG day, LONG count) const {
         std::vector<LONG> found;
         const std::size_t wanted = static_cast<std::size_t>(count < 0 ? -std::int64_t{count} : count);

@@ -40,8 +40,8 @@ double secondsBetween(const FLValue& later, const FLValue& earlier);
 double dateTimeDaysBetween(const FLValue& later, const FLValue& earlier);
 // Whether the day is in the years 1 to 9999.
 bool isDateInRange(LONG day);
-// Converts the bounds of a range from dates to date-times, so that each day is either completely inside the
-// range or completely outside.
+// Converts those bounds of a range that are dates to date-times. The range then includes the whole day of
+// such a bound, or nothing of it.
 FLValue dateRangeToDateTimes(const FLValue& range);
 
 }  // namespace varnock

@@ -21,8 +21,8 @@ inline int compareNumbers(double a, double b) noexcept {
     return compareCloseNumbers(a, b);
 }
 
-// Compares `left` with `right`, and sets `result` to the outcome. If `right` is an array, one matching
-// element is enough. Returns false if values of these types can't be compared.
+// Compares `left` with `right`, and sets `result` to the outcome. `right` may also be a range, or an array of
+// which one matching element is enough. Returns false if values of these types can't be compared.
 bool compareValues(const FLValue& left, FLComparison code, const FLValue& right, bool& result,
                    bool caseSensitive);
 

@@ -234,7 +234,8 @@ inline bool isPast(double counter, double last, double step) noexcept {
         default:
             break;
     }
-    // Comparisons, conversions and calculations with dates each have consecutive codes.
+    // Comparisons, conversions and calculations with dates each have a range of codes. The switch has handled
+    // all other instructions in these ranges.
     if (opcode >= EqualNumbers && opcode <= InStringRangeArray) return compare(comparisonOf(opcode));
     if (opcode >= ToRange && opcode <= DateRangeArrayToDateTimeRangeArray) return convert(opcode);
     if (opcode >= AddDateNumber && opcode <= SubtractDateTimeNumber) return computeWithDates(opcode);

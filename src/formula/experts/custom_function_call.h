@@ -21,8 +21,9 @@ private:
     FieldReference function_;
 };
 
-// If the formula is only a call of a custom function, stores a description of the call in `call`, and
-// otherwise null. Replaces constant expressions among the arguments in `tree` by their values.
+// If the formula only calls a custom function with fields and constants as arguments, stores a description of
+// the call in `call`, and otherwise null. Replaces constant expressions among the arguments in `tree` by
+// their values.
 ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& tree,
                                         FLTreeFolder& folder,
                                         std::unique_ptr<FormulaExpertCustomFunctionCall>& call);

@@ -101,7 +101,7 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     // Saves the values, each with the index of its variable in the list that `nonLocalVariables` returns.
     ErrorNumber save(TslvStream& stream) const override;
     // Loads the values. If an old file doesn't tell to which variables they belong, skips them, and sets
-    // `mustRecompute` if printing needs them.
+    // `mustRecompute` if formulas use a variable both before and during printing.
     ErrorNumber load(TslvStream& stream, FLFormulaVariableManager& manager, bool& mustRecompute);
     ErrorNumber loadArchiveValues(CArchive& archive, FLFormulaVariableManager& manager);
     // Sets `set` to null if the archive has none.

@@ -12,7 +12,7 @@ class CZChangeData : public CZDualObject {
 
     explicit CZChangeData(WORD flag = 1) noexcept : flag(flag) {}
 
-    // The meaning depends on the kind of change. 0 in records that the document itself creates.
+    // The meaning depends on the kind of change. 0 if the sender of the change gave no record.
     WORD flag;
 };
 

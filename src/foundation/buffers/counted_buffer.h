@@ -35,7 +35,8 @@ private:
 // Replaces the buffer's block by a new one, filled with zeros. Returns false and leaves the buffer empty if
 // the size is too large or memory is exhausted.
 bool allocCountedBuffer(CountedBuffer& buffer, DWORD size);
-// Stores the text with its terminating zero. Returns false and changes nothing if the text is too long.
+// Stores the text with its terminating zero. Returns false if the text is too long, which changes nothing, or
+// if memory is exhausted, which leaves the buffer empty.
 bool setCountedBufferText(CountedBuffer& buffer, TextView text);
 void freeCountedBuffer(CountedBuffer& buffer) noexcept;
 inline WORD countedBufferSize(const CountedBuffer& buffer) noexcept {

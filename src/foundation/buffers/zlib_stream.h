@@ -15,7 +15,7 @@ enum class ZlibResult : int { goOn = 0, ended = 1, failed = 2, noMemory = 3 };
 // Ends and frees the zlib stream when it is deleted.
 using ZlibStream = std::unique_ptr<z_stream, void (*)(z_stream*)>;
 
-// The compression level of all data that the library writes.
+// The compression level of all sections (see `CZDecodeBuffer`).
 inline constexpr int compressionLevel = 3;
 
 // Both leave the stream empty on failure.

@@ -39,7 +39,7 @@ public:
         return index;
     }
 
-    // Removes and deletes the element, but leaves a null pointer in the list.
+    // Removes and deletes the element. Does nothing if it is a null pointer.
     void deleteAt(LONG index) {
         T* element = (*this)[index];
         if (!element) return;

@@ -63,7 +63,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     AccessMode accessMode() const noexcept { return accessMode_; }
 
     // --- Saving.
-    // Replaces the document's own file in one step, so that any failure leaves either the old or the new one.
+    // Saves to the path or, if it is empty, to the document's storage. Replaces the document's own file in
+    // one step, so that any failure leaves either the old or the new one.
     virtual bool saveDocument(TextView path, DWORD flags);
     ErrorNumber saveDocumentCopy(TextView path, DWORD flags);
     // Whether the path leads to the document's own file, even by another name.
@@ -248,10 +249,12 @@ private:
     void leaveSavedStorage(bool kept);
     void settleAdoptions(bool kept);
     void saveToOwnStorage(DWORD flags);
-    // If these fail, the old file and the document stay as they were. `writeFile` throws.
+    // If these fail, the old file stays as it was. So does the document, unless `saveInPlace` has saved it
+    // elsewhere. `writeFile` throws.
     void writeFile(TextView path, bool isKept, DWORD flags);
     bool saveInPlace(DWORD flags);
-    // Saves to a new file next to the document's own file, which can't be written.
+    // Saves to a new file, because the document's own file can't be written: in the same folder or, if that
+    // fails, in the temporary folder.
     void saveElsewhere(DWORD flags, ErrorNumber refusal);
     void noteFileAccess(TextView path);
 

@@ -28,8 +28,8 @@ CountedPtr<IStorage> openWithoutWriters(TextView path) {
     return storage;
 }
 
-// Loads the contents. Fails if any part couldn't be read, even for a passing reason such as too little
-// memory. Otherwise the part would seem to be missing, and a save would lose it.
+// Loads the contents. Also fails if a part couldn't be read for a passing reason, such as too little memory.
+// Otherwise the part would seem to be missing, and a save would lose it.
 void loadWhole(CZDoc& document, bool discardSavedData) {
     const auto check = [&] { COleException::throwIfFailed(takeReadFailure(document.rootStorage())); };
     takeReadFailure(document.rootStorage());

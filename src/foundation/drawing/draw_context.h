@@ -89,7 +89,7 @@ class CZDrawContext : public CZObjectWithDependencies {
     bool getClipBox(RECT& twips) const;
 
     SIZE getTextExtent(TextView text);
-    // Returns where each UTF-16 unit ends, in twips from the start, or with `asAdvances` its width.
+    // Gets where each UTF-16 unit ends, in twips from the start, or with `asAdvances` its width.
     bool getCharacterPositions(TextView text, std::span<LONG> positions, SIZE& size, bool asAdvances = false);
 
     bool startDoc(TextView documentName, TextView outputName);

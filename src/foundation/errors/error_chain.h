@@ -89,7 +89,7 @@ CZErrorInfoPtr createErrorInfo(ErrorNumber code, const CZErrorInfoPtr& cause, co
 // Returns the shared record of `notImplemented`, `memoryFull` or `resourcesExhausted`, which needs no memory.
 // None for other codes.
 CZErrorInfoPtr sharedErrorInfo(ErrorNumber code);
-// Returns the message of the chain, and the code that it belongs to. Empty and 0 if `error` is null.
+// Gets the message of the chain, and returns the code that it belongs to. Empty and 0 if `error` is null.
 ErrorNumber getErrorMessageText(const CZErrorInfoPtr& error, CString& text);
 
 // Records the error for a caught exception and returns its code, which is never 0.

@@ -27,9 +27,9 @@ public:
     // folders.
     ErrorNumber initForModules(TextView pattern);
 
-    // Returns the next match, folder by folder and sorted by name within a folder, and finally noMoreFiles.
-    // Skips folders that can't be read, but fails if the machine is the cause, for instance with too many
-    // open files: the folder may then contain a match.
+    // Gets the next match, folder by folder and sorted by name within a folder. Returns noMoreFiles after the
+    // last. Skips folders that can't be read, but fails if the machine is the cause, for instance with too
+    // many open files: the folder may then contain a match.
     ErrorNumber findNext(CString& path, bool withFolder = true);
     // `findNext` for loops: false at the end. Throws other errors.
     bool next(CString& path);

@@ -15,7 +15,7 @@ struct FileTimes {
     std::time_t accessed = 0;
     std::time_t written = 0;
 };
-// Returns the time of the last change in place of times that the file system doesn't store.
+// Gets the time of the last change in place of times that the file system doesn't store.
 bool getFileTimes(TextView path, FileTimes& times);
 
 ErrorNumber safeRemoveFile(TextView path);

@@ -30,7 +30,8 @@ WORD splitPathToStrings(TextView path, CString& drive, CString& folder, CString&
 void appendPathComponent(CString& path, TextView name);
 // Leaves out empty parts. The extension may begin with "." or not.
 CString makePath(TextView folder, TextView name, TextView extension = {});
-// Returns the absolute path of a relative name in a folder. False if there is no such folder.
+// Gets the absolute path of a relative name in a folder. False if there is no such folder or the name is
+// empty.
 bool getFullPathIn(TextView folder, TextView name, CString& path);
 
 // Returns the absolute path without steps such as "..", so that paths can be compared. Keeps the case,

@@ -15,7 +15,7 @@ inline constexpr int desktopDirectory = 0x10;
 inline constexpr int profile = 0x28;
 }  // namespace shellFolder
 
-// Returns the path of a `shellFolder`. False for other numbers, and if HOME is not set.
+// Gets the path of a `shellFolder`. False for other numbers, and if HOME is not set.
 bool getSpecialFolderPath(int folder, CString& path);
 bool specialFolderExists(int folder);
 // Whether web servers can be browsed like folders, which Linux desktops don't offer by themselves.

@@ -36,7 +36,7 @@ public:
         }
     }
     // Sets a function that is called when the object announces its deletion. By then this pointer is null,
-    // and the function may delete it.
+    // and the function may delete this `ObservedUse`.
     void whenEnded(std::function<void(T&)> handler) { ended_ = std::move(handler); }
 
     T* get() const noexcept { return object_; }

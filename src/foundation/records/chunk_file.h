@@ -55,7 +55,7 @@ ErrorNumber makeMemoryChunkReader(CountedBuffer buffer, ChunkFilePtr& out);
 ErrorNumber readChunkInto(CZChunkFile& file, WORD tag, void* destination, WORD size);
 // Copies at most `size` bytes of the next chunk, and sets `size` to its length.
 ErrorNumber readChunkIntoSized(CZChunkFile& file, WORD tag, void* destination, WORD& size);
-// Copies the next chunk. False, without an error, if it has another tag or is too long.
+// Copies the next chunk if it has the tag and fits. Otherwise returns false, without an error.
 bool readChunkIfFits(CZChunkFile& file, WORD tag, void* destination, WORD capacity, WORD& length);
 
 }  // namespace varnock

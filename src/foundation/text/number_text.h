@@ -6,7 +6,7 @@
 namespace varnock {
 
 // Format whole numbers. With a width, the text is right-aligned and filled with zeros or blanks. False if the
-// width is larger than such a number ever needs.
+// width is negative, or above 7 for 16-bit and 15 for 32-bit numbers.
 bool formatUShort(CString& text, WORD value, bool zeroFill = false, int width = 0);
 bool formatShort(CString& text, std::int16_t value, bool zeroFill = false, int width = 0);
 bool formatULong(CString& text, DWORD value, bool zeroFill = false, int width = 0);

@@ -51,8 +51,9 @@ class RDAnalysisObject : public RDGraphicObject {
     bool needsValuesOfPrinting() const;
     // Whether the values leave out groups that aren't printed.
     bool showsPrintedRecords() const;
-    // Whether the values can be shown when the section is formatted. They can't in a footer if they depend on
-    // fields that are computed while printing.
+    // Whether the values can be shown when the section is formatted: always in a header. They can't in a
+    // footer if the object has its own groups or points, and these can't be computed while the records are
+    // read.
     bool isReadyInSection() const;
     // Returns the object's own groups. Empty if it shows groups of the report or of a grid.
     std::vector<RDGroupOptions*> detailGroupOptions();

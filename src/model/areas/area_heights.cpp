@@ -9,8 +9,9 @@ namespace varnock {
 
 namespace {
 
-// Adds up the heights of sections. Sections that underlay are printed behind the ordinary sections after
-// them, so only the greater height of the two counts.
+// Adds up the heights of sections. Successive sections that underlay are printed in one place, behind the
+// ordinary sections after them. This place is as high as the highest of the former or all of the latter,
+// whichever is more.
 class StackedHeight {
 public:
     void add(LONG height, bool underlays) {

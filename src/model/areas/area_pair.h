@@ -137,8 +137,8 @@ class RDGroupAreaPair : public RDAreaPair {
     const RDGroupOptions& groupOptions() const noexcept { return groupOptions_; }
     // Sets the options, and sends the dependants `hint::groupOptionsChanged`.
     void setGroupOptions(const RDGroupOptions& options);
-    // Notifies the dependants of other groups by the same column. Formulas name a group only by its column,
-    // and may now refer to another of these groups.
+    // Notifies the dependants of other groups by the same column and condition. Formulas that name such a
+    // group mean the outermost one, which may now be another group.
     void notifyNamesakes();
     bool matchesGroupOptions(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
     void setGroupNumber(WORD number);

@@ -97,8 +97,8 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
 
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);
-    // Writes the options to a formatted page. `cssClassIndex` is the place of the style class in the page's
-    // list, or noCssClass.
+    // Writes to a formatted page which options formulas have changed. `cssClassIndex` is the place of the
+    // style class in the page's list, or noCssClass.
     ErrorNumber writeFormattedRecord(TslvStream& stream, WORD cssClassIndex) const;
 };
 

@@ -171,8 +171,8 @@ class RDReportDocument : public CZDoc {
     void setModified(bool modified, bool keepStamp) override;
     bool acceptsSchema(WORD sideArchive) const override;
     ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) override;
-    // For hosts and exports. Only the document that runs reports supports it. `withData` applies to this save
-    // alone.
+    // For hosts and exports. Only the document that runs reports supports it. `withData` saves the data this
+    // once, even if the report's setting leaves it out.
     virtual ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0);
     bool doSaveCopy(TextView path, bool remember, DWORD flags) override;
     bool askToSaveChanges() override;

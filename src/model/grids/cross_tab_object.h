@@ -16,7 +16,7 @@ class RDCrossTabObject : public RDGridObject {
     // Creates an empty object for loading.
     RDCrossTabObject() = default;
     // Creates a cross-tab with only the grand totals, which is registered with the report but not yet
-    // inserted into the section. Returns null if the report can't have more cross-tabs.
+    // inserted into the section. Returns null after an error, or if the report can't have more cross-tabs.
     static std::unique_ptr<RDCrossTabObject> create(RDSection& section);
     ~RDCrossTabObject() override;
 

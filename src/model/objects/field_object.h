@@ -62,7 +62,8 @@ class RDFieldObject : public RDReportObject {
     // Makes the object wide enough for the indents of its text.
     void applyMinimumSize(LONG& width, LONG& height) const override;
     // Returns the object's height after a change of its font, whose lines were `lineBefore` high and are now
-    // `line` high. Enlarges an object that had room for a line, unless `keepHeight` was called.
+    // `line` high. An object that had room for a line gets room for the new one, and shrinks back for smaller
+    // fonts, unless `keepHeight` was called.
     LONG heightForLine(LONG height, LONG lineBefore, LONG line);
     void keepHeight() noexcept { followsFont_ = false; }
 
@@ -71,7 +72,7 @@ class RDFieldObject : public RDReportObject {
     bool hasInterpretedText() const override;
     bool mayGrowWithContent() const override;
     // Whether the object shows a total in a header before all records are read, so that the total isn't known
-    // yet.
+    // yet. False for totals that are texts.
     bool isSummaryInHeader(bool isDataComplete) const;
     void collectFields(FieldCollector& collector) const override;
     CString getNamePrefix() const override;
@@ -97,7 +98,7 @@ protected:
 
     // Returns the number of characters for which a new object has room.
     virtual DWORD longestSample() const { return 40; }
-    // Deletes the object from the report.
+    // Called when the field is deleted: deletes the object and its heading from the report.
     virtual void deleteWithField();
     void fields(RecordFields& record, WORD& ruleCount, const RDReportDefinition* report = nullptr);
     ErrorNumber saveAllFormats(TslvStream& stream) const;

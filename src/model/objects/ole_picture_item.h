@@ -21,7 +21,7 @@ class RDOleItem : public CZOleItem {
     bool getExtentInTwips(SIZE& size) const;
 
     ErrorNumber save(TslvStream& stream);
-    // Loads the item. If it is damaged, tells the user and leaves an empty picture.
+    // Loads the item. If it is damaged, tells the user, leaves an empty picture and returns the error.
     ErrorNumber load(TslvStream& stream);
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<RDOleItem>& item);
     void Serialize(CArchive& archive) override;

@@ -25,7 +25,7 @@ LONG reduce(LONG length, LONG scale) {
 }
 
 // Limits the cuts at two opposite sides, so that a bit of the picture stays visible. Doesn't change negative
-// cuts, which add an empty margin.
+// cuts, which add an empty margin: this doesn't allow more cutting at the other side.
 void clampCuts(LONG& start, LONG& end, LONG natural) {
     if (natural <= leastVisible) {
         start = std::min(start, LONG{0});

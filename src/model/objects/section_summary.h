@@ -9,7 +9,7 @@ class RDFieldDefinition;
 class RDSection;
 
 // Finds the summary that has the settings of `field`, but belongs to the section's area pair, and creates it
-// if necessary. If `field` isn't a summary, `found` is `field` itself.
+// if necessary. If `field` isn't a summary of an area pair, `found` is `field` itself.
 ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& section,
                                   RDFieldDefinition*& found);
 

@@ -28,7 +28,7 @@ class RDPromptingVarLinkItem : public CZAssociationItem {
     ~RDPromptingVarLinkItem() override { notifyDependants(hint::deleted); }
 
     RDFieldDefinition* mainField() const noexcept { return mainField_.get(); }
-    // Null until the subreport is loaded.
+    // Null until the subreport is loaded, and if a field of the link has been deleted.
     RDPromptingVarFieldDefinition* parameterField() const noexcept;
     RDFieldDefinition* subreportField() const noexcept { return subreportField_.get(); }
     void setField(RDFieldDefinition* subreportField);

@@ -31,6 +31,7 @@ bool alwaysAttemptOlapLogon();
 // Opens the cube unless it is already open. The cube keeps the connection.
 ErrorNumber olapOpenConnection(RDOlapCubeInfo& cube, const RDReportDocument& document);
 // Checks whether the cube accepts the password for its user, without asking anybody. Doesn't change the cube.
+// Succeeds without a check if the cube is open.
 ErrorNumber olapLogOn(const RDOlapCubeInfo& cube, const RDReportDocument& document, const CString& password);
 
 }  // namespace varnock

@@ -62,7 +62,8 @@ public:
     // the report ignores case. Looks up each key on the level of its column or, if that is unknown, on the
     // outermost level that has the key.
     std::vector<OlapMemberIndex> findSlice(std::span<const OlapSliceKey> path, bool ignoresCase) const;
-    // Whether `members`, which must be sorted by index, contains the member or one of its ancestors.
+    // Whether `members` contains the member or one of its ancestors. `members` must be sorted by index, and
+    // none may be a descendant of another.
     bool isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const;
     // Returns the member's ancestor on the level, or the member itself if that is its level. None for lower
     // levels.
@@ -76,7 +77,7 @@ private:
     std::optional<OlapMemberIndex> findNamedMember(const CString& name) const;
     const std::vector<OlapMemberIndex>& membersLike(TextView key) const;
     // Returns the members whose keys the report treats as equal to `key`, sorted by index. `hasLevel` says
-    // whether the level of `key` is known; if not, leaves out members with null keys.
+    // whether the level of `key` is known; if not, ignores `includesNull`.
     std::vector<OlapMemberIndex> membersReadAs(const OlapSliceKey& key, bool hasLevel,
                                                bool ignoresCase) const;
     std::vector<OlapMemberIndex> findKey(const OlapSliceKey& key, std::span<const OlapMemberIndex> above,

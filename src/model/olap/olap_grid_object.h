@@ -74,7 +74,7 @@ class RDOlapGridObject final : public RDGridObject {
     // --- The view of its cube (olap_grid_view.cpp).
     // None if another program has written the view. The grid then shows only its saved data.
     const OlapView* getView() const noexcept { return view_ ? &*view_ : nullptr; }
-    // Replaces the view by one with the same dimensions.
+    // Sets a view with the grid's dimensions, and discards the grid's values.
     void setView(const OlapView& view);
     // Whether the grid still has the selections of an older file, which its view must take over.
     bool hasPendingSelections() const;
@@ -137,7 +137,7 @@ private:
     // The text of another program's view, preceded by those of the views from which it is derived.
     std::vector<CString> foreignViewTexts_;
     SIZE bodySize_{};
-    // Null only while the oldest files are read.
+    // Null only until the grid is loaded.
     std::unique_ptr<RDOlapGridSectionHeadingObject> heading_;
 };
 

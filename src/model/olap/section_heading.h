@@ -60,7 +60,8 @@ class RDOlapGridSectionHeadingObject final : public RDReportObject {
     void setWrapWidth(LONG width);
     // Breaks the labels into lines, adapts the heading's size, and places the labels.
     void layOut();
-    // Enlarges the heading itself or one of its labels by `growth`.
+    // Changes the width of the heading itself, or the size of one of its labels, by `growth`, which may be
+    // negative.
     void resizeObject(RDReportObject& object, SIZE growth);
 
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const override;

@@ -34,8 +34,8 @@ public:
     // Returns the alert whose condition or message is this formula, or null.
     RDReportAlert* find(const RDFormulaFieldDefinitionBase& formula) const;
     LONG count(bool withSubreports) const;
-    // Returns the alert at `index`, which also counts the alerts of subreports if `withSubreports` is set. If
-    // there is none, returns null and subtracts the number of alerts from `index`.
+    // Returns the alert at `index`, or null. With `withSubreports`, the alerts of subreports follow those of
+    // the report. Subtracts the length of each list that it passes from `index`.
     RDReportAlert* at(WORD& index, bool withSubreports) const;
     bool anyEnabled() const;
 

@@ -18,7 +18,7 @@ constexpr RecordKind alertRecord{.tag = 336, .version = 0x0701, .stopTag = 2};
 constexpr LONG noGroup = -1;
 
 // Returns the level of the innermost group whose totals or name the formula uses; 0 for totals of the whole
-// report.
+// report, `noGroup` if it uses neither.
 LONG groupLevelOf(RDFormulaFieldDefinition* formula) {
     LONG level = noGroup;
     if (!formula) return level;

@@ -47,7 +47,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ErrorNumber initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
                            bool withPageArea, bool loadDefaults);
 
-    // --- Its parts. The pointers are null until the report is created or loaded.
+    // --- Its parts. Database and fields are null until the report is created or loaded.
     RDReportDocument* document() const noexcept { return document_; }
     ReportDatabase* database() const noexcept { return database_.get(); }
     RDFieldManager* getFieldManager() const override { return fieldManager_.get(); }
@@ -75,7 +75,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     const ExchangeRegistry& exchange() const noexcept { return exchange_; }
 
     // --- Many changes at once (structure_change.cpp).
-    // Until `endChangingReportStructure`, announces no changes and compiles no formulas.
+    // Until `endChangingReportStructure`, compiles no formulas, doesn't announce changed settings, and
+    // doesn't mark the report as modified. Other changes are announced.
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
@@ -281,8 +282,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ErrorNumber loadArchive(CArchive& archive) override;
     // Sets up the groups of cross-tabs, before the data of the last run is read.
     ErrorNumber prepareSavedDataLoad();
-    // Deletes unused fields of the report and its subreports. Call this only after alerts, links and saved
-    // data are read, because these refer to fields by index.
+    // Deletes unused summaries and formulas of formats in the report and its subreports. Call this only after
+    // alerts, links and saved data are read, because these refer to fields by index.
     void purgeUnusedFields();
 
     // --- For fields and formulas. `ReportInterface` describes these functions.

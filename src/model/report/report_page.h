@@ -21,7 +21,7 @@ public:
     // The value of a margin that follows the printer's margin.
     static constexpr LONG marginNotSet = std::numeric_limits<LONG>::min();
 
-    // `tellChange` is called after each change of the report, `adaptObjects` after a change of the printer.
+    // `tellChange` is called after a change of the margins, `adaptObjects` after a change of the printer.
     ReportPage(ReportInterface& report, std::function<void(ReportChange)> tellChange,
                std::function<void()> adaptObjects)
         : report_(report), tellChange_(std::move(tellChange)), adaptObjects_(std::move(adaptObjects)) {}

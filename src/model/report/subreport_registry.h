@@ -18,7 +18,7 @@ class RDSubreportObject;
 
 class SubreportRegistry {
 public:
-    // `tellChange` is called after each change of the report.
+    // `tellChange` is called after a change of the links.
     explicit SubreportRegistry(std::function<void(ReportChange)> tellChange)
         : tellChange_(std::move(tellChange)) {}
 

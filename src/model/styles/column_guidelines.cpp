@@ -102,7 +102,8 @@ void ColumnGuidelineBuilder::collect() {
             if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
                 continue;
             // Ranks the areas from which columns can be made: first the details, then the innermost group
-            // that has several objects on a line.
+            // that has several objects on a line. Outer groups only have words and totals around these
+            // columns.
             const std::tuple rank(code.kind == AreaPairKind::details, objects.size() > 1,
                                   LONG{code.groupNumber}, objects.size());
             if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && rank > highest) {
@@ -232,8 +233,9 @@ void ColumnGuidelineBuilder::assignElements() {
                                  [](const LayoutElement* member) { return member->before.left; });
 }
 
-// Returns the column where the element begins. For an end of a line or box, returns the column with the
-// nearest edge.
+// Returns the column where the element begins. An element in the records may begin a little before its
+// column, so it gets the first column that it mostly overlaps, if any. For an end of a line or box, returns
+// the column with the nearest edge.
 ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findAt(const LayoutElement& element) {
     const RECT& rect = element.before;
     if (element.kind != LayoutElement::Kind::object) {
@@ -350,8 +352,9 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
                      : alignment == ColumnAlignment::right ? free
                                                            : free / 2;
     if (usableWidth > widePage) x = smallestGap;
-    // Doesn't centre the columns if this would move a subreport beyond the page, or the columns away from a
-    // cross-tab at the left edge. Doesn't centre columns that fill the page either.
+    // Doesn't centre columns with a subreport or cross-tab above or below them, because this could move the
+    // subreport beyond the page, or the columns away from the cross-tab. Doesn't centre columns that fill the
+    // page either: they leave only the gap behind them.
     const bool areFull = free < gap_ + smallestGap;
     if (alignment == ColumnAlignment::usual && (mustBeginAtLeft_ || areFull)) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);

@@ -73,7 +73,7 @@ ColumnNeeds needsOfCharacters(LONG count, LONG width) {
 ColumnNeeds needsOfNumber(const RDFieldObject& object, LONG usual) {
     const LONG whole = std::min(usual, object.getWidth());
     if (showsSummaryField(object)) return {whole, whole, object.getWidth(), object.getWidth()};
-    // Requires at least three quarters of the usual width, which is enough for 888,888.88.
+    // At first requires no more than three quarters of the usual width, which is enough for 888,888.88.
     const LONG least = std::min(whole, usual * 3 / 4);
     return {least, least, whole, whole};
 }
@@ -134,7 +134,8 @@ bool standsLeft(const RDReportObject& object) {
 LONG widthOfAllWords(const RDReportObject& object) {
     if (object.isTextObject()) {
         const auto& text = static_cast<const RDTextObject&>(object);
-        // Keeps the width of a text with fields, because only its author knows how long their values are.
+        // Returns at least the current width for a text with fields, because only its author knows how long
+        // their values are.
         return std::max(widthOfWords(text), text.isPlainText() ? 0 : text.getWidth());
     }
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;

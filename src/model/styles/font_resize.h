@@ -12,7 +12,7 @@ class RDReportObject;
 inline constexpr COLORREF sameColour = 0xFFFFFFFF;
 
 // Changes field and text objects. Properties missing in the description stay unchanged. False if there is no
-// such font.
+// such font, or if the object has none.
 bool applyFontAndColour(RDReportObject& object, const FontDescription& font, COLORREF colour = sameColour);
 // Gives the object the font, and resizes it in proportion. False for an object without a font.
 bool resizeToFont(RDReportObject& object, LogicalFont& font);

@@ -12,7 +12,8 @@ namespace varnock {
 
 namespace {
 
-// Whether styles leave the report's layout alone, as they do for labels and for reports in several columns.
+// Whether styles leave the report's layout alone, as they do for labels, for reports in several columns and
+// for two kinds of sources.
 bool keepsItsLayout(const RDReportDefinition& report) {
     return report.reportKind != ReportKind::columnar || report.sourceKind == 12 || report.sourceKind == 13;
 }

@@ -16,7 +16,8 @@ inline constexpr LONG gapToLine = 60;
 inline constexpr LONG indentOfGroup = 240;
 
 bool showsSummaryField(const RDReportObject& object);
-// Whether the object isn't aligned by a baseline, like pictures, charts, subreports and grids.
+// Whether the object isn't aligned by a baseline, like pictures, charts, subreports and grids. False for
+// lines and boxes.
 bool isFixed(const RDReportObject& object);
 // Return whether two rectangles that don't overlap are above each other (`shareColumn`) or beside each other
 // (`shareLine`).
@@ -42,8 +43,9 @@ void ensureEmptyFirstLine(RDSection& section);
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
 // Whether there are only texts on the guideline, and at least one.
 bool holdsOnlyTexts(const RDHorizontalGuideline& guideline);
-// Returns the guideline of the column headings, which is the one with the most texts. If the headings have
-// several lines, returns the first. Returns null if the section has no texts on guidelines.
+// Returns the guideline of the column headings, which is the one with the most texts, or the lowest of
+// several with equally many. If the headings have several lines, returns the first. Returns null if the
+// section has no texts on guidelines.
 RDHorizontalGuideline* getTextGuideline(const RDSection& section);
 // Returns the topmost guideline with a summary field.
 RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);

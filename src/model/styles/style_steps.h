@@ -41,7 +41,8 @@ FontDescription headingFont();
 
 // Places the title, the print date and the page number, and sets their look (style_titles.cpp).
 void stylePageTexts(const StylePass& pass);
-// Adds the label beside the grand totals, or removes it if the style has none.
+// Adds the label beside the grand totals. Removes it if the style has none, if there are no totals, or if the
+// author has placed words beside them.
 void styleTotalLabel(const StylePass& pass);
 
 // The place of a section among the groups, on which the look of its objects depends.
@@ -65,7 +66,8 @@ void keepPicturesFree(RDReportDefinition& report, const FreePictures& pictures);
 // Makes room between the column headings and pictures above them.
 void makeRoomForPictures(const StylePass& pass);
 
-// Remove all lines and boxes, and draw those of tables (style_lines.cpp).
+// Remove all lines and boxes except those of subreports, draw the lines of tables, and hide these behind the
+// objects that they cross (style_lines.cpp).
 void removeLinesAndBoxes(RDReportDefinition& report);
 void drawTableLines(const StylePass& pass);
 void coverTableLines(const StylePass& pass);

@@ -117,7 +117,7 @@ private:
     LogicalFontPtr font_;
     HtmlStyle style_;
     RDParagraph* paragraph_ = nullptr;
-    // Whether the next text continues the line, because it is the first one in a cell.
+    // Whether the next text continues the line, because it is the first one after the tab between two cells.
     bool beginsCell_ = false;
 };
 

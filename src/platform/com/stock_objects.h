@@ -11,8 +11,8 @@ namespace varnock {
 extern "C" {
 // Creates a regular font of 10 points. Each of these functions returns its object with a reference.
 HRESULT varnockCreateFont(const char16_t* name, IFontDisp** out) noexcept;
-// Creates a picture from the bytes of a BMP, PNG, JPEG, TIFF or metafile. Returns E_INVALIDARG for anything
-// else.
+// Creates a picture from the bytes of a BMP, PNG, JPEG, TIFF, enhanced metafile or placeable Windows
+// metafile. Returns E_INVALIDARG for anything else.
 HRESULT varnockCreatePicture(const void* bytes, std::size_t count, IPictureDisp** out) noexcept;
 // Returns STG_E_FILENOTFOUND if the file can't be opened.
 HRESULT varnockLoadPicture(const char16_t* path, IPictureDisp** out) noexcept;

@@ -22,12 +22,13 @@ public:
     // Creates a black bitmap, or returns null if the size is impossible. Throws std::bad_alloc instead of
     // returning null for lack of memory, because a picture mustn't silently be left out.
     static CountedPtr<Bitmap> create(LONG width, LONG height);
-    // Unpacks a packed bitmap, or returns null if it is damaged. With `transparent`, the fourth byte of a
-    // 32-bit pixel is its opacity, and the colours are already multiplied by it; otherwise that byte is
-    // ignored.
+    // Unpacks a packed bitmap, or returns null if it is damaged or too large. With `transparent`, the fourth
+    // byte of a 32-bit pixel is its opacity, and the colours are already multiplied by it; otherwise that
+    // byte is ignored.
     static CountedPtr<Bitmap> fromPacked(std::span<const BYTE> packed, bool transparent = false);
-    // Wraps a packed bitmap that never changes, or returns null if it is damaged. Unpacks it only when pixels
-    // are read, which isn't necessary if a PDF file already contains the picture or embeds its JPEG file.
+    // Wraps a packed bitmap that never changes, or returns null if it is damaged or too large. Unpacks it
+    // only when pixels are read, which isn't necessary if a PDF file already contains the picture or embeds
+    // its JPEG file.
     static CountedPtr<Bitmap> ofPacked(GlobalBlockPtr packed);
 
     LONG width() const noexcept { return width_; }

@@ -103,9 +103,9 @@ public:
     RECT toLogical(const RECT& device) const;
 
     // --- Metafiles, whose commands were written for another device.
-    // Saves the state and returns its number. Until that state is restored, the context behaves like the
-    // device for which the metafile was written: `dotsPerInch` is its resolution, and `toDevice` converts its
-    // units to those of the real device. Drawing stays inside the current clip.
+    // Saves the state and returns its number. Until that state is restored, the context behaves like a new
+    // context of the device for which the metafile was written: `dotsPerInch` is its resolution, and
+    // `toDevice` converts its units to those of the real device. Drawing stays inside the current clip.
     int enterPicture(const Transform& toDevice, SIZE dotsPerInch);
     // Returns the whole transform from logical to device units.
     const Transform& deviceTransform() const noexcept { return toDevice_; }

@@ -27,7 +27,7 @@ public:
     const RECT& frame() const noexcept { return frame_; }
 
     // Draws the picture with its frame stretched over `target`, which is in logical units, and restores the
-    // context's state. Returns false if commands are damaged or missing; the others are drawn anyway.
+    // context's state. Returns false if commands are damaged or missing; at least those before are drawn.
     bool play(DeviceContext& context, const RECT& target) const;
 
 private:

@@ -196,7 +196,7 @@ private:
 
 struct StoredCommand {
     DWORD number;
-    // Missing if the command's length is invalid.
+    // Missing if the command's length is invalid: the commands after it can't be found then.
     std::optional<CommandReader> fields;
 };
 // Returns the next command and removes it from `rest`. Returns nothing if `rest` is too short for a command.

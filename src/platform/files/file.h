@@ -1,6 +1,6 @@
 // A file on disk, and the base class of files in memory and in compound files. Failed operations on an open
-// file throw CFileException. In a forked child process, all operations on files of its parent fail, because
-// both processes would share one file position.
+// file throw CFileException. A forked child process can only close the disk files that its parent has opened,
+// because both processes would share one file position.
 #pragma once
 
 #include "platform/objects/exceptions.h"

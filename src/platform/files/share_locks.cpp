@@ -12,10 +12,11 @@ namespace varnock {
 
 namespace {
 
-// Locks on these bytes tell other programs how a file is used. A reader locks `reading` and gives up if
-// somebody else has locked `denyingReads`, and the other way round. `writing` and `denyingWrites` exclude
-// each other in the same way. All these locks are shared, because a descriptor opened for reading can't have
-// exclusive ones. Only `WithoutReaders` locks `reading` exclusively, so that no new reader can open the file.
+// Locks on these bytes tell everybody who opens a file how it is used, even in the same process. A reader
+// locks `reading` and gives up if somebody else has locked `denyingReads`, and the other way round. `writing`
+// and `denyingWrites` exclude each other in the same way. All these locks are shared, because a descriptor
+// opened for reading can't have exclusive ones. Only `WithoutReaders` locks `reading` exclusively, so that no
+// new reader can open the file.
 enum LockByte : off_t { reading, writing, denyingReads, denyingWrites, lockBytes };
 constexpr off_t firstLockByte = 0x7FFF'FFFF'FFFF'FF00;
 

@@ -255,7 +255,8 @@ struct Catalogue {
             opened = openFrom(fonts(), choose);
         }
         // Tries other fonts if the file is damaged or still being written. The file stays in the list of
-        // fonts, so that later calls try it again.
+        // fonts, so that later calls try it again. Only `fallbackFor` keeps the other font for a character
+        // until the list changes.
         DamagedEntries damaged;
         for (Opened next = opened; next.choice && canOpenFiles();) {
             if (next.face) return next;

@@ -84,8 +84,8 @@ void addFont(FcPattern* font, std::vector<InstalledFont>& fonts) {
 }
 
 // Reads only those of Fontconfig's files that affect the list of fonts. Most others only say which families
-// replace others, and reading them takes much longer than the list. Returns null if the main file has an
-// unusual form.
+// replace others, and reading them takes much longer than the list. Returns null if that fails, for instance
+// because the main file has an unusual form.
 FcConfig* configurationWithoutRules() {
     FcConfig* const config = FcConfigCreate();
     const auto fileOf = [config](const char* name) {

@@ -10,8 +10,8 @@ namespace varnock {
 // Whether a line may end at this character because it is white space. False for no-break spaces.
 bool isBreakingSpace(char16_t character) noexcept;
 
-// Returns for each UTF-16 unit whether a line may begin with it. In scripts without blanks, lines begin with
-// whole words.
+// Returns for each UTF-16 unit whether a line may begin with it. Thai and similar scripts, which have no
+// blanks between words, are divided only between words.
 std::vector<bool> findSoftBreaks(TextView paragraph);
 
 // Justifies a line: distributes its remaining width among its blanks.

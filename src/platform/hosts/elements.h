@@ -30,7 +30,7 @@ private:
     std::shared_ptr<host::Value[]> taken_;
     std::size_t count_ = 0;
     std::size_t place_ = 0;
-    CountedPtr<IEnumVARIANT> others_;  // null after the last element
+    CountedPtr<IEnumVARIANT> others_;  // null once all elements are read
 };
 
 }  // namespace calling

@@ -60,7 +60,8 @@ public:
     void skipToFirstOf(const CRuntimeClass& wanted);
 
     // Registers the owner of an object; the archive deletes objects without one. Returns false if the object
-    // has another owner. Only reference-counted objects can get an owner while they are still being read.
+    // already has an owner, unless both owners count references. Only reference-counted objects can get an
+    // owner while they are still being read.
     bool giveObject(const CObject* object, ObjectOwner owner) { return loaded_.give(object, owner); }
 
     // The order of delayed actions: objects first take ownership of their parts (`take`), and then use the

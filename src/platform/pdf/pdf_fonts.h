@@ -42,7 +42,8 @@ public:
     bool standsFor(Glyph& glyph, TextView text) {
         return (text.size() == 1 && glyph.character == text[0] && text[0] != 0) || learnText(glyph, text);
     }
-    // Returns the glyph of a character that needs no shaping, or null if the character hasn't been used yet.
+    // Returns the glyph of the character. Null if the character needs shaping, hasn't been used yet, or
+    // shares the glyph of another character.
     const Glyph* findPlain(char16_t character) const;
     // Returns how far the ink of the used glyphs extends at most: before their start, above the baseline,
     // behind their advance and below the baseline.
@@ -104,7 +105,7 @@ public:
         std::size_t number;  // its name in the file is "F" and this number
         std::array<std::unique_ptr<std::array<Character, 256>>, 256> characters{};
 
-        // Returns a character that needs no shaping, or null if it hasn't been used yet.
+        // Returns the character, or null if `EmbeddedFace::findPlain` has no glyph for it.
         const Character* findPlain(char16_t character) {
             const auto& page = characters[character >> 8];
             const Character* const known = page ? &(*page)[character & 0xFF] : nullptr;

@@ -42,8 +42,8 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
-        // Refuses to overwrite changes by others. A new storage has no version, and replaces whatever is at
-        // its path.
+        // Refuses to overwrite changes by others if the caller wants that. A new storage has no version, and
+        // replaces whatever is at its path.
         if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
         // Opens the file that is now at the path. This fails if somebody else, such as another storage, has
         // opened it and forbids writing.

@@ -43,7 +43,8 @@ public:
     virtual CountedPtr<HeldFile> heldForWriting() const { return {}; }
     // Creates the file for the next state.
     virtual HRESULT makeFile(ReplacementFile& file) = 0;
-    // Commits the complete state in the workspace, or leaves everything unchanged.
+    // Commits the complete state in the workspace. After a failure, a file is unchanged, but a caller's bytes
+    // may be incomplete.
     virtual HRESULT accept(Workspace& state, DWORD flags) = 0;
     // Called when the root storage is released.
     virtual void close() noexcept {}

@@ -105,8 +105,8 @@ HRESULT StgIsStorageFile(TextView path);
 // An empty path creates a temporary file, which is deleted with the last reference. With `stgm::convert`, the
 // bytes of a file in another format become the stream "Contents", and the result is STG_S_CONVERTED.
 //
-// `own` is a root storage of the caller. If it has the file at the path open, its share mode doesn't prevent
-// the creation.
+// `own` is a root storage of the caller. If it has the file at the path open for writing, its share mode
+// doesn't prevent the creation, and still protects the file when only the new storage is left.
 HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out, IStorage* own = nullptr);
 HRESULT StgOpenStorage(TextView path, DWORD mode, IStorage** out);
 HRESULT StgCreateDocfileOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);

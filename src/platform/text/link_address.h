@@ -11,7 +11,8 @@ namespace varnock {
 // contains.
 bool isSafeLink(TextView address);
 
-// Whether the address names a host, as "https://example.com/a" and "//example.com/a" do.
+// Whether the address names a host, and so may lead to another site. "https://example.com/a" and
+// "//example.com/a" do.
 bool hasHost(TextView address);
 
 // Returns the address with valid characters only. Each byte of any other character becomes "%" and two

@@ -76,7 +76,8 @@ bool goesOn(const Line& upper, const Line& lower) {
 }
 
 // Assigns each word to the nearest value below it, unless another word is nearer to that value. Prefers the
-// innermost of several groups whose names are equally near. Removes assigned values from `values`.
+// innermost of several groups whose names are equally near. Removes assigned values from `values`, except
+// blocks, which can have several names.
 void addNames(const Line& words, Line& values, Names& names) {
     std::vector<std::tuple<std::int64_t, const ListItem*, std::ptrdiff_t, const ListItem*>> pairs;
     for (const ListItem* word : words) {
@@ -107,7 +108,8 @@ std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Li
     if (headings.size() > record.size() && headings.back().size() == 1 && headings.front().size() > 1)
         headings.pop_back();
     // Counts the extra lines at the top if there are more lines of headings than of values: titles, or
-    // beginnings of headings. A first line with fewer words than the second is always extra.
+    // beginnings of headings. Otherwise, the first line is extra if it has fewer words than both the second
+    // line and the first line of values.
     std::size_t above = headings.size() - std::min(headings.size(), record.size());
     if (above == 0 && headings.size() > 1 && headings[0].size() < std::min(headings[1].size(), first.size()))
         above = 1;

@@ -71,8 +71,8 @@ public:
     static bool isAnsweringSender() noexcept;
     // Makes `get` return false after all messages, so that this thread's loop ends.
     void postQuit();
-    // Waits until the event is signalled or a message arrives, and reports the event if both have happened.
-    // Leaves messages in the queue.
+    // Waits until the event is signalled, a message arrives or the time limit ends. Takes the event, even if
+    // a message is waiting as well, but leaves messages in the queue.
     Woken wait(CEvent& event, TimeLimit limit = {});
     // Handles messages until the event is signalled.
     void serveUntil(CEvent& event);

@@ -132,7 +132,8 @@ ErrorNumber checkForChanges(AnalysisState& state);
 // These two store the report's current running totals and the sort fields of its groups in `state.seen`.
 void takeRunningTotals(AnalysisState& state);
 void takeGroupSortFields(AnalysisState& state);
-// These two store the current table names and alerts in `state.seen`, and return whether they have changed.
+// These two store the current table names and alerts in `state.seen`. `takeTableNames` returns whether the
+// database may give other rows for the current tables, `takeAlerts` whether the alerts have changed.
 bool takeTableNames(AnalysisState& state);
 bool takeAlerts(AnalysisState& state);
 
@@ -142,8 +143,8 @@ bool hasValueSlot(const RDFormulaFieldDefinitionBase& formula);
 // Whether formulas that are evaluated at `time` use one of the formula's variables.
 bool sharesVariableWith(const RDFormulaFieldDefinitionBase& formula, EvaluationTime time);
 void findDeferredFormulas(AnalysisState& state);
-// Adds the formulas whose values may have changed since the last check to `changed`, and updates the places
-// of formula values in records.
+// Sets the changes of formulas in `state.changes`, adds the formulas whose values may have changed since the
+// last check to `changed`, and updates the places of formula values in records.
 void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed);
 
 // --- field_slots.cpp

@@ -164,7 +164,8 @@ private:
         }
     }
 
-    // Adds formulas that use a changed one, and those that may read the variables of such a formula.
+    // Sets the changes for formulas that use a changed one, and for those that may read the variables of such
+    // a formula.
     void spreadChanges() {
         for (RDFormulaFieldDefinition* formula : formulas_) {
             if (formula->reachesVariables() && dependsOnChanges(formula, changed_))

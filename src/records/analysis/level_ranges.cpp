@@ -28,8 +28,9 @@ namespace {
 
 using LevelFields = std::vector<RDFieldDefinition*>;
 
-// Returns the field as a formula whose value may differ between records; null for other fields and for
-// constant formulas. Conditions are always included, because they run wherever they are needed.
+// Returns the field as a formula whose value may differ between records; null for other fields, and for
+// formulas that are constant or unused. Conditions in use are always included, because they run wherever they
+// are needed.
 const RDFormulaFieldDefinition* asRecordFormula(const RDFieldDefinition& field) {
     const auto* formula = objectCast<RDFormulaFieldDefinition>(&field);
     if (!formula || formula->useCount() == 0) return nullptr;
@@ -422,7 +423,8 @@ private:
     LevelFields pageFields_;
     // The totals that the levels checked so far show.
     std::unordered_set<const RDSummaryFieldDefinition*> totals_;
-    // The deepest level that uses each variable, and the deepest one that calls each function with a state.
+    // The deepest level that changes each variable, and the deepest one that calls each function with a
+    // state.
     std::unordered_map<const FLFormulaVariable*, WORD> variableLevels_;
     std::unordered_map<WORD, WORD> functionLevels_;
 };

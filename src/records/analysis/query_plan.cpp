@@ -54,8 +54,9 @@ bool formulasSeeArrivalOrder(const AnalysisState& state) {
                                &AnalysisFormulaFieldItem::formula);
 }
 
-// Whether the result may differ if the database sorts the records, for example because it returns only the
-// first ones. Otherwise, they are sorted here, which is several times faster.
+// Whether the database should sort the records: if it groups them, if the result may otherwise differ, for
+// example because it returns only the first ones, or if a host has read the query. Sorting here is several
+// times faster.
 bool mattersWhoSorts(const AnalysisState& state) {
     return !state.context->includesDetails() || limitsRecords(state.report()) ||
            formulasSeeArrivalOrder(state) || state.host.isQueryShown();
@@ -94,7 +95,8 @@ std::optional<std::vector<ServerSortKey>> findSortKeysForServer(const AnalysisSt
     return found;
 }
 
-// Returns the sort keys for this database; none if it can't sort.
+// Returns the sort keys for this database; none if it can't sort, or if the records are sorted here in any
+// case.
 std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState& state) {
     auto keys = findSortKeysForServer(state);
     if (keys && !keys->empty() && !canDatabase(state.report(), DatabaseCapability::pushDownSorting))

@@ -48,8 +48,8 @@ class DataDocument : public RDReportDocument {
     // Deletes all parameter handles that aren't in use. Must be called on the main document.
     void purgeSharedObjects();
 
-    // Called when a run's data is deleted. The document that formats pages overrides it to delete the run's
-    // pages.
+    // Called when a run loses its data source. The document that formats pages overrides it to delete the
+    // run's pages.
     virtual void removeViewFormatInfo(const DSDataSourceBase&, const DSReportParameters&) {}
 
     void markDataSourcesChanged() override;

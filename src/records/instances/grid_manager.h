@@ -42,7 +42,8 @@ public:
     void removeGridsOf(const RDAnalysisObject& object);
     // Also removes the grids of the source's drill-downs.
     void removeGridsOfDataSource(const DSDataSourceBase& source);
-    // Removes the grids that show single records, because the order of the records may have changed.
+    // Removes the grids whose values come from the details, because the order of the records may have
+    // changed.
     void removeDetailGrids();
     // With `staleOnly`, removes only the grids that the source's latest run hasn't used.
     void dropDataSource(const DSDataSourceBase& source, bool staleOnly);
@@ -77,7 +78,8 @@ private:
     std::deque<Place> spare_;
     // The objects that notify the manager of changes.
     std::set<const CZObject*> watched_;
-    // The number of the grids' stream in the document's file; 0 before the first save.
+    // The number of the grids' stream that the last save left in the document's file; 0 before the first
+    // save, even if the document was loaded with such a stream.
     DWORD streamNumber_ = 0;
 };
 

@@ -17,7 +17,8 @@ public:
     explicit DSObjectInstanceManager(DataDocument& document) : document_(document) {}
     ~DSObjectInstanceManager() override { clear(); }
 
-    // Returns the instance for the cursor's current record; null for an object of a kind without instances.
+    // Returns the instance for the cursor's current record; null for an object of a kind without instances,
+    // and after an error.
     DSObjectInstance* getInstance(RecordCursor& cursor, RDReportObject& object);
     DSObjectInstance* findOrCreateInstance(const DSObjectInstanceKey& key);
     std::size_t instanceCount() const noexcept { return instances_.size(); }

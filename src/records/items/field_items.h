@@ -41,7 +41,7 @@ struct AnalysisFieldItem {
     // Whether the database computes the value of a summary. If so, `layoutIndex` and `valueOffset` tell where
     // records contain the value. False for all other kinds of fields.
     bool comesFromDatabase = false;
-    // The field's type and length when it was last compared.
+    // The field's type and length as last stored for a comparison.
     ValueShape shape;
 
     bool isInUse() const noexcept;
@@ -84,7 +84,7 @@ struct AnalysisFormulaFieldItem : AnalysisFieldItem {
     EvaluationTime evaluationTime;
 
     RDFormulaFieldDefinitionBase* formula() const noexcept;
-    // Whether the formula used variables that other formulas can read.
+    // Whether the formula changed variables that other formulas can read.
     bool hadSideEffects() const noexcept { return hadSideEffects_; }
     bool hasCode() const noexcept { return code_ != nullptr; }
     // Whether the formula's code has changed. Files don't contain the code, so a loaded item compares the

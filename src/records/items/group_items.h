@@ -21,7 +21,8 @@ public:
 
     // Whether records now belong to other groups, or the groups are in another order.
     bool hasOtherDefinition(const RDGroupOptions& now, const ChangedFields& changed) const;
-    // Whether the groups are unchanged or only in reverse order.
+    // Whether the groups are unchanged or only in reverse order. False for groups that aren't in ascending or
+    // descending order.
     bool isOnlyReversed(const RDGroupOptions& now, const ChangedFields& changed) const;
     // Whether the group now needs records that its specified order may have discarded. `now` is null if the
     // group was deleted.

@@ -42,8 +42,8 @@ void itemListFields(RecordFields& record, ItemListTags tags, std::vector<Item>& 
     analysisMark(record, tags.end);
 }
 
-// Loads one item of the given kind from the oldest files. Returns false, and leaves the item unchanged, if
-// the file has none.
+// Loads one item of the given kind from the oldest files. Returns false after an error, and if the file has
+// none, which leaves the item unchanged.
 template <class Read>
 bool archivedItem(ArchiveFields& archive, WORD kind, ErrorNumber failure, Read&& read) {
     const WORD found = readArchivedKind(archive);

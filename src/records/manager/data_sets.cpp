@@ -127,7 +127,7 @@ ErrorNumber DataSourceManager::recompileForStringComparison() {
 
 // --- Ranges
 
-// Evaluates formulas again if the special fields that they use have changed.
+// Marks formulas for another evaluation if the special fields that they use have changed.
 void DataSourceManager::followSpecialValues() {
     std::vector<SpecialValue> values = specialValuesOf(document_);
     if (values == specialValues_) return;

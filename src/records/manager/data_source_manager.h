@@ -89,8 +89,8 @@ public:
     ErrorNumber checkForSavedDataChanges();
     // Checks whether the data of the view's run is ready for a save; with `makeDataSource`, also reads what
     // is missing. Sets `ready` if the records are complete, and `processed` if subreports, grids and charts
-    // have their data too. Skips the second check if `processedSoFar` is false, because another run lacks
-    // data already.
+    // have their data too. Without `makeDataSource`, skips the second check if `processedSoFar` is false,
+    // because another run lacks data already.
     ErrorNumber prepareDataForParameters(ReportView& view, bool& ready, bool& processed, bool processedSoFar,
                                          bool makeDataSource);
     // Reads all records. Returns userCancelled if they aren't complete afterwards.
@@ -153,8 +153,8 @@ public:
     void discardAllSavedData(bool includeSubreports);
     void deleteAllDataSources();
     // These three delete data sources, also those of subreports: the first deletes sources that
-    // `findDataSource` doesn't return for their parameters, the second those without current records, the
-    // third those that aren't in use.
+    // `findDataSource` doesn't return for their parameters, the second those without records or with records
+    // from before a refresh, the third those that aren't in use.
     void releaseUnreachableDataSources();
     void releaseUnusedDataSources();
     void releaseIdleDataSources();

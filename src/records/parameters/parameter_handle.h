@@ -35,7 +35,8 @@ public:
     // them, binds another one.
     void refresh(const DSDataSourceParameters& set);
 
-    // Returns the bound source. If none is bound, finds or creates one first; returns null if that fails.
+    // Returns the bound source. If none is bound, finds or creates one first; returns null if that fails or
+    // is already in progress.
     DSDataSourceBase* getDataSource();
     // Like `getDataSource`, but returns the error. If the bound source has other parameter values, the
     // setting `useSavedDataForParameterChanges` decides whether it gets the new values or is replaced.

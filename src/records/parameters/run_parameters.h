@@ -42,7 +42,8 @@ protected:
 
 // Sets the prompter for all documents. It must exist until another one is set.
 void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept;
-// Whether users are asked for the value. They aren't if a subreport link supplies it.
+// Whether users are asked for the value. They aren't if `ParameterOptions::madeForLink` is 1, as for
+// parameters that were made for a subreport link.
 bool isPromptedFor(const DSPromptingVarValue& value);
 // Returns an error whose text names the parameter and, for a parameter of a subreport, also the subreport.
 ErrorNumber refuseMissingValue(const DSPromptingVarValue& value,

@@ -55,8 +55,8 @@ public:
     const RecordPlan& plan() const noexcept { return run_.plan; }
     const RecordLayout& layout() const noexcept { return *run_.layout; }
     const DSConstantRecordBuffer& constants() const noexcept { return run_.constants; }
-    // Returns the totaller, or null before totalling begins. Loads saved totals from the report's file on
-    // first use.
+    // Returns the totaller; null before totalling begins, or if the saved totals can't be read. Loads saved
+    // totals from the report's file on first use.
     DSTotaller* getTotaller();
     // Returns a number that changes whenever the totaller is created, finished or deleted.
     DWORD totalsVersion() const noexcept { return totalsVersion_; }
@@ -143,7 +143,7 @@ public:
     // Switches to the analysis of another source, whose records have the same columns.
     void shareAnalysis(FirstPassAnalysisObject& analysis);
 
-    // Drops the totaller's stored group names, because they may have changed.
+    // Drops the totaller's stored group names, because they may have changed, and announces new totals.
     void resetTotaller();
     // Whether the saved texts have one byte per character, as in older files.
     bool hasOldRecordForm() const noexcept { return !run_.isUnicode; }

@@ -65,7 +65,8 @@ public:
     void takeMissingValues(const DSDataSourceParameters& run);
     // Drops values of unused parameters, so that a later run supplies them if they are needed again.
     void dropUnusedValues() { parameters_.dropUnusedValues(); }
-    // Returns a number that is unique in the process, by which function libraries identify the source.
+    // Returns a number that is unique in the process and higher than those of older sources. Function
+    // libraries identify the source by it.
     DWORD handle() const noexcept { return handle_; }
 
     // --- Uses, counted by `DataSourceUse`. When the last ends, the source is deleted, unless it is held.
@@ -125,8 +126,9 @@ public:
     bool isHalted() const;
 
     // --- Groups (source_groups.cpp).
-    // Finds the group at this level that contains the record. Here and in the functions below, `record`
-    // counts in print order from this source's first record, and paths are those of the whole report.
+    // Finds the group at this level that contains the record. Without records, there is no group, and no
+    // error. Here and in the functions below, `record` counts in print order from this source's first record,
+    // and paths are those of the whole report.
     ErrorNumber getGroupAt(WORD level, DWORD record, std::optional<TotallerGroup>& group);
     ErrorNumber getGroupForPath(const GroupPath& path, std::optional<TotallerGroup>& group);
     // Finds the path and name of the group that contains the record. Returns false if there is no such group.

@@ -25,7 +25,7 @@ struct PerformanceInfoCategory {
 };
 
 // Appends how the records are processed, and which report changes the last check found. Does nothing before
-// the first check.
+// the first check, or for a drill-down that shows a part of another source's records.
 void addDiagnosticRecords(DSDataSourceBase& source, std::vector<PerformanceInfoCategory>& categories);
 
 }  // namespace varnock

@@ -64,7 +64,7 @@ struct RecordRun {
     // The constant database values of older files, whose texts have one byte per character.
     std::vector<BYTE> narrowConstants;
     // Identifies the pass that read these records from the database. In a subreport, `readingAround`
-    // identifies the pass that read the main report's records.
+    // identifies the pass that had read the main report's records by then.
     DWORD reading = 0;
     DWORD readingAround = 0;
     LONG dataDate = -1;

@@ -15,8 +15,8 @@ ErrorNumber DSDataSource::runReadTimeFormulas(const std::vector<const FieldPlace
     return error ? setError(sourceErrors::readTimeFormulas, error) : errors::none;
 }
 
-// Decides whether to keep the current record. Without `evaluatesFormulas`, the database or an index has
-// already applied the record selection.
+// Decides whether to keep the current record. Without `evaluatesFormulas`, the record selection has already
+// been applied: by the database, an index or `root_`.
 ErrorNumber DSDataSource::selectRecord(bool evaluatesFormulas, bool& keep) {
     keep = true;
     currentRecord_->clearOnDemandValues();

@@ -77,9 +77,9 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
                      changes.needsTotalsRebuild();
     effects.grids = changes.has(sorting, groupSelection, printTimeFormulas, runningTotalFields);
     effects.formulaValues = changes.has(formulaValues);
-    // A selection with variables must see all records again, but those that the last selection rejected
-    // weren't stored. If a file doesn't tell how its records were selected, assumes after a change of the
-    // selection that none are missing.
+    // A selection with variables must see all records again, but those that an earlier selection rejected may
+    // not have been stored. If a file doesn't tell how its records were selected, assumes after a change of
+    // the selection that none are missing.
     const bool countsTheRest =
         plan.selectsByVariables && (effects.formulas || !run.valid.formulas) &&
         (!run.selection.empty() || (!changes.has(recordSelection) && !run.view->hasRecordFilter()));
@@ -235,8 +235,8 @@ void DSDataSource::decideTwoPasses() {
     if (run_.isPreSorted || (run_.analysis->sortKeys().empty() && run_.valid.sort)) {
         return decide(false, u"Nothing forces us to use two passes");
     }
-    // Needs no second pass if only the totals are missing: saved records can be totalled while they are
-    // printed.
+    // Needs no second pass if the formulas are valid: saved records can be totalled in print order while they
+    // are printed, unless the totals of the whole report are needed first.
     if (run_.valid.savedRecords && run_.valid.formulas && !run_.valid.totaller && getSavedRecordCount() > 0 &&
         run_.analysis->getLookAheadLevel() != 0) {
         return decide(false,

@@ -27,12 +27,12 @@ public:
     virtual DWORD expectedCount() const noexcept { return 0; }
     // Whether all records are known to meet the record selection, which then isn't evaluated.
     virtual bool isSelectionDone() const noexcept { return false; }
-    // Stores the database values that are the same for all records. Clears `stored` if there are none.
+    // Stores the database values that are the same for all records. `stored` is false if there were none.
     virtual ErrorNumber readConstants(DSConstantRecordBuffer&, bool& stored) {
         stored = false;
         return errors::none;
     }
-    // Reads the next record's database values into the empty `record`. Clears `got` after the last record.
+    // Reads the next record's database values into the empty `record`. `got` is false after the last record.
     virtual ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) = 0;
     // Reads the memos and blobs of the record that `readNext` read last.
     virtual ErrorNumber readMemos(DSRecordValueBuffer& record) = 0;

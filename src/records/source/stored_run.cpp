@@ -88,7 +88,7 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
     }
 
     // Packs the constants, the values that are the same in all records, because the file contains them
-    // without unused bytes.
+    // without unused bytes. Loading adds up their `sizes`, so these must match the packed length.
     const RecordLayout& layout = *run_.layout;
     RecordSizes& sizes = run.sizes;
     sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());

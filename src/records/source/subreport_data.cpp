@@ -35,7 +35,7 @@ void linkTo(RecordCursor& cursor, DSDataSourceBase* source) {
     if (source && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
 }
 
-// Finds the subreport's source. If there is none, makes it if `create` is set, otherwise returns null.
+// Finds the subreport's source. If there is none, makes it or, without `create`, sets `source` to null.
 ErrorNumber findSource(const RDSubreportObject& subreport, const DSReportParameters& run,
                        RecordCursor& cursor, bool create, DSDataSourceBase*& source) {
     source = nullptr;

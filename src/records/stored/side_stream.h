@@ -28,7 +28,7 @@ public:
     // Uses a part that the file already contains, instead of the previous one.
     void attach(const Place& place);
     // Ends this object's use of the stream. If no other object uses the stream, deletes it from the file,
-    // unless the report is being closed.
+    // unless the report is being closed or a save is writing another file.
     void discard();
     // Opens the stream at the beginning of the part. Returns invalidRecord if the stream is too short.
     ErrorNumber openForReading(CZFileBase*& file) const;

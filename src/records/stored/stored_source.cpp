@@ -123,7 +123,7 @@ void runFields(RecordFields& record, StoredBase& base, StoredRun& run) {
         record.version() >= versionWithWideLengths ? record.int32(*length) : record.int16(*length);
     }
     record.int32(run.recordCount);
-    record.int16(run.cameSorted);  // 0 in older files, which don't contain it
+    record.int16(run.cameSorted);  // always 0 in older files
     record.int32(run.dataDate);
     record.int32(run.dataTime);
     record.int16(valid.savedRecords);

@@ -24,8 +24,8 @@ public:
     // Evaluates the formula with a temporary cursor on the record, for callers without a cursor.
     virtual ErrorNumber evaluateOnRecord(DSRecordValueCache& record,
                                          RDFormulaFieldDefinitionBase& formula) = 0;
-    // Finds the first record of the record's group at this level. Sets `first` to null if `record` itself is
-    // the first, or if the group is that of all records outside the top or bottom groups.
+    // Finds the first record of the record's group at this level. Leaves `first` unchanged if `record` itself
+    // is the first, or if the group is that of all records outside the top or bottom groups.
     virtual ErrorNumber findFirstOfGroup(const DSRecordValueCache& record, WORD level,
                                          CountedPtr<DSRecordValueCache>& first) = 0;
     virtual DSConstantRecordBuffer& getConstantRecord() = 0;

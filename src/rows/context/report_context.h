@@ -50,7 +50,7 @@ public:
     RDFormulaFieldDefinition* getGroupSelectionFormula() const;
     RDFormulaFieldDefinition* getViewTimeSelectionFormula() const;
     RDFormulaFieldDefinition* getRecordSearchFormula() const;
-    // Whether the report, or a subreport in the range of levels below, has an enabled alert.
+    // Whether the report, or a subreport in this range of levels, has an enabled alert.
     bool hasActiveAlerts() const;
 
     // --- The range of levels.

@@ -68,7 +68,7 @@ public:
         // Print-time values begin with the formulas that are evaluated on demand. Other formulas, special
         // variables, and the group names and summaries of each level follow.
         std::vector<FieldPlace> places;
-        // The places of groups' running numbers in the records. Only groups with the sort direction
+        // The places of groups' running numbers in the formula image. Only groups with the sort direction
         // `QVSortDirection::recordOrder` have running numbers.
         std::vector<ValuePlace> groupOrdinals;
         DWORD databaseLength = sequenceNumberLength;
@@ -109,7 +109,7 @@ public:
 
     // Includes the sequence number. Even, unless the layout comes from an older file.
     DWORD databaseLength() const noexcept { return contents_.databaseLength; }
-    // 0 if no formula is evaluated while reading.
+    // 0 if records have no formula image. Includes the running numbers of groups.
     DWORD formulaLength() const noexcept { return contents_.formulaLength; }
     DWORD imageLength(RecordArea image) const noexcept {
         return image == RecordArea::formula ? formulaLength() : databaseLength();

@@ -15,7 +15,8 @@ struct DSKeyEntry : ValuePlace {
     DSKeyEntry() = default;
     DSKeyEntry(const FieldPlace& place, QVSortDirection direction, LONG condition);
 
-    // Null if the key is the running number of a group (`RecordLayout::groupOrdinals`).
+    // Null if the key is the running number of a group (`RecordLayout::groupOrdinals`), or if its field has
+    // been deleted.
     FieldReference field{FieldClaim::observe};
     QVSortDirection direction{};
     // The group's condition, such as the period of dates (see `compareFieldValues`).

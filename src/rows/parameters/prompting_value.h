@@ -77,7 +77,8 @@ class DSPromptingVarValue : public CZAssociationItem {
     // Whether exactly this range was added. A single value counts as the range from itself to itself.
     bool hasRange(const Range& range);
     const std::vector<BYTE>& rangeFlags() const noexcept { return contents_->rangeFlags; }
-    // Returns a number that identifies the values. Only unchanged copies have the same number.
+    // Returns a number that identifies the values. Only unchanged copies and sets without values can have the
+    // same number.
     std::uint64_t version() const noexcept { return contents_->version; }
 
     // Whether a null was chosen.

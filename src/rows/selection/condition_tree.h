@@ -33,8 +33,8 @@ public:
     void clear() noexcept { *this = {}; }
     // Returns the fields of all conditions, each once.
     std::vector<RDFieldDefinition*> collectFields() const;
-    // Returns a field that a condition compares with a number of 16 or more digits, or null. Reports can't
-    // tell all such numbers apart, so the caller must call `checkLongKeys` for the field.
+    // Returns a field that a condition tests for equality with a number so long that reports can't tell it
+    // from others (see `standsForSeveral`), or null. The caller must call `checkLongKeys` for the field.
     RDFieldDefinition* fieldOfLongKey() const noexcept { return fieldOfLongKey_; }
 
     // Adds a condition with AND. Merges conditions on the same field if the result is exact.

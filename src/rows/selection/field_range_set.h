@@ -108,8 +108,8 @@ public:
     void makeDateBoundsHalfOpen();
 
     // These combine the set with a condition on the same field, by AND and OR. They return true if this set
-    // now represents both. With `chooseMoreSelective`, `intersect` may keep only the condition that promises
-    // fewer records.
+    // now represents both; `unite` also if it has made the set unrestricted. With `chooseMoreSelective`,
+    // `intersect` may keep only the condition that promises fewer records.
     bool intersect(FieldRangeSet other, bool chooseMoreSelective, OnFailure onFailure);
     bool unite(FieldRangeSet other, OnFailure onFailure);
 

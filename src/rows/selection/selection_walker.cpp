@@ -74,7 +74,8 @@ Symbol compareSymbols(Symbol::Comparison comparison, Symbol left, Symbol right, 
     for (const Symbol* value : {&left, &right}) {
         if (value->kind == Symbol::Kind::missing) return *value;
     }
-    // To test whether a constant date-time is on the date in a field, compares only its day with the field.
+    // Compares only the day of a constant date-time with the date in a field: the date-time is before, on or
+    // after that date if its day is.
     if (right.kind == Symbol::Kind::day) {
         if (!left.isConstant(FLValueKind::dateTime) || left.constant.seconds() < 0) return {};
         left.constant = FLValue::date(left.constant.day());

@@ -49,7 +49,7 @@ public:
     BatchWindowReader& operator=(const BatchWindowReader&) = delete;
 
     void setBatchCount(std::size_t count) noexcept { batchCount_ = count; }
-    // Returns a record, which is valid until the next call.
+    // Returns a record, which is valid until any reader of the report reads the next one.
     ErrorNumber readRecord(const SpilledRecords& records, BatchPlace place, const BYTE*& record) {
         if (!holds(place)) {
             if (ErrorNumber error = fillWindow(records, place)) return error;

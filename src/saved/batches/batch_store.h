@@ -29,7 +29,7 @@ public:
     DWORD batchRecordCount(WORD batch) const noexcept;
     DWORD firstRecordOf(WORD batch) const noexcept { return starts_[batch]; }
     DWORD fillCount() const noexcept { return filling_ ? filling_->count() : 0; }
-    // Whether any batch except the last has fewer records than its capacity.
+    // Whether a batch before the last has more or fewer records than `BatchShape::capacity`.
     bool hasPartialBatches() const noexcept;
     std::size_t memoryInUse() const noexcept;
 

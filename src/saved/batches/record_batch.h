@@ -96,8 +96,8 @@ public:
     PackedRecords pack(std::span<const WORD> order) const;
     // Replaces the batch's records, and returns the memory that they used.
     std::vector<BYTE> takePacked(PackedRecords packed) noexcept;
-    // Writes packed records that are still in memory to the spill streams. With `mayStay`, a small batch
-    // stays in memory if there is room.
+    // Moves packed records and long values that are still in memory to the spill streams. With `mayStay`, a
+    // small batch stays in memory if there is room.
     ErrorNumber putAway(bool mayStay);
 
     // --- Reading.

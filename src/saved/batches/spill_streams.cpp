@@ -23,7 +23,8 @@ DWORD tempStreamKindOf(StoreKind kind) {
             return 3;
         case StoreKind::sortIndex:
             return 6;
-        // Uses an unbuffered stream for long values, because a buffer doesn't help with large pieces.
+        // Doesn't use the buffered stream (`TempStreamCache::bufferedKind`) for long values, because a buffer
+        // doesn't help with large pieces.
         default:
             return 0;
     }

@@ -26,8 +26,8 @@ public:
     BatchPacker(Owner owner, const DSKeyList& keys) : owner_(owner), keys_(keys) {}
 
     // Closes the current batch of each store, and packs the batches on the batch thread. With `isLast`, packs
-    // them on the calling thread and leaves them in memory, so that a report with a single batch needs
-    // neither thread nor file.
+    // them on the calling thread and leaves writing them to the stores' `finish`, so that a report with a
+    // single small batch needs neither thread nor file.
     ErrorNumber closeBatches(const Stores& stores, bool sort, bool isLast);
     // Sorts the stores' fill buffers without closing them.
     ErrorNumber sortFillBuffers(const Stores& stores);

@@ -202,7 +202,7 @@ ErrorNumber SRSavedRecords::sortBatch(WORD batch, const DSKeyList& keys, SortKey
     return errors::none;
 }
 
-// Sorts the batch without keys, so that all records are equal and stay in their order of arrival.
+// Sorts the batch without keys, so that all records are equal and come in their order of arrival.
 ErrorNumber SRSavedRecords::findArrivalOrder(WORD batch, BatchOrder& order) {
     const DSKeyList noKeys;
     SortKeyMaker maker(noKeys);

@@ -142,7 +142,7 @@ public:
     // stay in their order of arrival.
     ErrorNumber sortBatch(WORD batch, const DSKeyList& keys, SortKeyMaker& maker, BatchOrder& order);
     ErrorNumber findArrivalOrder(WORD batch, BatchOrder& order);
-    // Whether the records are from an older file, which stores the order of all records.
+    // Whether the order of all records is stored, as in older files. `lookupIndex` reads it.
     bool hasRecordIndex() const noexcept { return recordIndex_ != nullptr; }
     ErrorNumber lookupIndex(DWORD position, BatchPlace& place);
     // Records the error of a failed read. If a file's records are lost, the message says what the user can

@@ -15,7 +15,7 @@ public:
 
     // Returns the place of the next record. After an error, the merge can't be continued.
     ErrorNumber next(BatchPlace& place);
-    // Whether the next record has the same keys as the last one. `next` is then very fast.
+    // Whether the next record is known to have the same keys as the last one. `next` is then very fast.
     bool hasSameKeyNext() const noexcept;
 
 private:

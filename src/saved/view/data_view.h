@@ -38,7 +38,8 @@ public:
     ErrorNumber loadBlockIndex(WORD batch);
     // Releases the memory that sorting needed. Called after the last batch.
     void finishSorting() noexcept;
-    // Whether batches have been sorted by `loadBlockIndex`, or merging has begun.
+    // Whether batches have been sorted by `loadBlockIndex`, merging has begun, or the order was loaded from a
+    // file.
     bool hasSortOrder() const noexcept;
     // Whether positions follow the order of the record numbers.
     bool isInStoredOrder() const noexcept;
@@ -71,8 +72,8 @@ public:
     // Loads the view. If there are saved records, they must be set first. Fails with recordNotFound if the
     // stream contains no view.
     ErrorNumber load(TslvStream& stream);
-    // Whether the filter has been lost, so that the records must be selected again. This is so if the file's
-    // filter can't be read, or was lost before the save.
+    // Whether the filter has been lost, so that the records must be selected again: `loseRecordFilter` was
+    // called, or the file's filter can't be read or was lost before the save.
     bool lostRecordFilter() const noexcept { return lostFilter_; }
     void loseRecordFilter();
     // Whether the order and filter in the file have been read. In older files, they can be read only after

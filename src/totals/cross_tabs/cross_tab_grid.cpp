@@ -34,7 +34,8 @@ void makePercentage(DSSummaryValues& values, WORD summary, WORD level, double& w
     }
 }
 
-// Returns the value of an empty cell: 0 for sums and counts. Averages, maximums and others are null.
+// Returns the value of an empty cell: 0 for sums, counts and percentages. Averages, maximums and others are
+// null.
 const void* valueOfNothing(const RDFieldDefinition& summaryField) {
     static constexpr double zero = 0;
     const auto* summary = objectCast<const RDSummaryFieldDefinitionBase>(&summaryField);

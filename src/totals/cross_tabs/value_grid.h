@@ -60,8 +60,8 @@ struct DSGridCell {
 
     // Whether no record belongs to the cell.
     bool isEmpty() const;
-    // Returns the cell's value for this field, stored in the field's type, or null. In an empty cell, sums
-    // and counts are 0.
+    // Returns the cell's value for this field, stored in the field's type, or null. In an empty cell of a
+    // cross-tab, sums, counts and percentages are 0.
     const void* getValueSlot(const RDFieldDefinition& summaryField) const;
 };
 

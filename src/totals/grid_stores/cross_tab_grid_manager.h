@@ -26,7 +26,7 @@ class DSCrossTabGridManager final : public CZObject {
 public:
     explicit DSCrossTabGridManager(RDReportDocument& document);
 
-    // Returns null if there is no grid, or if it no longer fits the cross-tab.
+    // Returns null if there is no grid, or if it can't be read or no longer fits the cross-tab.
     CountedPtr<DSValueGrid> findGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
     // Stores a grid that a totaller has built for the cross-tab.
     void addGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key, const CountedPtr<DSValueGrid>& grid);

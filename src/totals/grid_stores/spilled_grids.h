@@ -10,7 +10,7 @@ namespace varnock {
 class DSTotallerInfo;
 
 // Stores the grids of cross-tabs. Each grid is written to a spill file as soon as it is added. Only the last
-// few grids used stay in memory.
+// few that were added or read stay in memory.
 class DSSpilledCrossTabGrids {
 public:
     static constexpr WORD keyRecordSize = 16;

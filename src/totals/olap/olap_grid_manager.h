@@ -24,7 +24,8 @@ public:
                         CountedPtr<DSValueGrid>& grid, DSStatusSink* sink);
     // Deletes all grids, including those in the report's file, so that the cubes are read again.
     void discardAll();
-    // Sets the grids aside for a refresh, so that all are computed again. `takeGridsBack` restores them.
+    // Sets the grids aside for a refresh, so that they are computed again, except those that can't be
+    // computed. `takeGridsBack` restores them.
     void setGridsAside();
     bool hasGridsAside(RDOlapGridObject& object) const;
     void takeGridsBack();
@@ -59,7 +60,8 @@ private:
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     Entries& entriesOf(RDOlapGridObject& object);
     void removeGrids(RDOlapGridObject& object);
-    // Deletes the grids that depend on keys if the report's settings for comparing keys have changed.
+    // Deletes the grids that depend on keys if the report's settings for comparing keys have changed, but
+    // keeps those that can't be computed again.
     void followKeyRules();
     // Returns null if the grid can't be read.
     CountedPtr<DSOLAPGrid> gridOf(RDOlapGridObject& object, const Entry& entry) const;

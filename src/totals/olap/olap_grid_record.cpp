@@ -51,8 +51,8 @@ ErrorNumber DSOLAPGrid::write(SpillWriter& writer) const {
             }
         }
     }
-    // Ends the record with two unused words for each header, and with a 1, which means that all headers are
-    // included.
+    // Ends the record with two words for each header, an unused one and a 0 for "no third value", and with a
+    // 1, which means that all headers are included.
     writer.zeros((std::size_t{getRowCount()} + getColumnCount()) * 2 * sizeof(WORD));
     writer.value<WORD>(1);
     return errors::none;

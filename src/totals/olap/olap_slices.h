@@ -9,9 +9,10 @@ namespace varnock {
 class DSGridValueBase;
 class RDReportDefinition;
 
-// Selects a record's slice of the cube: for each condition of the grid, the key of a member. If a condition
-// has several fields, their keys are joined by `olapKeySeparator`. The key of null is empty. A condition that
-// is the same for all records has the member's name instead.
+// Selects a record's slice of the cube: for each condition of the grid, the key of a member. A key that the
+// cube doesn't have gives no values. If a condition has several fields, their keys are joined by
+// `olapKeySeparator`. The key of null is empty. A condition that is the same for all records has the member's
+// name instead.
 using OlapSliceMembers = std::vector<CString>;
 inline constexpr char16_t olapKeySeparator = u'\x1E';
 // Replaces the key if a condition uses a database field, but the report has no records.

@@ -79,7 +79,7 @@ private:
     };
     struct Merged {
         DWORD firstSubBlock;
-        DWORD subBlockCount;  // 0 if the group has only one range
+        DWORD subBlockCount;  // 0 unless the group was merged from several
         bool isOthersGroup;
     };
 

@@ -1,4 +1,4 @@
-// The summaries that need only a few numbers or a single value.
+// The summaries that need several numbers, or a single value that isn't a number.
 #include <algorithm>
 #include <cmath>
 

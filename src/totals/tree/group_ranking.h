@@ -23,9 +23,10 @@ public:
         groups = std::move(sorted);
     }
 
-    // Returns how many groups are within the limit of `options`, or all if there is no limit. A percentage
-    // refers to the sum of the first key's values. If some are negative, all are raised first, so that the
-    // lowest is 0. If the sum is 0, all groups are kept.
+    // Returns how many groups are within the limit of `options`, or all if there is no limit. With
+    // `includesTies`, also counts the groups that equal the last of them. A percentage refers to the sum of
+    // the first key's values. If some are negative, all are raised first, so that the lowest is 0. If the sum
+    // is 0, all groups are kept.
     std::size_t countKept(const RDGroupOptions& options) const;
 
 private:

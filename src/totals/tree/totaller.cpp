@@ -175,8 +175,8 @@ ErrorNumber DSTotaller::walkRecords(const TotallerGroup& group, const PrintedRec
     return errors::none;
 }
 
-// Whether a limit has discarded groups inside this one. False inside "others", whose records aren't adjacent
-// in the data view.
+// Whether a limit may have discarded groups inside this one. False inside "others", whose records aren't
+// adjacent in the data view.
 bool DSTotaller::hasDiscardedGroups(const TotallerGroup& group) const {
     for (std::optional<TotallerGroup> outer = group; outer; outer = outer->getParent()) {
         if (outer->isOthersGroup()) return false;

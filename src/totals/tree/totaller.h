@@ -91,7 +91,7 @@ public:
     DWORD groupCountAt(WORD level) const noexcept;
     // Returns the number of all groups, and of all their totals.
     void countValues(DWORD& groups, DWORD& totals) const noexcept;
-    // Returns the size in bytes of the totals of complete groups.
+    // Returns the size in bytes of the totals and cross-tabs of complete groups.
     DWORD spillLength() const noexcept;
 
     // --- Records in print order.
@@ -104,14 +104,15 @@ public:
     // Whether the record's group on this level has all its records and its totals.
     bool isGroupComplete(DWORD recordIndex, WORD level) const;
     // Visits the records of a group in print order, with the values that they had when they were read. If a
-    // limit has discarded groups inside it, visits the records in the order of the data view and includes
-    // those of the discarded groups, which also count in the totals.
+    // limit may have discarded groups inside it, visits the records in the order of the data view and
+    // includes those of the discarded groups, which also count in the totals.
     ErrorNumber walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit);
 
     // --- Groups.
     // Returns the group of a record. `position` is the record's index in print order or, without `byIndex`,
-    // its index before the groups were sorted by totals. Fails if there is no such record, except on level 0,
-    // the whole report. Returns none if the totaller has no records or no such level.
+    // its index before the groups were sorted by totals. Fails if there is no such record, except on level 0:
+    // the whole report has totals even if it shows no record. Returns none if the totaller has no records or
+    // no such level.
     ErrorNumber getGroupAt(WORD level, DWORD position, std::optional<TotallerGroup>& group,
                            bool byIndex = true);
     // Returns the group with this path. Fails if there is no such group. Returns none if the totaller has no
@@ -147,7 +148,8 @@ public:
         bool isImploded = false;  // compressed by the method "implode", as in the oldest files
         bool hasUnicodeTexts = true;
     };
-    // Loads a stored totaller. Fails if it was stored for an `info` with other levels or summaries.
+    // Loads a totaller that was stored for an `info` with the same levels and summaries. Fails if the data
+    // doesn't fit them.
     static ErrorNumber load(CZFileBase& stream, const StoredPlace& place, const StoredForm& form,
                             const DSTotallerInfo& info, TotalsHost& host,
                             std::unique_ptr<DSTotaller>& totaller, CZStatusSink* sink = nullptr);

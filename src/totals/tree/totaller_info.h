@@ -1,5 +1,5 @@
 // The description of what a totaller computes, level by level: 0 is the whole report, and 1 its outermost
-// group. Totallers don't access the report itself.
+// group. Totallers take their settings from here, not from the report itself.
 #pragma once
 
 #include <memory>

@@ -27,7 +27,7 @@ public:
     // page.
     void updateTabPages(const QEProperty& entry);
 
-    // The folder in which the user last chose a file or a folder.
+    // The last folder that the user chose, or in which the user chose a file.
     CString defaultBrowseFolder;
 
 private:

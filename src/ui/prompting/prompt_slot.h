@@ -17,7 +17,7 @@ struct CPromptValueData {
 
     CString valueText;
     CString description{};
-    // Only for default values: these are used as they are, and not parsed from their text.
+    // Set for default values and earlier answers: these are used as they are, and not parsed from their text.
     ValueCopy value{};
 };
 

@@ -72,8 +72,8 @@ private:
     std::size_t shownIndex_ = 0;
     std::vector<bool> wasShown_ = std::vector<bool>(parameters_.size());
     PromptValueRules rules_;
-    // Whether slots have buttons that pick days and times. False if the user's calendar counts the years of
-    // an era, which the buttons can't show.
+    // Whether slots have buttons that pick days and times. False if the user's locale has the Japanese
+    // calendar, because the buttons can't show the years of an era.
     const bool hasPickers_;
     PromptSlot discrete_{*this, prompt_item::discreteSlot, rules_};
     PromptSlot start_{*this, prompt_item::startSlot, rules_};
