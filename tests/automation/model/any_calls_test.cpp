@@ -98,7 +98,7 @@ protected:
             {"rows", [&] { takeRows(); }},
             {"a page", [&] { takePage(); }},
             {"PDF", [&] { exportTo(report, pdf); }},
-            {"text", [&] { exportTo(report, pdf, qvEFTText); }},
+            {"text", [&] { exportTo(report, folder.path("report.txt"), qvEFTText); }},
             {"read", [&] { report.ReadRecords(); }},
             {"discard", [&] { report.DiscardSavedData(); }},
             {"save and open", [&] { report = reopened(report); }},
