@@ -193,8 +193,9 @@ TEST_F(MetafileTest, SurvivesDamagedPictures) {
             convertToEnhancedMetafile(bad, {100, 100});
         }
     }
-    // A hatched arc some billions of pixels away, and a frame wider than numbers are.
-    for (const char* name : {"distant_arc.emf", "endless_frame.emf"}) {
+    // A hatched arc some billions of pixels away, a hatched chord that reaches from one end of the
+    // coordinates to the other, and a frame wider than numbers are.
+    for (const char* name : {"distant_arc.emf", "hatched_distant_chord.emf", "endless_frame.emf"}) {
         std::ifstream file(std::string(PROJECT_SOURCES "/tests/fuzzers/pictures/") + name, std::ios::binary);
         const std::vector<BYTE> bits{std::istreambuf_iterator<char>(file), {}};
         ASSERT_FALSE(bits.empty());

@@ -26,9 +26,10 @@ private:
 };
 
 // Limits a coordinate to what cairo can handle: it stores positions and distances in 256ths of a pixel, in 32
-// bits. With larger values it draws in the wrong place, or writes outside its memory.
+// bits. With larger values it draws in the wrong place, or accesses memory outside its own. The limit also
+// keeps the distance between the two ends below 32 bits.
 double bounded(double place) {
-    constexpr double farthest = 1 << 22;
+    constexpr double farthest = 1 << 21;
     // With the arguments in this order, NaN becomes `farthest`.
     return std::max(-farthest, std::min(farthest, place));
 }
