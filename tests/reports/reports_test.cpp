@@ -146,6 +146,15 @@ TEST_F(Reports, AlertsTellOfRecordsWhoeverGroups) {
     expectLaws({.orders = {{}, {}}, .groups = {{}}, .alert = "many"});
 }
 
+TEST_F(Reports, FormulasThatCountCanBeAddedToFilesWithSelectedGroupsOfTheServer) {
+    expectLaws({.orders = {{.units = 3}},
+                .selection = "counted",
+                .instead = "even",
+                .groups = {{}},
+                .reportHeader = {.figures = {{.of = "Counted"}}},
+                .chance = 121});
+}
+
 TEST_F(Reports, FilesHaveSubreportsThatAreLinkedBySqlExpressions) {
     expectLaws({.details = {.subreports = {{.link = "Thrice"}}}});
 }

@@ -84,23 +84,25 @@ ChangeEffects DSDataSource::effectsOf(const RecordRun& run, const ReportState& n
         plan.selectsByVariables && (effects.formulas || !run.valid.formulas) &&
         (!run.selection.empty() || (!changes.has(recordSelection) && !run.view->hasRecordFilter()));
     const bool lacksRecords = records && (countsTheRest || !run.selection.serves(document()));
-    // The database is read again if
-    // - fields, links or records have changed or are missing,
-    // - its own order is needed, but the records were read sorted,
-    // - a selection with variables would see the records in another order, or
-    // - the database has grouped the records, and they lack fields that the selection uses.
-    effects.readsDatabase =
-        changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
-        lacksColumns || lacksRecords ||
-        (records && records->cameSorted() && (keys.empty() || !layout.groupOrdinals().empty())) ||
-        (countsOtherwise && (seesOwnOrder || plan.selectsByVariables)) ||
-        (run.valid.savedRecords && !root_ && (effects.selection || !run.valid.filter) &&
-         !now.analysis->selectionUsesOnlyReadFields());
     // Formulas with variables, and groups that follow the order of the records, depend on the database's
     // order. Saved records are stored sorted, so another first pass must restore that order.
     effects.readsKeptRecords =
         !root_ && (((effects.formulas || !run.valid.formulas) && plan.keepsVariables) ||
                    ((effects.totals || !run.valid.totaller) && !layout.groupOrdinals().empty()));
+    // The database is read again if
+    // - fields, links or records have changed or are missing,
+    // - its own order is needed, but the records were read sorted,
+    // - a selection with variables would see the records in another order, or
+    // - the selection must run again, but the database has grouped the records, and they lack fields that it
+    //   uses.
+    effects.readsDatabase =
+        changes.has(databaseFields, constantDatabaseFields, linking, groupingRequiresRefresh) ||
+        lacksColumns || lacksRecords ||
+        (records && records->cameSorted() && (keys.empty() || !layout.groupOrdinals().empty())) ||
+        (countsOtherwise && (seesOwnOrder || plan.selectsByVariables)) ||
+        (run.valid.savedRecords && !root_ &&
+         (effects.selection || !run.valid.filter || effects.readsKeptRecords) &&
+         !now.analysis->selectionUsesOnlyReadFields());
     return effects;
 }
 
