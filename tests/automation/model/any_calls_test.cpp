@@ -116,6 +116,8 @@ protected:
         tell("the end");
         listening_.reset();
         const auto printed = [&](const Report& which) {
+            // A file has no export options, so only one of the two reports may have a range of pages.
+            which.ExportOptions().PDFExportAllPages(true);
             std::string text;
             const std::string failure = failureOf([&] {
                                             for (const std::string& row : printedRows(which))
