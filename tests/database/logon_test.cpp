@@ -1,5 +1,6 @@
 // Connections: who may use whose logon, where passwords go, and what users are told.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <clocale>
 
@@ -276,6 +277,25 @@ TEST_F(Logon, AFileThatNamesASourceOfSqliteHasItOnlyRead) {
         EXPECT_EQ(document->rows({u"t.n"}), expected) << narrow(text);
         EXPECT_NE(document->addCommand(u"own", u"INSERT INTO t VALUES (3)"), errors::none);
     }
+}
+
+// Drivers don't read such a file by themselves.
+TEST_F(DatabaseTest, ADataSourceCanBeInAFileThatMayOnlyBeRead) {
+    for (const std::string name : {"usual", "other"})
+        runSqlite(folder.path(name), "CREATE TABLE t (n TEXT); INSERT INTO t VALUES ('" + name + "')");
+    folder.write("odbc.ini", "[File]\nDriver=SQLite3\nDatabase=" + folder.path("usual") + "\n");
+    const ChangedVariable sources("ODBCINI", folder.path("odbc.ini"));
+    ASSERT_EQ(chmod(folder.path("odbc.ini").c_str(), 0444) + chmod(folder.path("").c_str(), 0777), 0);
+    // Root may write to any file.
+    const bool isRoot = geteuid() == 0;
+    ASSERT_TRUE(!isRoot || seteuid(65534) == 0);
+    for (const auto& [database, row] : {std::pair(CString(), "usual\n"), {folder.text("other"), "other\n"}}) {
+        document = DatabaseReport::create();
+        EXPECT_EQ(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {u"File", database, {}, {}}, {}}),
+                  errors::none);
+        EXPECT_EQ(document->rows({u"t.n"}), row);
+    }
+    ASSERT_TRUE(!isRoot || seteuid(0) == 0);
 }
 
 TEST_F(Logon, TheSheetComesBackUntilTheLogonWorks) {

@@ -16,11 +16,13 @@ void checkCharacters(const Setting& setting) {
 
 CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver) {
     const FileSettingRules rules(settings, driver);
-    CString text;
+    std::vector<Setting> all;
     const auto add = [&](const Setting& setting) {
         checkCharacters(setting);
         if (setting.value.empty() || (setting.isFromFile && !rules.passes(setting))) return;
-        text += settingText(setting.name, setting.value) + u";";
+        // Some drivers use the first of several values, and others the last.
+        std::erase_if(all, [&](const Setting& one) { return isSameEngineName(one.name, setting.name); });
+        all.push_back(setting);
     };
     const bool namesDriver = settings.driver();
     // Adds the driver's default settings first, and those that must always apply last, because the last one
@@ -32,6 +34,7 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
         if (!always && !isSet) add({name, value});
     }
     add({namesDriver ? u"server" : u"dsn", settings.source, settings.fromFile.source});
+    if (!namesDriver) std::ranges::for_each(entriesUnknownToDriver(settings.source), add);
     std::ranges::for_each(settings.others, add);
     std::ranges::for_each(settings.secrets, add);
     add({u"database", settings.database, settings.fromFile.database});
@@ -41,6 +44,8 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
     for (const auto& [name, value, always] : own) {
         if (always) add({name, value});
     }
+    CString text;
+    for (const Setting& setting : all) text += settingText(setting.name, setting.value) + u";";
     return text;
 }
 

@@ -7,6 +7,9 @@ namespace varnock::engine {
 
 // Returns an entry of a data source, or an empty text if there is none.
 CString odbcSourceEntry(TextView source, TextView entry);
+// Returns the entries of a data source that its driver won't find by itself, because they are in a file that
+// the process can't write to.
+std::vector<Setting> entriesUnknownToDriver(TextView source);
 
 struct OdbcDriverEntry {
     bool hasInFileName(TextView part) const { return file.findNoCase(part) >= 0; }
