@@ -1,10 +1,13 @@
 // The page header and the page footer. The header comes just before the first section that is shown after the
 // report header; the footer comes last, and shows the page's last record.
+#include <ranges>
+
 #include "format/generator/page_builder.h"
 #include "format/generator/page_errors.h"
 #include "format/jobs/paged_document.h"
 #include "model/areas/section.h"
 #include "model/report/report_definition.h"
+#include "records/analysis/level_ranges.h"
 #include "records/source/data_source_base.h"
 
 namespace varnock {
@@ -67,16 +70,34 @@ ErrorNumber PageBuilder::layoutPageHeader() {
     return errors::none;
 }
 
+const PFFormattedPageContent* PageBuilder::findLastRecord() const {
+    const auto& sections = page_->sections();
+    if (sections.empty() || sections.back()->isPageArea()) return nullptr;
+    const PFFormattedPageContent& last = *sections.back();
+    const SectionCode& code = last.section().code();
+    const bool isHeader = code.kind == AreaPairKind::group && code.isHeader;
+    if (!isHeader || !break_ || !break_->point.section->code().isHeader) return &last;
+    // Without details, the headers of the innermost groups are the lines of the report.
+    if (lists_->details().area->isHiddenOrSuppressed() &&
+        last.section().getLevel() == getFirstVisibleLevel(report_))
+        return &last;
+    const ResumePoint& next = break_->point;
+    const LONG record = (next.firstShown ? next.firstShown->position : next.position).current.record;
+    for (const auto& section : std::views::reverse(sections)) {
+        if (!section->isPageArea() && section->readPosition().current.record != record) return section.get();
+    }
+    return &last;
+}
+
 ErrorNumber PageBuilder::layoutPageFooter() {
     if (!showsPageAreas()) return errors::none;
-    const auto& sections = page_->sections();
+    const PFFormattedPageContent* const last = findLastRecord();
     std::optional<RecordCursor> earlier;
     ErrorNumber error;
-    if (!sections.empty() && !sections.back()->isPageArea() &&
-        sections.back()->readPosition() != cursor_.getPosition()) {
+    if (last && last->readPosition() != cursor_.getPosition()) {
         earlier.emplace(setup_.source);
         earlier->pageFlags = cursor_.pageFlags;
-        error = moveTo(*earlier, sections.back()->readPosition(), sections.back()->runningTotals());
+        error = moveTo(*earlier, last->readPosition(), last->runningTotals());
     }
     RecordCursor& cursor = earlier ? *earlier : cursor_;
     bool fits = true;

@@ -165,6 +165,9 @@ private:
     LONG pageFooterHeight() const;
     ErrorNumber insertPageHeader(Mark& mark, bool& isUndone);
     ErrorNumber layoutPageHeader();
+    // Returns the section whose record the page footer shows: the last one, but for group headers whose
+    // record is on the next page. Null if the page has no body.
+    const PFFormattedPageContent* findLastRecord() const;
     ErrorNumber layoutPageFooter();
     // Clears `fits` if the page has no room for the whole area.
     ErrorNumber layoutPageArea(const PFAreaWorkEntry& area, RecordCursor& cursor, bool& fits);

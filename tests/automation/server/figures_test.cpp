@@ -338,6 +338,25 @@ TEST_F(Figures, ARunningTotalInAFooterAsksForWholeTotals) {
         sqlRows("SELECT sum(Quantity) FROM Orders WHERE Quantity > (SELECT avg(Quantity) FROM Orders)"));
 }
 
+TEST_F(Figures, ARunningTotalInAPageFooterEndsWithTheLastLineAboveIt) {
+    runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(1, 40)");
+    for (const bool hasDetails : {true, false}) {
+        report = newReport({"Days"});
+        groupBy("Day");
+        report.RunningTotalFields().Add("Last").SetSummarizedField("{Days.Day}").SummaryType(qvSTMaximum);
+        for (const char* unused : {"RH", "PH", "GF1", "RF"}) sectionOf(report, unused).Suppress(true);
+        show(report, hasDetails ? "D" : "GH1", {"{Days.Day}"});
+        show(report, "PF", {"{#Last}"});
+        // Most pages end below the first section of a header.
+        areaOf(report, "GH1").Sections().Add().Height(3000).AddTextObject("More", 0, 0);
+        sectionOf(report, "D").Suppress(!hasDetails);
+        exportTo(report, pdf);
+        const std::string text = textOfPdf(pdf);
+        const std::vector<std::string> rows = rowsOfText(text.substr(0, text.find('\f')));
+        EXPECT_EQ(rows.back(), rows[rows.size() - 2]) << hasDetails;
+    }
+}
+
 TEST_F(Figures, TheConditionOfARunningTotalCountsEachRecordOnce) {
     report.RunningTotalFields()
         .Add("Odd")
