@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "fields/formats/field_format.h"
+#include "fields/values/date_texts.h"
+#include "foundation/dates/day_numbers.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/drawing/font_manager.h"
 #include "platform/fonts/line_breaks.h"
@@ -37,19 +39,6 @@ TextView widerPart(CZDrawContext& context, TextView text, TextView date) {
     return context.getTextExtent(time).cx > context.getTextExtent(date).cx ? time : date;
 }
 
-// Puts a zero before each number of a single digit, which makes the text as wide as that of any other day.
-CString withTwoDigits(TextView text) {
-    CString padded;
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        const auto isDigit = [&](std::size_t place) {
-            return place < text.size() && isDigitChar(text[place]);
-        };
-        if (isDigit(at) && !isDigit(at - 1) && !isDigit(at + 1)) padded += u'0';
-        padded += text[at];
-    }
-    return padded;
-}
-
 }  // namespace
 
 bool staysWhole(ValueType type, const RDFieldFormatInstance& format) {
@@ -78,18 +67,22 @@ LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFon
     return nullptr;
 }
 
-bool hidesTime(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text, TextView date,
-               LONG room) {
-    if (date.empty() || context.getTextExtent(text).cx <= room) return false;
-    if (date.size() == text.size()) return true;
-    // Measures the text with two digits in all numbers, so that the whole column shows the time or none does.
-    const CString longest = withTwoDigits(text);
-    const CString dateAndHour = withTwoDigits(date) + u"  00";
-    if (context.getTextExtent(longest).cx * 3 / 4 > room && context.getTextExtent(dateAndHour).cx > room)
-        return true;
-    if (!fontWithRoom(context, fonts, font, longest, room)) return true;
-    context.selectFont(&font);
-    return false;
+LONG findRoomForTimes(CZDrawContext& context, const RDFieldFormatInstance& format) {
+    LONG whole = 0, dateAndHour = 0;
+    // In each language, a Saturday in September or a Thursday in November has nearly the widest names.
+    for (const auto& [day, time] : {std::pair(makeDayNumber(2024, 9, 28), makeTimeSeconds(10, 58, 58)),
+                                    std::pair(makeDayNumber(2024, 11, 28), makeTimeSeconds(22, 58, 58))}) {
+        CString text;
+        if (formatDateTime(text, day, time, format)) return 0;
+        whole = std::max(whole, context.getTextExtent(text).cx);
+        const TextView date = findDate(text, day, format);
+        // Other full names may be wider, but dates in numbers or with short names are nearly alike, so that
+        // smaller letters suffice.
+        const bool hasFullName = !std::ranges::search_n(date, 5, true, {}, isAlphaChar).empty();
+        dateAndHour =
+            std::max(dateAndHour, hasFullName ? whole : context.getTextExtent(CString(date) + u"  00").cx);
+    }
+    return std::clamp(dateAndHour, whole * 2 / 3, whole * 3 / 4);
 }
 
 bool needsMarks(CZDrawContext& context, LONG width, LONG room) {
@@ -141,9 +134,6 @@ WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& fon
             mayBeSmaller(type, isInGrid) ? fontWithRoom(context, fonts, font, text, room.cx) : nullptr;
         return smaller ? WholeText{text, smaller} : WholeText{valueMarks(context, room.cx), &font};
     }
-
-    if (hasOneLine && hidesTime(context, fonts, font, text, date, room.cx))
-        return keptWhole(context, fonts, font, date, ValueType::date, room);
 
     const bool isName = type == ValueType::string;
     const TextView word = !date.empty()             ? widerPart(context, text, date)

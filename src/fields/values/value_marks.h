@@ -33,10 +33,10 @@ bool mayBeSmaller(ValueType type, bool isInGrid);
 LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text,
                           LONG room);
 
-// Whether only `date`, a part of the date-time `text`, is shown in a room of this width. Many fields are made
-// as wide as the date in order to hide the time; others show both parts, in smaller letters if necessary.
-bool hidesTime(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text, TextView date,
-               LONG room);
+// Returns the least width in which fields show the time of date-times, in smaller letters if necessary.
+// Narrower fields show the date alone: many are made as wide as the date in order to hide the time. The width
+// depends on the format and the selected font, not on the value, so that all rows of a column are alike.
+LONG findRoomForTimes(CZDrawContext& context, const RDFieldFormatInstance& format);
 
 // Whether a line of this width in the selected font is too wide for `room`, so that "#" marks replace it.
 // Tolerates a small excess, because letters have empty edges and other printers may measure wider lines.
@@ -56,8 +56,8 @@ struct WholeText {
     LogicalFont* font;
 };
 // Returns how to show a value in a room of this size: unchanged, in smaller letters or as marks. Marks never
-// replace strings. If a date-time doesn't fit into a single line, may return only `date`, a part of the text
-// (see `hidesTime`).
+// replace strings. `date` is the date within the text of a date-time,
+// which may have a line of its own.
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
                     ValueType type, SIZE room, bool isInGrid = false, TextView date = {});
 

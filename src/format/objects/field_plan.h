@@ -46,6 +46,8 @@ struct FieldPlan {
     RECT bounds;  // as designed; unset in the plan for the next piece of an object
 
     PlannedTexts texts{};
+    // See `findRoomForTimes`. Also set if a formula determines the colour; 0 if not yet known.
+    LONG roomForTimes = 0;
     // Whether the last value was written in a smaller font than the field's.
     bool hasSmallerFont = false;
 };

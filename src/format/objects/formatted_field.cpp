@@ -70,8 +70,8 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
         error = dropUnshownValue(field, *format, cursor, value, gridCell ? nullptr : &object);
     if (error) return setError(fieldNotFormatted, error);
 
-    // Treats "Page 12 of 345" like a date: it may be printed in a smaller font, but must not end inside a
-    // number.
+    // Treats "Page 12 of 345" like a date, which may have several lines. In a single one, treats it like a
+    // time, which is never cut: "Page 1" would be another page.
     const bool countsPages = field.getSpecialVarType() == QVSpecialVarType::pageNofM;
     const ValueType named =
         countsPages ? ValueType::date
@@ -85,7 +85,7 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
     formatted->fieldFormat_ = std::move(format);
     formatted->gridCell_ = gridCell;
     formatted->type_ = type;
-    formatted->namedType_ = named;
+    formatted->namedType_ = countsPages && !formatted->flowingText() ? ValueType::time : named;
     formatted->hasValue_ = value != nullptr;
     if (value) formatted->keepValue(value);
     return errors::none;

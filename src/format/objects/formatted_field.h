@@ -66,8 +66,8 @@ protected:
     // Whether the object shows a number or date that must not be cut off, possibly as the name of a group.
     bool mustStayWhole() const;
     // Returns the type of the numbers or dates that name a group, because the name is fitted into the field
-    // like such a value. Returns `date` for "Page N of M", which must not be cut inside a number either,
-    // `string` for other labels of a grid, and otherwise `none`.
+    // like such a value. Returns `date` or `time` for "Page N of M", which must not be cut inside a number
+    // either, `string` for other labels of a grid, and otherwise `none`.
     ValueType namedType() const noexcept { return namedType_; }
     // Allows a number or date to be cut off. Used for dates that are cut between their numbers, and for texts
     // in a smaller font, which may still be slightly too wide on another device, such as a browser.
@@ -147,6 +147,10 @@ private:
     bool showsDateAlone() const noexcept {
         return valueType() == ValueType::dateTime && !wholeString_.empty();
     }
+    // Returns the least width in which this date-time is shown with its time.
+    LONG findRoomForTime(CZDrawContext& context, FieldPlan* plan, TextView text) const;
+    // Returns the date alone, unless the text of the date-time has none.
+    TextView withoutTime(TextView text);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
     // Fits the text like an earlier value that differs only in its digits. Returns false if there is none.
     bool fitLikeOther(const PlannedTexts& planned, const FormatArguments& arguments, TextView text);

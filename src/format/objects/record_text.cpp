@@ -5,6 +5,7 @@
 #include "fields/definitions/formula_field_base.h"
 #include "fields/values/data_value.h"
 #include "fields/values/date_texts.h"
+#include "fields/values/stored_parts.h"
 #include "fields/values/value_formatter.h"
 #include "fields/values/value_marks.h"
 #include "format/objects/field_value.h"
@@ -161,12 +162,15 @@ private:
                      TextStyle style, TextView date = {}) {
         CZDrawContext* const context = environment_.measuringContext();
         WholeText whole{text, style.font.get()};
-        if (room_ != longestLength && staysWhole(type, format) && context && style.font) {
-            const bool growsByLines =
-                object_.getObjectFormat().mayGrow() && object_.getMaxNumberOfLines() != 1;
-            const LONG height = growsByLines ? longestLength : object_.getHeight();
-            whole = keptWhole(*context, environment_.fonts(), *style.font, text, type, {room_, height}, false,
-                              date);
+        if (room_ != longestLength && staysWhole(type, format) && context && style.font &&
+            context->selectFont(style.font.get()) && context->getTextExtent(text).cx > room_) {
+            const bool hasOneLine =
+                object_.getMaxNumberOfLines() == 1 ||
+                (!object_.getObjectFormat().mayGrow() && object_.getHeight() < 2 * style.font->height());
+            if (!date.empty() && hasOneLine && room_ < findRoomForTimes(*context, format))
+                return appendWhole(date, ValueType::date, format, style);
+            whole = keptWhole(*context, environment_.fonts(), *style.font, text, type,
+                              {room_, hasOneLine ? 0 : longestLength}, false, date);
             style.font = whole.font;
         }
         const bool isHard = isNumericType(type) || type == ValueType::time;

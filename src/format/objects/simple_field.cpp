@@ -15,7 +15,7 @@
 #include "format/objects/shown_parts.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
-#include "model/objects/report_object.h"
+#include "model/objects/field_object.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -67,8 +67,9 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     if (ErrorNumber error = formatValue(formatter, size)) return error;
     const bool isMoment = isMomentType(valueType());
     if (isMoment && planned && fitLikeOther(*planned, arguments, formatter.parts().text)) return errors::none;
-    const bool isFitted = mayBeSmaller(valueType(), reportObject().isInGrid()) &&
-                          fitToRoom(*context, arguments, formatter.getTextWithRoom());
+    const bool isFitted =
+        mayBeSmaller(valueType(), reportObject().isInGrid()) &&
+        fitToRoom(*context, arguments, isMoment ? formatter.parts().text : formatter.getTextWithRoom());
     if (isFitted) {
         size = {content.width(), content.height()};
         if (ErrorNumber error = formatValue(formatter, size)) return error;
@@ -97,11 +98,7 @@ bool PFFormattedOtherFieldObject::fitLikeOther(const PlannedTexts& planned, cons
     const auto other = std::ranges::find_if(
         known, [&](const FittedMoment& fitted) { return differOnlyInDigits(fitted.text, text); });
     if (other == known.end()) return false;
-    if (other->showsDateAlone) {
-        wholeString_ = text;
-        text = findDate(text, readStored<LONG>(stored_), fieldFormat());
-    }
-    text_.assign(text);
+    text_.assign(other->showsDateAlone ? withoutTime(text) : text);
     setFont(other->fontColour, arguments);
     allowCut();
     lowered_ = other->lowered;
@@ -176,20 +173,13 @@ bool PFFormattedOtherFieldObject::fitToRoom(CZDrawContext& context, const Format
     const WORD rotation = objectFormat().rotation;
     const RECT content = getContentRect({});
     const LONG room = rotation == 90 || rotation == 270 ? content.height() : content.width();
-    if (context.getTextExtent(text).cx <= room) return false;
-    // Passes no fonts for rotated text, which keeps its size.
-    FontManager* const fonts = rotation == 0 ? arguments.environment.fonts() : nullptr;
-    ValueType type = namedType() == ValueType::none ? valueType() : namedType();
-    if (valueType() == ValueType::dateTime) {
-        const TextView date = findDate(text, readStored<LONG>(stored_), fieldFormat());
-        if (hidesTime(context, fonts, *font, text, date, room)) {
-            wholeString_ = text;
-            type = ValueType::date;
-            text = date;
-        }
-    }
+    if (valueType() == ValueType::dateTime && room < findRoomForTime(context, arguments.plan, text))
+        text = withoutTime(text);
     if (rotation != 0 || context.getTextExtent(text).cx <= room) return showsDateAlone();
 
+    FontManager* const fonts = arguments.environment.fonts();
+    ValueType type = namedType() == ValueType::none ? valueType() : namedType();
+    if (showsDateAlone()) type = ValueType::date;
     LogicalFont* smaller = fontWithRoom(context, fonts, *font, text, room);
     const bool showsEnd = showsEndOf(text, objectFormat().horAlignment);
     if (!smaller && !showsEnd && type == ValueType::date && isCutInNumber(context, text, room)) {
@@ -205,6 +195,25 @@ bool PFFormattedOtherFieldObject::fitToRoom(CZDrawContext& context, const Format
     }
     if (smaller || (!needsAllCharacters(type) && !isCutInNumber(context, text, room, showsEnd))) allowCut();
     return smaller || showsDateAlone();
+}
+
+LONG PFFormattedOtherFieldObject::findRoomForTime(CZDrawContext& context, FieldPlan* plan,
+                                                  TextView text) const {
+    // Rotated text keeps its size.
+    if (objectFormat().rotation != 0) return context.getTextExtent(text).cx;
+    const auto& object = static_cast<const RDFieldObject&>(reportObject());
+    const bool isAsDesigned =
+        &fieldFormat() == object.getFieldFormat() && fontColour().font == object.getFontColour()->font;
+    if (!plan || !isAsDesigned) return findRoomForTimes(context, fieldFormat());
+    if (plan->roomForTimes == 0) plan->roomForTimes = findRoomForTimes(context, fieldFormat());
+    return plan->roomForTimes;
+}
+
+TextView PFFormattedOtherFieldObject::withoutTime(TextView text) {
+    const TextView date = findDate(text, readStored<LONG>(stored_), fieldFormat());
+    if (date.empty()) return text;
+    wholeString_ = text;
+    return date;
 }
 
 void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context, const FormatArguments& arguments) {

@@ -90,9 +90,10 @@ TEST_F(HostFigures, OfTimesAndPagesAreWholeOrMarkedToo) {
     const TextObject text = details.AddTextObject("", 0, 900).Width(800);
     text.FieldElements().Add(1, "{@Moment}");
     sectionOf(report, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0).Width(1000);
+    sectionOf(report, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 3000, 0).Width(600);
     const std::vector<std::string> rows = printedRows(report);
-    EXPECT_THAT(rows, testing::Each(testing::MatchesRegex("10/31/2024|#+|Page [0-9]+ of 1[23]")));
-    EXPECT_THAT(rows, testing::Contains(HasSubstr("Page 12 of")));
+    EXPECT_THAT(rows, testing::Each(testing::MatchesRegex("10/31/2024|#+|Page [0-9]+ of 1[23][|].*")));
+    EXPECT_THAT(rows, testing::Contains(testing::MatchesRegex("Page 12 of 1[23][|]#+")));
 }
 
 // "11:05" without its "PM", or "1:05:00 PM", would be another time.
@@ -117,16 +118,31 @@ TEST_F(HostFigures, OfADateWithItsTimeAreBothOrTheDateAlone) {
     }
 }
 
-// Between "1/8/2024" and "12/28/2024", so narrow a column would otherwise change its look with the month.
+// A row without its time would be read as a day without one.
 TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime({Orders.Ordered}, Time(1, 11, 11))");
+    const std::string shortDate = "[0-9/]+", longDate = "[A-Za-z]+, [A-Za-z]+ [0-9]+, 202[45]",
+                      time = "[ |]1:11:11AM";
+    const struct {
+        QVDateWindowsDefaultType date;
+        int width;
+        std::string row;
+    } cases[] = {{qvUseWindowsShortDate, 1200, shortDate},
+                 {qvUseWindowsShortDate, 1400, shortDate},
+                 {qvUseWindowsShortDate, 1500, shortDate + time},
+                 {qvUseWindowsLongDate, 2335, longDate},
+                 // Wide enough for "Monday, May 6, 2024 1:11:11AM".
+                 {qvUseWindowsLongDate, 2850, longDate},
+                 {qvUseWindowsLongDate, 3100, longDate + time}};
     const FieldObject field = sectionOf(report, "D").AddFieldObject("{@Moment}", 0, 0);
-    for (const auto& [width, row] :
-         {std::pair{1200, "[0-9/]+"}, {1300, "[0-9/]+"}, {1400, "[0-9/]+ +1:11:11AM"}}) {
-        field.Width(width);
-        EXPECT_THAT(printedRows(report), testing::Each(testing::MatchesRegex(row)));
+    for (const auto& [date, width, row] : cases) {
+        field.DateWindowsDefaultType(date).Width(width);
+        EXPECT_THAT(printedRows(report), testing::Each(testing::MatchesRegex(row))) << width;
     }
+    // All short names have nearly the same width.
+    field.DateWindowsDefaultType(qvUseWindowsShortDate).MonthType(qvShortMonth).Width(1650);
+    EXPECT_THAT(printedRows(report), testing::Each(testing::MatchesRegex("[A-Za-z]+/[0-9/]+" + time)));
 }
 
 // They have no time that could be lost.
