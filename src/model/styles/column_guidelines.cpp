@@ -333,7 +333,11 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     // If there is no room at all, gives all columns the largest widths, so that they extend beyond the page.
     while (met < all && (room <= 0 || widthOfAll(met + 1) <= room)) ++met;
     const auto widthOf = [&](const Column& column, LONG most) {
-        return std::clamp(most, met > 0 ? column.needs[met - 1] : 0, column.needs[std::min(met, all - 1)]);
+        // Doesn't use `std::clamp`, because `largest` can be below `least`: a text that extends over further
+        // columns needs less here the more they get.
+        const LONG least = met > 0 ? column.needs[met - 1] : 0;
+        const LONG largest = column.needs[std::min(met, all - 1)];
+        return std::min(std::max(most, least), largest);
     };
     const auto areNarrow = [&](LONG most) {
         std::int64_t width = 0;

@@ -5,6 +5,7 @@
 #include "fields/formats/font_colour_format.h"
 #include "model/objects/field_object.h"
 #include "model/objects/value_room.h"
+#include "model/settings/new_object_defaults.h"
 #include "model/styles/style_placement.h"
 #include "model/text/text_object.h"
 
@@ -69,10 +70,16 @@ ColumnNeeds needsOfCharacters(LONG count, LONG width) {
 }
 
 // Returns the widths for a number, which is printed as marks if it doesn't fit. Considers the designed width,
-// because narrow fields have short values, and wide totals have long ones.
+// because narrow fields have short values, and wide totals have long ones. Doesn't do so for new fields in
+// large letters, which have only the width for letters of the default size.
 ColumnNeeds needsOfNumber(const RDFieldObject& object, LONG usual) {
-    const LONG whole = std::min(usual, object.getWidth());
-    if (showsSummaryField(object)) return {whole, whole, object.getWidth(), object.getWidth()};
+    const LONG size = object.getFontColour()->font->size(), width = object.getWidth();
+    // Ten points, but more in China, Japan and Taiwan.
+    const LONG newSize = getNewObjectDefaults().getFontRecord(object_font::field)->lfHeight;
+    const bool isLikeNew = size > newSize && mulDiv(width, size, newSize) >= usual * 2 / 3;
+    const LONG whole = isLikeNew ? usual : std::min(usual, width);
+    const LONG wide = std::max(whole, width);
+    if (showsSummaryField(object)) return {whole, whole, wide, wide};
     // At first requires no more than three quarters of the usual width, which is enough for 888,888.88.
     const LONG least = std::min(whole, usual * 3 / 4);
     return {least, least, whole, whole};

@@ -139,16 +139,28 @@ RDSection* headerForName(const StylePass& pass, const RDGroupAreaPair& group) {
     return named == area.sections().end() ? lastShownSection(area) : named->get();
 }
 
+// Whether the group's name begins with its own column, and another one comes before.
+bool followsOtherColumn(const RDReportDefinition& report, const RDGroupAreaPair& group, LONG x) {
+    const RDFieldObject* const column = columnOf(report, group);
+    return column && column->getPosition().x == x &&
+           std::ranges::any_of(column->getSection()->objects(), [&](const auto& object) {
+               return !object->isDrawingObject() && object->getPosition().x < x;
+           });
+}
+
 // Returns the line for the group's name: that of the totals or, if another object is there, a separate line
 // above. The first line stays empty.
-RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x) {
+RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x,
+                                   bool hasColumnBefore) {
     constexpr LONG shortName = 1000, usualName = 2600;
     RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
-            // Ignores most of a total's width, because the total will become as narrow as its column.
+            // Ignores most of the width of a total from the column before, because the total will become as
+            // narrow as that column.
             const RECT rect = object->getRect();
-            const LONG right = showsSummaryField(*object) ? rect.left + shortName / 2 : rect.right;
+            const bool willShrink = hasColumnBefore && showsSummaryField(*object);
+            const LONG right = willShrink ? rect.left + shortName / 2 : rect.right;
             const LONG end = x + (&line == own             ? std::min(name->getWidth(), shortName)
                                   : object->isTextObject() ? usualName
                                                            : shortName);
@@ -184,7 +196,7 @@ void placeGroupName(const StylePass& pass, RDSection& section) {
     RDFieldObject* const name = findGroupName(pass, section, group.groupOptions());
     if (name && hasOwnLabel(*name)) return;
     const LONG x = leftOfGroupName(pass.report, group);
-    RDHorizontalGuideline& line = lineForName(section, name, x);
+    RDHorizontalGuideline& line = lineForName(section, name, x, followsOtherColumn(pass.report, group, x));
     if (name) {
         attachToGuideline(*name, line);
         name->setLeft(x);

@@ -366,6 +366,16 @@ TEST_F(ReadyMadeLooks, NameGroupsBesideAWideTotal) {
     EXPECT_GE(objectOf<FieldObject>(list, "GF1", 2).Top(), count.Top());
 }
 
+TEST_F(ReadyMadeLooks, NameGroupsAboveATotalLeftOfTheRecords) {
+    const Report list = newReport({"Orders"});
+    sectionOf(list, "D").AddFieldObject("{Orders.Id}", 600, 0);
+    sectionOf(list, "D").AddFieldObject("{Orders.Ordered}", 2500, 0);
+    list.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
+    const auto count = sectionOf(list, "GF1").AddSummaryFieldObject("{Orders.Id}", qvSTCount, 0, 0);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_LT(objectOf<FieldObject>(list, "GF1", 2).Top(), count.Top());
+}
+
 TEST_F(ReadyMadeLooks, KeepHeadingsOfTablesInTheirCells) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Ordered}", 0, 0);
@@ -498,6 +508,34 @@ TEST_F(ReadyMadeLooks, ShowLargeLettersWhole) {
     title.Font().Size(14);
     report.ReportFormatStyle(qvRFTableStyle);
     EXPECT_GT(title.Height(), 14 * 20);
+}
+
+TEST_F(ReadyMadeLooks, WidenNewAmountsInLargeLettersOnce) {
+    const Report list = newReport({"Orders"});
+    const auto amount = sectionOf(list, "D").AddFieldObject("{Orders.Price}", 0, 0);
+    const auto number = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 2000, 0).Width(700);
+    for (const FieldObject& object : {amount, number}) object.Font().Size(12);
+    const int width = amount.Width();
+    for (int time = 0; time < 2; ++time) {
+        list.ReportFormatStyle(qvRFStandardStyle);
+        EXPECT_GT(amount.Width(), width * 6 / 5);
+        EXPECT_EQ(number.Width(), 700);
+    }
+}
+
+// There, new fields have larger letters than elsewhere.
+struct JapaneseUser {
+    JapaneseUser() { setUserLocale("ja-JP"); }
+    ~JapaneseUser() { setUserLocale("en-US"); }
+};
+class LooksInJapan : JapaneseUser, public ModelTest {};
+
+TEST_F(LooksInJapan, KeepNarrowNumbersNarrow) {
+    const Report list = newReport({"Orders"});
+    const auto price = sectionOf(list, "D").AddFieldObject("{Orders.Price}", 0, 0).Width(900);
+    EXPECT_GT(price.Font().Size(), 10);
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_EQ(price.Width(), 900);
 }
 
 TEST_F(ReadyMadeLooks, MakeNoColumnOfAFormulaThatOnlyCounts) {
