@@ -99,6 +99,39 @@ void theServerGroupsAsReportsDo(Trial& trial) {
     expectSameWhoeverGroups(trial, trial.tables(), true);
 }
 
+// As viewers open them.
+void groupsOpenToTheirRecords(Trial& trial) {
+    Design design = summaryOf(trial.design);
+    design.details.figures = {{}, {.of = "Day"}};
+    design.sorting = {{}};
+    Building building(design, trial.tables());
+    const Report report = building.whole();
+    report.Areas().Item("D").HideForDrillDown(true);
+    std::vector<std::string> expected;
+    for (const bool onServer : {false, true}) {
+        report.DiscardSavedData().PerformGroupingOnServer(onServer);
+        Trial::giveParameters(report);
+        for (std::size_t group = 0;; ++group) {
+            std::string page;
+            try {
+                page = report.PageEngine()
+                           .CreatePageGenerator(arrayOf(static_cast<int>(group)))
+                           .Pages()[1]
+                           .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+                           .as<std::string>();
+            } catch (const Error&) {
+                if (onServer && group != expected.size()) throw;
+                break;
+            }
+            if (!onServer)
+                expected.push_back(page);
+            else if (group >= expected.size() || page != expected[group])
+                throw std::runtime_error("another group\n" + page + "\nand not\n" +
+                                         (group < expected.size() ? expected[group] : ""));
+        }
+    }
+}
+
 void serversGiveTheSameFigures(Trial& trial) {
     // Its SQL expression is for the others.
     if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;

@@ -14,6 +14,7 @@ extern const std::vector<Law> laws;
 
 // Of databases: who groups and reads, and what columns they have (database_laws.cpp).
 void theServerGroupsAsReportsDo(Trial& trial);
+void groupsOpenToTheirRecords(Trial& trial);
 void serversGiveTheSameFigures(Trial& trial);
 void eachReaderSeesOnlyTheirRecords(Trial& trial);
 void otherTypesBringNoOtherRecords(Trial& trial);

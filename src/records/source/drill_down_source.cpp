@@ -53,9 +53,13 @@ ErrorNumber DSDrillDownDataSource::fetchRecord(const RecordRequest& request, DSR
     inParent.bound = first + std::min(request.bound, count - 1);
     if (ErrorNumber error = parent_.fetchRecord(inParent, record, sink)) return error;
 
+    if (record.isAtEnd()) {
+        // Not the number of a rejected record, which a page that begins here would fetch without selections.
+        record.recordNumber = count;
+        return errors::none;
+    }
     const bool isLast = record.recordNumber >= last;
     record.recordNumber -= first;
-    if (record.isAtEnd()) return errors::none;
     const WORD level = reportContext().report().showAllHeadersOnDrillDown() ? 0 : getDrillDownLevel();
     if (request.record == 0) record.markGroupBegin(level);
     if (isLast) record.markGroupEnd(level);

@@ -356,6 +356,17 @@ TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     EXPECT_EQ(printedRows(report), selected);
 }
 
+TEST_F(Viewers, SeeNoInnerGroupThatASelectionHasTaken) {
+    report.AddGroup(1, columnOf(report, "CustomerId"), qvGCAnyValue, qvAscendingOrder);
+    report.GroupSelectionFormula("Minimum({Orders.CustomerId}, {Orders.CustomerId}) < 5");
+    report.Areas().Item("D").NewPageAfter(true);
+    // The footers have the last page.
+    EXPECT_EQ(std::to_string(engine.CreatePageGenerator(arrayOf(0)).Pages().Count()) + "\n",
+              runSqlite(database,
+                        "SELECT count(*) + 1 FROM Orders WHERE CustomerId < 5 AND Product = (SELECT "
+                        "min(Product) FROM Orders)"));
+}
+
 TEST_F(Viewers, FindNoGroupThatASelectionHasTaken) {
     report.AddGroup(1, columnOf(report, "Quantity"), qvGCAnyValue, qvAscendingOrder);
     for (const bool isGroupedByServer : {false, true}) {
