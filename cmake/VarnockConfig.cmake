@@ -1,5 +1,9 @@
 # Defines the target Varnock::varnock for find_package(Varnock). All paths are relative to this file.
 get_filename_component(prefix ${CMAKE_CURRENT_LIST_DIR}/../../.. ABSOLUTE)
+# CMake finds this file as /lib/cmake/... if the path has /bin before /usr/bin, and /lib is a link to /usr/lib.
+if(prefix STREQUAL "/")
+  set(prefix /usr)
+endif()
 if(NOT TARGET Varnock::varnock)
   add_library(Varnock::platform SHARED IMPORTED)
   set_target_properties(Varnock::platform PROPERTIES IMPORTED_LOCATION ${prefix}/lib/varnock/libvarnock_platform.so)

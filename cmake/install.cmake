@@ -1,4 +1,5 @@
-# What `cmake --install` copies to a prefix. No installed file contains the prefix, so the whole folder can be moved.
+# What `cmake --install` copies to a prefix. No installed file contains the prefix, so the whole folder can be moved,
+# except from /usr and /usr/local.
 
 # All share one folder, because the library looks for modules beside the platform library.
 set(installed runtime platform ${VARNOCK_MODULES})
@@ -28,6 +29,15 @@ configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
 foreach(place IN ITEMS varnock pkgconfig)
   install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/${place})
 endforeach()
+# In /usr and /usr/local, that one contains the library's full path. Programs would otherwise look for the library by a
+# path through lib/pkgconfig, a folder that only developers' machines have.
+install(CODE [[
+  if(CMAKE_INSTALL_PREFIX MATCHES "^/usr(/local)?$")
+    set(file "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/lib/pkgconfig/varnock.pc")
+    file(READ "${file}" text)
+    string(REPLACE "\${pcfiledir}/.." "${CMAKE_INSTALL_PREFIX}/lib" text "${text}")
+    file(WRITE "${file}" "${text}")
+  endif()]])
 include(CMakePackageConfigHelpers)
 write_basic_package_version_file(VarnockConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES cmake/VarnockConfig.cmake ${CMAKE_BINARY_DIR}/VarnockConfigVersion.cmake DESTINATION lib/cmake/Varnock)

@@ -1,4 +1,5 @@
-find_program(PYTHON python3 REQUIRED)
+find_package(Python 3.9 REQUIRED COMPONENTS Interpreter)
+set(PYTHON ${Python_EXECUTABLE})
 
 # varnock_interfaces(target root folder)
 # Adds to the target the code that is generated from the *.interfaces files below root/folder. The header of

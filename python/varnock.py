@@ -113,7 +113,11 @@ _LEFT_OUT = object()
 _NUMBERS = {2: 'i2', 3: 'i4', 4: 'r4', 5: 'r8', 16: 'i1', 17: 'u1', 18: 'u2', 19: 'u4', 20: 'i8', 21: 'u8', 22: 'i4',
             23: 'u4'}
 
-_library = c.CDLL(str(Path(__file__).with_name('libqelvrun.so')))
+try:
+    _library = c.CDLL(str(Path(__file__).resolve().with_name('libqelvrun.so')))
+except OSError as error:
+    raise OSError(f'{error}. Build Varnock on this version of the system, and install the packages that '
+                  'docs/servers.md lists.') from None
 
 
 def _function(name, result, *types):

@@ -5,6 +5,7 @@
 #include "automation/server/application_faces.h"
 #include "automation/server/dll_application.h"
 #include "database/connections/server_logon.h"
+#include "database/engine/engine_errors.h"
 #include "foundation/errors/machine_failures.h"
 #include "foundation/files/disk_file.h"
 
@@ -30,10 +31,12 @@ private:
 
 // Returns errors of the file itself as they are, and a single error for all faults in its contents.
 ErrorNumber openingErrorForHosts(ErrorNumber error, TextView path) {
-    const ErrorNumber cause = ensureCurrentError(error)->rootCode();
+    const CZErrorInfoPtr info = ensureCurrentError(error);
+    const ErrorNumber cause = info->rootCode();
     // Treats fileFailed as a fault in the contents, because a damaged stream causes this error, too.
     const bool isOfFile = cause.value() < errors::endOfFile.value() && cause != errors::fileFailed;
-    if (isOfFile || isFailureOfMachine(cause)) return error;
+    // Without the query engine, no report can be opened, whatever its file contains.
+    if (isOfFile || isFailureOfMachine(cause) || info->hasCode(errors::engineNotCreated)) return error;
     return setError(
         cause == errors::endOfFile ? cause : errors::invalidRecord, errors::none,
         u"\"" + CString(path) + u"\" is not a report, is damaged, or is encrypted with another key.");
