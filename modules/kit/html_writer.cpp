@@ -266,12 +266,14 @@ bool HtmlWriter::isTooWide(const PageItem& item) {
     // symbol. A number that must be whole needs room for both.
     const bool isWhole = item.excess == PageItem::Excess::marked;
     const TextView text = run->text.substr(isWhole ? 0 : line.symbolLength);
-    const LONG spare = roomIn(item) + margin - screenFor(*run->font).textExtent(text).cx;
-    // Measures `hiddenBefore` and `hiddenBehind` only if the result depends on them: this takes time, and no
-    // sign is wider than its font is high.
+    LONG spare = roomIn(item) + margin - screenFor(*run->font).textExtent(text).cx;
+    // Measures more only if the result depends on it: this takes time, and no sign is wider than its font is
+    // high.
     const auto signs = static_cast<LONG>(line.hiddenBefore.size() + line.hiddenBehind.size());
-    if (spare < 0 || spare >= signs * run->font->size) return spare < 0;
-    return widthOfSigns(*run, line.hiddenBefore) + widthOfSigns(*run, line.hiddenBehind) > spare;
+    if (spare >= signs * run->font->size) return false;
+    // Tolerates what the page does, which shows marks from a fifth of one on.
+    if (isWhole) spare += std::max<LONG>(screenFor(*run->font).textExtent(u"#").cx / 5 + 2 - margin, 0);
+    return spare < 0 || widthOfSigns(*run, line.hiddenBefore) + widthOfSigns(*run, line.hiddenBehind) > spare;
 }
 
 LONG HtmlWriter::widthOfSigns(const PageTextLine::Run& run, TextView signs) {

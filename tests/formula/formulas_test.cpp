@@ -295,6 +295,7 @@ TEST_F(Formulas, TellWhatIsWrong) {
         {u"1 + \"a b", u"At \"a b (line 1)."},
         {u"1 + #2024-13-01#", u"At '#2024-13-01#' (line 1)."},
         {u"if $12.5 then 1", u"At '$12.5' (line 1)."},
+        {u"1 + Orders.Amount", u"At 'Orders.Amount' (line 1; a field is written {Orders.Amount})."},
         {u"(1 + 2 ", u"At the end of the formula."},
         // What doesn't fit the parts before it.
         {u"if {Orders.Amount} = 1 then 'one'\nelse if {Orders.Amount} = 2 then 2\nelse 'many'",

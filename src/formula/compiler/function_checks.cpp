@@ -28,6 +28,9 @@ bool isOneOf(FLType::Code type, std::initializer_list<FLType::Code> types) {
 ErrorNumber checkArgument(char letter, Node& argument) {
     const FLType::Code type = argument->type;
     switch (letter) {
+        case 'O':
+            if (type == FLType::boolean) return errors::none;
+            return checkArgument('N', argument);
         case 'I':
             argument->toIntegerConstant();
             [[fallthrough]];

@@ -46,7 +46,12 @@ CString placeInText(TextView text, LONG start) {
         formatMessageArgs(place, u"At the end of line %1l", {line});
     } else {
         const CString word(firstWord(rest));
-        formatMessageArgs(place, isQuote(rest[0]) ? u"At %1s (line %2l)" : u"At '%1s' (line %2l)",
+        // Names in formulas have no point, so this is a column as SQL writes it.
+        const bool lacksBraces = isAlphaChar(rest[0]) && word.find(u'.') > 0;
+        formatMessageArgs(place,
+                          isQuote(rest[0]) ? u"At %1s (line %2l)"
+                          : lacksBraces    ? u"At '%1s' (line %2l; a field is written {%1s})"
+                                           : u"At '%1s' (line %2l)",
                           {word, line});
     }
     return place;

@@ -85,7 +85,7 @@ TEST_F(FormulaReference, HasEveryFunctionAndTrueExamples) {
     const std::string own = text.substr(0, text.find("\n### "));
     const std::string made = own + tablesOfFunctions();
     if (std::getenv("REFERENCE")) folder.write(path, made);
-    EXPECT_EQ(folder.read(path), made) << "functions.inc has changed: run this test with REFERENCE=write";
+    EXPECT_TRUE(folder.read(path) == made) << "functions.inc has changed: run this test with REFERENCE=write";
 
     // Whole formulas stand in fences, true statements among what stands between backticks.
     const std::regex fences("```(vb)?\n([^`]+)```"), code("`([^`\n]+)`"),
